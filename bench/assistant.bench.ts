@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { load } from 'sqlite-vec'
-import { createWords } from '../server/ai/evidence/words'
+import { createQuestionWords } from '../server/ai/evidence/words'
 import { indexFile } from '../server/ai/index/store'
 import { startTestProvider } from '../server/ai/testProvider'
 import { startTestServer, type TestClient } from '../server/tests/testServer'
@@ -36,11 +36,11 @@ export async function rows(): Promise<BenchRow[]> {
     const settings = { ai_embedding_url: provider.url, ai_embedding_key: provider.key, ai_embedding_model: 'test' }
     await user.ask('/ai/settings', { method: 'PUT', body: settings })
     // It shares our thread, where a real one would be somewhere else and take longer.
-    provider.vectorTime = 20
+    provider.embeddingDelay = 20
     await user.ask('/ai/embeddings/rebuild', post({}))
     await statusUntil(user, ({ indexedNotes }) => indexedNotes > 0)
     const during = await savesOf(user, { ...note, version: note.version + rounds * 5 })
-    provider.vectorTime = 0
+    provider.embeddingDelay = 0
     await statusUntil(user, ({ pending, processing }) => pending + processing === 0)
     return [
       { name: 'Saving a note while the search index is made', ours: during, bare: alone, goal: 1.2, unit: 'ms' },
@@ -56,7 +56,7 @@ async function evidence(user: TestClient, folder: string, url: string, key: stri
   const db = new SqliteDatabase(join(folder, 'sorna-note.db'))
   load(db)
   db.prepare('ATTACH ? AS vectors').run(join(folder, indexFile))
-  const expression = createWords(db)
+  const expression = createQuestionWords(db)
     .rarestWords(question)
     .map(({ phrase }) => phrase)
     .join(' OR ')

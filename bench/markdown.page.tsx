@@ -42,7 +42,7 @@ const awareness = new Awareness(doc)
 function join(editor: EditorHandle | null): void {
   if (!isShared || !editor) return
   const shared = { text, awareness, whenSafe: async () => true, editorClosed() {} }
-  if (!editor.joinText?.(shared)) setTimeout(() => join(editor), 50)
+  if (!editor.startCollaboration?.(shared)) setTimeout(() => join(editor), 50)
 }
 
 if (options.has('bare')) {

@@ -77,7 +77,7 @@ async function compare(act: () => void): Promise<{ ours: number; bare: number }>
           hasChildren={false}
           details={details}
           handlers={handlers}
-          active={false}
+          isActive={false}
           isTabStop={false}
         />
       )),

@@ -4,7 +4,7 @@ import websocket from '@fastify/websocket'
 import Fastify, { type FastifyRequest } from 'fastify'
 import { WebSocket } from 'ws'
 import type { Notebook, NoteListItem } from '@/api/records'
-import { type Database, openDatabase, transactionOf } from '../server/data/db'
+import { createTransaction, type Database, openDatabase } from '../server/data/db'
 import { createNoteDocuments } from '../server/notes/documents'
 import { createRealtime } from '../server/realtime'
 import { createAccess } from '../server/rights/access'
@@ -80,7 +80,7 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   const documents = createNoteDocuments({
     db,
     access,
-    transaction: transactionOf(db),
+    transaction: createTransaction(db),
     gate: createGate(),
     scheduler,
   })

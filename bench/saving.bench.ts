@@ -1,4 +1,4 @@
-import { openDatabase, transactionOf } from '../server/data/db'
+import { createTransaction, openDatabase } from '../server/data/db'
 import { recordFileUses } from '../server/files/fileUses'
 import { createNoteDocuments } from '../server/notes/documents'
 import { findNote, insertNote, type StoredNote, saveText } from '../server/notes/notes'
@@ -19,7 +19,7 @@ export async function rows(): Promise<BenchRow[]> {
   const server = await startTestServer()
   const db = openDatabase(server.dataFolder)
   try {
-    const transaction = transactionOf(db)
+    const transaction = createTransaction(db)
     const access = createAccess(db, createSecrets(server.dataFolder))
     const documents = createNoteDocuments({ db, access, transaction, gate: createGate(), scheduler: createScheduler() })
     const notes = { db, access, documents }

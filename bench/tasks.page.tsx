@@ -64,7 +64,7 @@ function List() {
       isPhone={false}
       openId={null}
       chosenIds={null}
-      idOf={(id) => id}
+      toServerId={(id) => id}
       expandedIds={new Set()}
       allTasks={tasks}
       onRemove={nothing as never}

@@ -66,7 +66,9 @@ it('finds notes by keywords, and by meaning once a model is configured', async (
   await expect.poll(async () => (await index()).vectorAvailable && (await index()).pending, patient).toBe(0)
   await page.keyboard.press('Escape')
 
-  provider.answer({ pieces: ['<think>Hm.</think>On ', '**4 July** [1].\n\n![x](https://stranger.example/?july)'] })
+  provider.queueAnswers({
+    pieces: ['<think>Hm.</think>On ', '**4 July** [1].\n\n![x](https://stranger.example/?july)'],
+  })
   const loaded: string[] = []
   page.on('request', (request) => loaded.push(request.url()))
   await ask(page, 'When does our holiday begin?')
@@ -99,7 +101,7 @@ it('keeps a long chat when the server or the model fails', async () => {
   const last = page.getByRole('article').filter({ hasText: 'Message 120' })
   await last.waitFor(patient)
 
-  provider.answer({ status: 500, error: 'Out of order' })
+  provider.queueAnswers({ status: 500, error: 'Out of order' })
   await last.hover()
   await last.getByRole('button', { name: 'Regenerate' }).click()
   await page.locator('[data-toasts]').getByText('Out of order').waitFor(patient)
@@ -114,18 +116,18 @@ it('keeps a long chat when the server or the model fails', async () => {
   await first.waitFor(patient)
   expect(await stored()).toHaveLength(all)
 
-  provider.answer({ pieces: ['Better.'] })
+  provider.queueAnswers({ pieces: ['Better.'] })
   await last.hover()
   await last.getByRole('button', { name: 'Regenerate' }).click()
   await expect.poll(async () => (await stored()).at(-1), patient).toBe('Better.')
   expect(await stored()).toHaveLength(all)
 
-  provider.answer({ pieces: ['Well, '], hangs: true })
+  provider.queueAnswers({ pieces: ['Well, '], isKeptOpen: true })
   await ask(page, 'Go on')
   await answers(page).getByText('Well,').waitFor(patient)
   await button(page, 'Stop').click()
   await page.getByText('Stopped', { exact: true }).waitFor(patient)
-  await expect.poll(() => provider.requests.at(-1)?.wasLeft, patient).toBe(true)
+  await expect.poll(() => provider.requests.at(-1)?.wasAborted, patient).toBe(true)
 
   // A rejected message stays in the field after the retries.
   await isAway.waitFor({ ...patient, state: 'hidden' })
@@ -193,14 +195,14 @@ it('replaces selected code in place, and suggests titles during typing', async (
   for (const key of ['Control+End', 'Shift+ArrowUp', 'Shift+ArrowUp', 'Shift+Home']) await page.keyboard.press(key)
   await button(page, 'AI Assistant').first().click()
   const panel = page.getByRole('dialog', { name: /^AI Writing/ })
-  provider.answer({ pieces: ['if (a) {\n', '    b()\n}'], pause: 50 })
+  provider.queueAnswers({ pieces: ['if (a) {\n', '    b()\n}'], pause: 50 })
   await panel.getByRole('button', { name: 'Polish' }).click()
   await panel.getByRole('button', { name: 'Replace' }).click(patient)
   await expect.poll(() => text.innerText(), patient).toMatch(/Intro\s+if \(a\) \{\n {4}b\(\)\n\}$/)
   await page.keyboard.press('Control+z')
   await expect.poll(() => text.innerText(), patient).toContain('b( )')
 
-  provider.answer({ pieces: ['“A ', 'better ', 'name”'], pause: 400 })
+  provider.queueAnswers({ pieces: ['“A ', 'better ', 'name”'], pause: 400 })
   await button(page, 'AI Generate Title').click()
   await text.click()
   await page.keyboard.press('Control+End')
@@ -261,7 +263,7 @@ it('changes one word of rich text and keeps everything else', async () => {
   await page.keyboard.press('Control+a')
   await openPanel()
   await panel.getByText('[Table]').waitFor()
-  provider.answer({ pieces: [] }, (messages) => ({
+  provider.queueAnswers({ pieces: [] }, (messages) => ({
     pieces: [
       /^<[^>]*>\n([\s\S]*)\n<[^>]*>$/.exec(messages.at(-1)?.content ?? '')?.[1]?.replace('peace', 'quiet') ?? '',
     ],

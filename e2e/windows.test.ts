@@ -4,7 +4,7 @@ import type { MindMap, NoteListItem } from '@/api/records'
 import type { DiaryTimeline } from '@/api/routes/diary'
 import type { FileListPage } from '@/api/routes/files'
 import type { Task } from '@/api/routes/tasks'
-import { dice } from '@/offline/testBench'
+import { createSeededRandom } from '@/offline/testBench'
 import { createWorld, editor, signIn, type World } from './world'
 
 let world: World
@@ -95,7 +95,7 @@ it(
       spaces.set(name, id)
     }
     console.log(`SORNA_SEED=${seed}`)
-    const roll = dice(seed)
+    const roll = createSeededRandom(seed)
     const expected = new Map([...spaces.keys()].map((name) => [name, [] as string[]]))
     const first = await world.open()
     // Delays responses, so that they arrive after the user has moved on.
@@ -108,7 +108,7 @@ it(
     const kinds = Object.keys(make)
 
     async function live(page: Page, number: number) {
-      const choose = dice(seed + number)
+      const choose = createSeededRandom(seed + number)
       for (let step = 0; Date.now() < end || step < 2 * kinds.length; step += 1) {
         const [, shown = ''] = (await switcher(page).getAttribute('aria-label'))?.split(': ') ?? []
         if (step % 2 === 0) {

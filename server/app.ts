@@ -38,17 +38,17 @@ import Fastify, { type FastifyInstance, type FastifyRequest } from 'fastify'
 import { createVectorIndex } from './ai/index/vectorIndex'
 import { keyFingerprint, keyFingerprintSetting } from './backups/keyFingerprint'
 import { finishDatabaseSwap } from './data/dataFolder'
-import { openDatabase, transactionOf } from './data/db'
-import { keepDiskReserve, lendDiskReserve } from './data/diskReserve'
+import { createTransaction, openDatabase } from './data/db'
+import { maintainDiskReserve, releaseDiskReserve } from './data/diskReserve'
 import { writeSetting } from './data/siteSettings'
 import { openWorkFolder } from './exports/workFolder'
 import { removeDeletedFiles } from './files/attachments'
 import { createFileStore } from './files/fileStore'
 import { discardPendingFiles } from './files/pendingFiles'
-import { answerErrors, unknownRoute } from './httpError'
+import { installErrorHandler, throwUnknownRoute } from './httpError'
 import { rollBackUnfinished } from './imports/provisionalRecords'
 import { logEventLoopBlocks } from './log'
-import { closeToForeignPages, networkOf, warnOfUnnamedProxy } from './network/visitors'
+import { networkOf, refuseForeignPreflights, warnOfUnlistedProxy } from './network/visitors'
 import { createNoteDocuments } from './notes/documents'
 import { createLibrary } from './notes/library'
 import { forgetOldDeletions } from './notes/spaceSync'
@@ -116,7 +116,7 @@ import { versionRoutes } from './routes/versions'
 import { workspaceRoutes } from './routes/workspaces'
 import { createGate, refuseWhileClosed } from './scheduling/gate'
 import { installLargePayloads } from './scheduling/largePayloads'
-import { createLongWork, recallResult } from './scheduling/longWork'
+import { createLongWork, registerRestoreResult } from './scheduling/longWork'
 import { createScheduler, type Scheduler } from './scheduling/scheduler'
 import { defaultAdminPassword, type RouteFamily, type Services } from './services'
 import { installClientPages } from './site/clientPages'
@@ -183,35 +183,35 @@ const families: readonly RouteFamily[] = [
 /** Milliseconds without data after which a connection is closed: clients that lose their network don't close it. */
 const socketTimeout = 5 * 60_000
 /** The largest JSON body, in bytes. Clients limit imports by characters, and a Chinese one takes three bytes. */
-const maxBody = 32 * 2 ** 20
+const maxBodySize = 32 * 2 ** 20
 /** Bytes. Larger JSON bodies are parsed in several scheduled steps. */
-const maxReadAtOnce = 2 ** 22
+const maxParsedAtOnce = 2 ** 22
 /** The largest WebSocket message, in bytes: an update of 1 MiB for a collaborative note, as base64. */
 const maxFrameSize = 1.5 * 2 ** 20
-const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
+const builtClientFolder = fileURLToPath(new URL('../dist', import.meta.url))
 
-export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
-  const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
-  const reserve = lendDiskReserve(settings.dataFolder)
+export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
+  const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClientFolder, ...options }
+  const reserve = releaseDiskReserve(settings.dataFolder)
   const swapResult = finishDatabaseSwap(settings.dataFolder)
-  if (swapResult) recallResult(swapResult)
+  if (swapResult) registerRestoreResult(swapResult)
   const services = openServices(settings)
   writeSetting(services.db, keyFingerprintSetting, keyFingerprint(services.secrets))
   await ensureAdministrator(services)
   // If the server was killed, some documents are newer than the rows of their notes.
-  services.documents.settle()
+  services.documents.flush()
   forgetOldDeletions(services)
   rollBackUnfinished(services.db)
   discardPendingFiles(services.db)
   await removeDeletedFiles(services)
   const app = Fastify({
-    bodyLimit: maxBody,
+    bodyLimit: maxBodySize,
     // `X-Forwarded-For` is trusted only from these.
     trustProxy: ['loopback', ...(settings.trustedProxies ?? [])],
     connectionTimeout: socketTimeout,
     forceCloseConnections: true,
     // URLs with an invalid escape, such as a link that was cut off, still reach the client, which shows an error page.
-    rewriteUrl: ({ url = '/' }) => (isReadable(url) ? url : url.replaceAll('%', '%25')),
+    rewriteUrl: ({ url = '/' }) => (isDecodable(url) ? url : url.replaceAll('%', '%25')),
     // A repeated parameter has its last value: the default parser would return an array.
     routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   })
@@ -227,9 +227,9 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   })
   drainRefusedBodies(app)
   logEventLoopBlocks(app)
-  keepDiskReserve(app, services.db, settings.dataFolder, reserve)
+  maintainDiskReserve(app, services.db, settings.dataFolder, reserve)
 
-  warnOfUnnamedProxy(app)
+  warnOfUnlistedProxy(app)
   const clientKeys = new WeakMap<FastifyRequest, string>()
 
   /**
@@ -243,9 +243,9 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     )
   }
 
-  acceptEmptyJson(app, services.scheduler, clientKeyOf)
-  answerErrors(app)
-  closeToForeignPages(app, '/api/auth/register', noForeignAccounts)
+  installJsonParser(app, services.scheduler, clientKeyOf)
+  installErrorHandler(app)
+  refuseForeignPreflights(app, '/api/auth/register', noForeignAccounts)
   await app.register(cors, {
     // The desktop and Android shells load their pages from other origins, also "null". The only cookie isn't accepted there.
     origin: true,
@@ -274,10 +274,10 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   await app.register(async (scope) => services.realtime.install(scope))
   await app.register(
     async (scope) => {
-      scope.setNotFoundHandler(unknownRoute)
+      scope.setNotFoundHandler(throwUnknownRoute)
       refuseWhileClosed(services.gate, scope)
       scope.addHook('onRoute', ({ config }) => {
-        if (config?.scope) services.auth.accessTokens.offer(config.scope)
+        if (config?.scope) services.auth.accessTokens.acceptScope(config.scope)
       })
       scope.addHook('onRequest', async (request) => {
         const user = request.routeOptions.url ? services.auth.admit(request) : undefined
@@ -302,7 +302,7 @@ function openServices(settings: Settings): Services {
   const secrets = createSecrets(settings.dataFolder)
   const auth = createAuth(db, secrets)
   const access = createAccess(db, secrets)
-  const transaction = transactionOf(db)
+  const transaction = createTransaction(db)
   const gate = createGate()
   const scheduler = createScheduler()
   const documents = createNoteDocuments({ db, access, transaction, gate, scheduler })
@@ -320,31 +320,31 @@ function openServices(settings: Settings): Services {
     longWork: createLongWork(openWorkFolder(settings.dataFolder, 'results')),
     gate,
     vectors: createVectorIndex({ db, access, secrets, folder: settings.dataFolder }),
-    latestRelease: createReleases(settings.releases),
+    latestRelease: createReleases(settings.releaseUrl),
   }
   const library = createLibrary(services)
   documents.onStored((note, id) => {
     // Without a connection id, the page that sent the text is notified, too.
     const writer = { id, connectionId: null }
     services.realtime.publishNoteUpdated(note, writer)
-    library.tellListed(writer, note)
+    library.publishListItem(writer, note)
   })
   return services
 }
 
-type Done = (error: Error | null, body?: unknown) => void
+type ParserCallback = (error: Error | null, body?: unknown) => void
 
 /** Parses JSON bodies. An empty one is no error, since the client sends the JSON content type with every request. */
-function acceptEmptyJson(
+function installJsonParser(
   app: FastifyInstance,
   scheduler: Scheduler,
   clientKeyOf: (request: FastifyRequest) => string,
 ): void {
   const parse = app.getDefaultJsonParser('error', 'error')
-  const tooMany = () => Object.assign(new Error('Too many values.'), { statusCode: 413 })
+  const createLimitError = () => Object.assign(new Error('Too many values.'), { statusCode: 413 })
 
-  function readNow(request: FastifyRequest, body: Buffer, done: Done): void {
-    if (exceedsJsonLimits(body)) done(tooMany())
+  function parseNow(request: FastifyRequest, body: Buffer, done: ParserCallback): void {
+    if (exceedsJsonLimits(body)) done(createLimitError())
     else {
       recordBodyHash(request, body)
       void parse(request, body.toString(), done)
@@ -352,9 +352,9 @@ function acceptEmptyJson(
   }
 
   /** Other requests run between the steps. */
-  async function readLong(request: FastifyRequest, body: Buffer, done: Done): Promise<void> {
+  async function parseInSteps(request: FastifyRequest, body: Buffer, done: ParserCallback): Promise<void> {
     const runTask = <T>(piece: () => T) => scheduler.runTask(clientKeyOf(request), piece)
-    if (await runTask(() => exceedsJsonLimits(body))) throw tooMany()
+    if (await runTask(() => exceedsJsonLimits(body))) throw createLimitError()
     await runTask(() => recordBodyHash(request, body))
     const text = await runTask(() => body.toString())
     await runTask(() => void parse(request, text, done))
@@ -362,13 +362,13 @@ function acceptEmptyJson(
 
   app.addContentTypeParser<Buffer>('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     if (body.length === 0) done(null, undefined)
-    else if (body.length <= maxReadAtOnce)
-      scheduler.runOrQueue(clientKeyOf(request), () => readNow(request, body, done))
-    else readLong(request, body, done).catch(done)
+    else if (body.length <= maxParsedAtOnce)
+      scheduler.runOrQueue(clientKeyOf(request), () => parseNow(request, body, done))
+    else parseInSteps(request, body, done).catch(done)
   })
 }
 
-function isReadable(url: string): boolean {
+function isDecodable(url: string): boolean {
   try {
     decodeURI(url.split('?')[0] ?? '')
     return true

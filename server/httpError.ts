@@ -49,25 +49,25 @@ export function localizerFor(request: FastifyRequest): Localize {
   return (message) => message[language]
 }
 
-export function unknownRoute(): never {
+export function throwUnknownRoute(): never {
   throw new HttpError(404, 'UNKNOWN_ROUTE', { en: 'The server does not know this request.', zh: '服务器不支持此请求' })
 }
 
 /** Sends errors as `{error, code}`. Logs only internal ones, with the route pattern instead of the URL. */
-export function answerErrors(app: FastifyInstance): void {
+export function installErrorHandler(app: FastifyInstance): void {
   app.setErrorHandler((error: FastifyError | HttpError, request, reply) => {
-    const { status, ...answer } = errorAnswer(error, request)
+    const { status, ...body } = toErrorResponse(error, request)
     // Not logged: 502 (another server failed) and 503 (temporary, and repeated by all open pages).
-    if ((status >= 500 && status !== 502 && status !== 503) || isContradiction(error)) {
+    if ((status >= 500 && status !== 502 && status !== 503) || isConstraintError(error)) {
       console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
     }
     // Overrides the long cache lifetime that a file route may have set already.
     reply.header('Cache-Control', 'no-store')
-    return reply.status(status).send(answer)
+    return reply.status(status).send(body)
   })
 }
 
-export function errorAnswer(
+export function toErrorResponse(
   error: FastifyError | HttpError,
   request: FastifyRequest,
 ): { status: number; error: string; code: string } {
@@ -76,7 +76,7 @@ export function errorAnswer(
 }
 
 /** A constraint of the database failed: retrying won't help, so the client gets 409 instead of 500. */
-const isContradiction = (error: { code?: string }) => error.code?.startsWith('SQLITE_CONSTRAINT') === true
+const isConstraintError = (error: { code?: string }) => error.code?.startsWith('SQLITE_CONSTRAINT') === true
 
 function toHttpError(error: FastifyError): HttpError {
   const status = error.statusCode ?? 500
@@ -86,7 +86,7 @@ function toHttpError(error: FastifyError): HttpError {
       zh: '服务器磁盘已满，内容未能保存。仍可以删除内容来腾出空间',
     })
   }
-  if (isContradiction(error)) {
+  if (isConstraintError(error)) {
     const message = { en: 'This contradicts what is stored already.', zh: '与已保存的内容冲突' }
     return new HttpError(409, 'CONFLICT', message)
   }

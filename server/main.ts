@@ -19,25 +19,25 @@ const port = Number(process.env.SORNA_PORT || 3001)
 const host = process.env.SORNA_HOST || '127.0.0.1'
 const dataFolder = resolve(process.env.SORNA_DATA || 'data')
 /** Whether other machines can connect. */
-const isOpen = !['127.0.0.1', 'localhost', '::1'].includes(host)
-const isEveryAddress = host === '0.0.0.0' || host === '::'
+const isReachableRemotely = !['127.0.0.1', 'localhost', '::1'].includes(host)
+const isOnAllAddresses = host === '0.0.0.0' || host === '::'
 /** Set by tests, which build their own client. */
 const clientFolder = process.env.SORNA_CLIENT
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
 /** `SORNA_ADMIN_PASSWORD` is only read at the first start. */
 const isFirstStart = !existsSync(join(dataFolder, 'sorna-note.db'))
-const releases = process.env.SORNA_RELEASES || undefined
+const releaseUrl = process.env.SORNA_RELEASES || undefined
 const publicWebOrigin = process.env.PUBLIC_WEB_ORIGIN
 const backupFolder = process.env.SORNA_BACKUPS ? resolve(process.env.SORNA_BACKUPS) : undefined
 const trustedProxies = (process.env.SORNA_TRUSTED_PROXIES ?? '').split(/[\s,]+/).filter(Boolean)
 const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535) {
-  stop(`SORNA_PORT isn't a port number: ${process.env.SORNA_PORT}`)
+  exitWithError(`SORNA_PORT isn't a port number: ${process.env.SORNA_PORT}`)
 }
 
-if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases))) {
-  stop(`SORNA_RELEASES isn't a web address: ${releases}`)
+if (releaseUrl && !(URL.canParse(releaseUrl) && /^https?:/i.test(releaseUrl))) {
+  exitWithError(`SORNA_RELEASES isn't a web address: ${releaseUrl}`)
 }
 
 if (publicWebOrigin && !normalizePublicOrigin(publicWebOrigin)) {
@@ -53,7 +53,7 @@ if (backupFolder && !existsSync(backupFolder)) {
 }
 
 for (const proxy of trustedProxies)
-  if (!isNetwork(proxy)) stop(`SORNA_TRUSTED_PROXIES contains neither an address nor a network: ${proxy}`)
+  if (!isNetwork(proxy)) exitWithError(`SORNA_TRUSTED_PROXIES contains neither an address nor a network: ${proxy}`)
 
 addLogTimestamps()
 
@@ -62,31 +62,31 @@ try {
     {
       dataFolder,
       adminPassword,
-      releases,
+      releaseUrl,
       publicWebOrigin,
       trustedProxies,
       opensWebPages,
       backupFolder,
-      storage: storageOf(process.env),
+      storage: readStorageSettings(process.env),
       ...(clientFolder && { clientFolder }),
     },
     { port, host },
   )
-  greet((await server.app.inject('/api/auth/register/config')).json<Registration>())
+  printStartMessage((await server.app.inject('/api/auth/register/config')).json<Registration>())
   const { site_title: title } = (await server.app.inject('/api/settings')).json<SiteSettings>()
-  const { announceServer } = isOpen ? await import('./network/announce') : {}
-  const leaveNetwork = announceServer?.({ host, port, title })
+  const { announceServer } = isReachableRemotely ? await import('./network/announce') : {}
+  const withdrawAnnouncement = announceServer?.({ host, port, title })
   // For `scripts/keepRunning.mjs`.
   process.send?.('running')
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => void Promise.all([server.close(), leaveNetwork?.()]).then(() => process.exit(0)))
+    process.once(signal, () => void Promise.all([server.close(), withdrawAnnouncement?.()]).then(() => process.exit(0)))
   }
 } catch (error) {
-  stop(explain(error as NodeJS.ErrnoException))
+  exitWithError(describeStartError(error as NodeJS.ErrnoException))
 }
 
 /** Not validated here: the storage settings page names missing values. */
-function storageOf(env: NodeJS.ProcessEnv) {
+function readStorageSettings(env: NodeJS.ProcessEnv) {
   const { SORNA_STORAGE_ENDPOINT: endpoint = '', SORNA_STORAGE_BUCKET: bucket = '' } = env
   if (!endpoint && !bucket) return undefined
   return {
@@ -99,13 +99,16 @@ function storageOf(env: NodeJS.ProcessEnv) {
   }
 }
 
-function greet({ hasUsers, allowRegistration }: Registration): void {
-  const isSingle = isOpen && !isEveryAddress
+function printStartMessage({ hasUsers, allowRegistration }: Registration): void {
+  const isOnOneAddress = isReachableRemotely && !isOnAllAddresses
   const address = (name: string) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`
   const lines = [
     // During development, Vite serves the client and prints its own address.
-    ['Address', process.env.SORNA_DEV ? `${address('localhost')} (API only)` : address(isSingle ? host : 'localhost')],
-    ...(isOpen ? networkAddresses().map((name) => ['On phones', address(name)]) : []),
+    [
+      'Address',
+      process.env.SORNA_DEV ? `${address('localhost')} (API only)` : address(isOnOneAddress ? host : 'localhost'),
+    ],
+    ...(isReachableRemotely ? networkAddresses().map((name) => ['On phones', address(name)]) : []),
     ['Data folder', dataFolder],
     ['Sign in', signInHint(hasUsers)],
     ...(allowRegistration ? [['Registration', 'open: anyone who can open this address can create an account']] : []),
@@ -121,23 +124,23 @@ function signInHint(hasUsers: boolean): string {
 }
 
 function networkAddresses(): string[] {
-  if (!isEveryAddress) return [host]
+  if (!isOnAllAddresses) return [host]
   return Object.values(networkInterfaces())
     .flat()
     .flatMap((address) => (address?.family === 'IPv4' && !address.internal ? address.address : []))
 }
 
-function explain(error: NodeJS.ErrnoException): string {
+function describeStartError(error: NodeJS.ErrnoException): string {
   if (error.syscall === 'listen') {
     if (error.code === 'EADDRINUSE') {
       return `Port ${port} is taken, perhaps by another sorna-note. Stop that program, or choose another port: SORNA_PORT=${port + 1} npm start`
     }
     return `The server can't listen on ${host}:${port} (${error.code}). Check SORNA_HOST and SORNA_PORT.`
   }
-  const place = existsSync(dataFolder) ? dataFolder : dirname(dataFolder)
-  if (/^(ENOSPC|EDQUOT|SQLITE_(FULL|IOERR))/.test(error.code ?? '') && freeBytes(place) < 2 ** 20) {
-    const disk = diskOf(place)
-    const free = formatBytes(freeBytes(place))
+  const existingFolder = existsSync(dataFolder) ? dataFolder : dirname(dataFolder)
+  if (/^(ENOSPC|EDQUOT|SQLITE_(FULL|IOERR))/.test(error.code ?? '') && freeBytes(existingFolder) < 2 ** 20) {
+    const disk = diskOf(existingFolder)
+    const free = formatBytes(freeBytes(existingFolder))
     return `The disk at ${disk} is full (${free} free), and the data folder ${dataFolder} lies on it. Nothing is lost. Delete or move other files there, or make the disk larger, and start again.`
   }
   if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|SQLITE_(CANTOPEN|READONLY))/.test(error.code ?? '')) {
@@ -152,11 +155,11 @@ function explain(error: NodeJS.ErrnoException): string {
 
 /** The mount point of the folder's file system. */
 function diskOf(folder: string): string {
-  const above = dirname(folder)
-  return above === folder || statSync(above).dev !== statSync(folder).dev ? folder : diskOf(above)
+  const parent = dirname(folder)
+  return parent === folder || statSync(parent).dev !== statSync(folder).dev ? folder : diskOf(parent)
 }
 
-function stop(sentence: string): never {
+function exitWithError(sentence: string): never {
   process.stderr.write(`${sentence}\n`)
   process.exit(1)
 }

@@ -88,8 +88,8 @@ export interface PackagePermissions {
   noteGrants?: (PackageGrant & { noteId: string })[]
 }
 
-export const newestForm = 2
-export const lists = {
+export const newestFormatVersion = 2
+export const recordFileNames = {
   notebooks: 'notebooks.jsonl',
   tags: 'tags.jsonl',
   notes: 'notes.jsonl',
@@ -98,4 +98,4 @@ export const lists = {
 
 export const permissionsFile = 'permissions.json'
 
-export const fileName = (id: string) => `files/${id}`
+export const filePathOf = (id: string) => `files/${id}`

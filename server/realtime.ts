@@ -4,7 +4,7 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { FollowedList, PresenceUser, RealtimeMessages } from '@/api/realtime'
 import { HttpError } from './httpError'
-import { createDocumentFrames } from './notes/documentFrames'
+import { createDocumentMessageHandler } from './notes/documentMessages'
 import type { NoteDocuments } from './notes/documents'
 import { linkLabel } from './notes/links'
 import { isSameSpace, noteKey } from './notes/tree'
@@ -20,7 +20,7 @@ interface Connection {
   socket: WebSocket
   rooms: Set<string>
   presence: { noteId: string | null; editing: boolean }
-  hasAnswered: boolean
+  hasSentPong: boolean
   /** In plain text, the title of links without one, in the user's language. */
   linkLabel?: string
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
@@ -29,7 +29,7 @@ interface Connection {
 type Listener = Pick<Connection, 'user' | 'socket'>
 /** The author of a change, with the realtime connection of their page. */
 type Actor = Pick<SignedInUser, 'id' | 'connectionId'>
-type Placed = Resource & { id: string }
+type ResourceWithId = Resource & { id: string }
 type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnectionId' | 'actorUserId'>
 interface WithToken {
   Querystring: { token?: string }
@@ -39,7 +39,7 @@ type ListedNote = RealtimeMessages['note:list-updated']['note']
 
 export type Realtime = ReturnType<typeof createRealtime>
 
-const beatEvery = 30_000
+const pingInterval = 30_000
 const maxRooms = 200
 const maxRoomLength = 200
 const maxConnections = 50
@@ -56,7 +56,7 @@ const refusalDelay = 1000
  */
 export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, scheduler: Scheduler) {
   const connections = new Map<string, Connection>()
-  const receiveDocumentFrame = createDocumentFrames(documents)
+  const handleDocumentMessage = createDocumentMessageHandler(documents)
   /** Notes whose presence was just sent, and whether it has changed since. */
   const recentPresence = new Map<string, boolean>()
 
@@ -72,12 +72,12 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   function sendTo<T extends keyof RealtimeMessages>(
-    chosen: Iterable<Listener>,
+    listeners: Iterable<Listener>,
     type: T,
     message: RealtimeMessages[T],
   ): void {
     const text = JSON.stringify({ type, ...message })
-    for (const listener of chosen) {
+    for (const listener of listeners) {
       const { socket } = listener
       if (socket.readyState !== socket.OPEN) continue
       if (hasStoppedReading(listener)) socket.terminate()
@@ -101,9 +101,9 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     return { actorConnectionId: isOwn ? actor.connectionId : null, actorUserId: actor.id }
   }
 
-  const changes = {
+  const publishers = {
     /** A note's title, text or format was saved. */
-    publishNoteUpdated(note: Placed & NoteChange, actor: Actor) {
+    publishNoteUpdated(note: ResourceWithId & NoteChange, actor: Actor) {
       const { id, title, contentText, version, updatedAt } = note
       publish(note, 'note:updated', { noteId: id, title, contentText, version, updatedAt, ...actorFields(actor) })
     },
@@ -116,7 +116,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       sendTo(connectionsOf(actor.id), 'note:list-updated', { note: { id: noteId, icon }, ...actorFields(actor) })
     },
     /** `isTrashed`: it can still be restored. */
-    publishNoteDeleted(note: Placed, actor: Actor, isTrashed: boolean) {
+    publishNoteDeleted(note: ResourceWithId, actor: Actor, isTrashed: boolean) {
       publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed: isTrashed, ...actorFields(actor) })
     },
     /** Many notes of a space at once. Reads the rights of each user only once. */
@@ -126,7 +126,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
         const mayReadSome =
           access.rightsOn({ id }, { ...space, node: null }) ||
           access.sharedSpaces({ id }).some((shared) => isSameSpace(shared, space))
-        const rightsOn = mayReadSome && access.heldInTree({ id }, space)
+        const rightsOn = mayReadSome && access.rightsInTree({ id }, space)
         for (const noteId of rightsOn ? noteIds.filter((one) => rightsOn(noteKey(one))) : []) {
           sendTo(listeners, 'note:deleted', { noteId, id: noteId, ...sent })
         }
@@ -141,7 +141,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       publish(space, 'tasks:changed', { workspaceId, taskIds, ...actorFields({ id, connectionId }) })
     },
     /** A mind map was saved. Pages that show it load it again. */
-    publishMindMap({ id, version, ...map }: Placed & { version: number }, actor: Actor) {
+    publishMindMap({ id, version, ...map }: ResourceWithId & { version: number }, actor: Actor) {
       publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
     },
     /** Something in a list of the space was created, changed or deleted. Pages load the list again. */
@@ -236,7 +236,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     setTimeout(() => {
       const hasChanged = recentPresence.get(noteId)
       recentPresence.delete(noteId)
-      if (hasChanged) guarded(() => updatePresence(noteId))
+      if (hasChanged) catchErrors(() => updatePresence(noteId))
     }, presenceDelay).unref()
     sendPresence(noteId)
   }
@@ -257,10 +257,10 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       connection.rooms.delete(String(room))
     },
     presence(connection, { noteId, editing }) {
-      const before = connection.presence.noteId
-      const isName = typeof noteId === 'string' && noteId.length <= maxRoomLength
-      connection.presence = { noteId: isName ? noteId : null, editing: editing === true }
-      if (before && before !== connection.presence.noteId) updatePresence(before)
+      const previousNoteId = connection.presence.noteId
+      const isValidId = typeof noteId === 'string' && noteId.length <= maxRoomLength
+      connection.presence = { noteId: isValidId ? noteId : null, editing: editing === true }
+      if (previousNoteId && previousNoteId !== connection.presence.noteId) updatePresence(previousNoteId)
       if (connection.presence.noteId) updatePresence(connection.presence.noteId)
     },
     editing({ presence }, { noteId, editing }) {
@@ -285,7 +285,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     const message = parseJson(text)
     if (typeof message !== 'object' || message === null || !('type' in message)) return
     const { type, ...fields } = message as Record<string, unknown>
-    if (typeof type !== 'string' || receiveDocumentFrame(connection, type, fields)) return
+    if (typeof type !== 'string' || handleDocumentMessage(connection, type, fields)) return
     if (Object.hasOwn(handlers, type)) handlers[type]?.(connection, fields)
   }
 
@@ -300,41 +300,41 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       return
     }
     const listener = { user: { id: user.id, username: user.username }, socket }
-    let waiting = 0
+    let queuedMessages = 0
     const connection: Connection = {
       id: randomUUID(),
       ...listener,
       token,
       rooms: new Set(),
       presence: { noteId: null, editing: false },
-      hasAnswered: true,
+      hasSentPong: true,
       linkLabel,
       send: (type, message) => sendTo([listener], type, message),
     }
     connections.set(connection.id, connection)
     byUser.set(user.id, (byUser.get(user.id) ?? new Set()).add(connection))
     socket.on('message', (data) => {
-      waiting += 1
-      const isDone = scheduler.runOrQueue(user.id, () => {
-        waiting -= 1
-        if (waiting === 0 && socket.isPaused) socket.resume()
-        guarded(() => receive(connection, data.toString()))
+      queuedMessages += 1
+      const hasRun = scheduler.runOrQueue(user.id, () => {
+        queuedMessages -= 1
+        if (queuedMessages === 0 && socket.isPaused) socket.resume()
+        catchErrors(() => receive(connection, data.toString()))
       })
-      if (!isDone) socket.pause()
+      if (!hasRun) socket.pause()
     })
     socket.on('pong', () => {
-      connection.hasAnswered = true
+      connection.hasSentPong = true
     })
     socket.on('error', () => socket.terminate())
-    socket.on('close', () => guarded(() => leave(connection)))
+    socket.on('close', () => catchErrors(() => leave(connection)))
     connection.send('connected', { connectionId: connection.id, userId: user.id, username: user.username })
   }
 
   /** Terminates connections without a pong since the last check: clients that lose their network don't close theirs. */
   function checkConnections(): void {
     for (const connection of connections.values()) {
-      if (!connection.hasAnswered) connection.socket.terminate()
-      connection.hasAnswered = false
+      if (!connection.hasSentPong) connection.socket.terminate()
+      connection.hasSentPong = false
       connection.socket.ping()
     }
     dropEndedSessions()
@@ -351,7 +351,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     app.get<WithToken>('/ws', { websocket: true, preValidation }, (socket, request) => {
       accept(socket, request.query.token ?? '', linkLabel(request))
     })
-    const timer = setInterval(() => guarded(checkConnections), beatEvery)
+    const timer = setInterval(() => catchErrors(checkConnections), pingInterval)
     app.addHook('preClose', async () => {
       clearInterval(timer)
       recentPresence.clear()
@@ -361,7 +361,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     })
   }
 
-  return { ...changes, dropEndedSessions, install, countOpen: () => connections.size }
+  return { ...publishers, dropEndedSessions, install, countOpen: () => connections.size }
 }
 
 function tooManyConnections(): HttpError {
@@ -372,7 +372,7 @@ function tooManyConnections(): HttpError {
 }
 
 /** For callbacks of timers and sockets, where an uncaught error would end the process. */
-function guarded(work: () => void): void {
+function catchErrors(work: () => void): void {
   try {
     work()
   } catch (error) {

@@ -8,9 +8,9 @@ import type { Settings } from './types'
 /** Starts the server. `settings.restart` closes and reopens it at the same address, for instance after a restore. */
 export async function startServer(
   settings: Parameters<typeof buildApp>[0] & Partial<Settings>,
-  place: { port: number; host: string },
+  address: { port: number; host: string },
 ) {
-  let { port } = place
+  let { port } = address
   openDataFolder(settings.dataFolder)
   ensureTempFolder(settings.dataFolder)
   const unlock = await lockDataFolder(settings.dataFolder)
@@ -21,7 +21,7 @@ export async function startServer(
 
   async function open(): Promise<FastifyInstance> {
     const next = await buildApp({ ...settings, restart })
-    await next.listen({ port, host: place.host })
+    await next.listen({ port, host: address.host })
     return next
   }
 

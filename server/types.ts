@@ -96,7 +96,7 @@ export interface Settings {
   adminPassword: string
   clientFolder: string
   /** URL of the JSON document that describes the latest release. Without it, no updates are offered. */
-  releases?: string
+  releaseUrl?: string
   /** Proxies on other machines whose `X-Forwarded-For` is trusted. */
   trustedProxies?: readonly string[]
   /** Origin of share links, unless an administrator has set another one. */
@@ -135,7 +135,7 @@ interface ModuleAccess {
   mayDownload(user: Principal, resource: Resource): boolean
 }
 
-export interface Condition {
+export interface SqlCondition {
   where: string
   values: string[]
 }
@@ -143,10 +143,10 @@ export interface Condition {
 /** All permission checks. Implemented and documented in `rights/access.ts`. */
 export interface Access extends ModuleAccess {
   /** The checks for a module that workspaces can switch off. */
-  of(feature?: Feature): ModuleAccess
+  forModule(feature?: Feature): ModuleAccess
   isOwner(user: Principal, space: Space): boolean
   pathOf(node: NodeKey | null): NodeKey[]
-  isShutOut(userId: string, node: NodeKey): boolean
+  isDenied(userId: string, node: NodeKey): boolean
   isBehindPassword(node: NodeKey): boolean
   mayReadComments(user: Principal, resource: Resource): boolean
   readersOf(resource: Resource): (userId: string) => boolean
@@ -154,17 +154,17 @@ export interface Access extends ModuleAccess {
     user: Principal,
     space: Space,
     right: Right,
-    within?: { table?: string; locked?: ReadonlySet<string> },
-  ): Condition
-  heldInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined
-  rightsIn(user: Principal, space: Space, locked: ReadonlySet<string>): string
+    options?: { table?: string; locked?: ReadonlySet<string> },
+  ): SqlCondition
+  rightsInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined
+  rightsFingerprint(user: Principal, space: Space, locked: ReadonlySet<string>): string
   sharedRoot(user: Principal, resource: Resource): NodeKey | null
   sharedSpaces(user: Principal): Space[]
-  noteFilterWithShared(user: Principal, space: Space, locked: ReadonlySet<string>): Condition
-  noteFilterEverywhere(user: Principal, locked: ReadonlySet<string>): Condition
-  lockedFolders(opened?: readonly string[]): ReadonlySet<string>
-  lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string>
-  requireTransfer(user: Principal, space: Space, way: 'export' | 'import'): void
+  noteFilterWithShared(user: Principal, space: Space, locked: ReadonlySet<string>): SqlCondition
+  noteFilterEverywhere(user: Principal, locked: ReadonlySet<string>): SqlCondition
+  lockedFolders(unlocked?: readonly string[]): ReadonlySet<string>
+  lockedFoldersFor(request: FastifyRequest, user: Principal): ReadonlySet<string>
+  requireTransferEnabled(user: Principal, space: Space, direction: 'export' | 'import'): void
   noteResource(noteId: string): Resource | undefined
   membersOf(workspaceId: string): string[]
   fileRight(user: Principal, attachmentId: string): 'none' | 'view' | 'download'

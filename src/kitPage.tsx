@@ -267,8 +267,8 @@ function Fields() {
 
 function Menus() {
   const [sort, setSort] = useState('manual')
-  const [times, setTimes] = useState(true)
-  const [place, setPlace] = useState<{ x: number; y: number }>()
+  const [showsTimes, setShowsTimes] = useState(true)
+  const [position, setPosition] = useState<{ x: number; y: number }>()
   const menuRef = useRef<HTMLDivElement>(null)
   return (
     <Section title="Menu, Popover, ContextMenu">
@@ -291,7 +291,7 @@ function Menus() {
             <MenuRadioItem value="recent">最近更新</MenuRadioItem>
           </MenuRadioGroup>
           <MenuSeparator />
-          <MenuCheckItem checked={times} onCheckedChange={setTimes}>
+          <MenuCheckItem checked={showsTimes} onCheckedChange={setShowsTimes}>
             显示更新时间
           </MenuCheckItem>
           <MenuItem danger icon={<Trash2 />}>
@@ -308,23 +308,23 @@ function Menus() {
       <div
         onContextMenu={(event) => {
           event.preventDefault()
-          setPlace({ x: event.clientX, y: event.clientY })
+          setPosition({ x: event.clientX, y: event.clientY })
         }}
         className="grid h-16 place-items-center rounded-card border border-line border-dashed text-sm text-tertiary"
       >
         right-click here
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: stands in for the shell's hook */}
-      <div onMouseDown={() => setPlace(undefined)} className={place ? 'fixed inset-0 z-drawer' : 'hidden'} />
+      <div onMouseDown={() => setPosition(undefined)} className={position ? 'fixed inset-0 z-drawer' : 'hidden'} />
       <ContextMenu
-        open={place !== undefined}
-        x={place?.x ?? 0}
-        y={place?.y ?? 0}
+        open={position !== undefined}
+        x={position?.x ?? 0}
+        y={position?.y ?? 0}
         items={noteMenu}
         menuRef={menuRef}
         header="离线优先的设计"
         onAction={(id) => {
-          setPlace(undefined)
+          setPosition(undefined)
           toast.info(id)
         }}
       />
@@ -334,26 +334,26 @@ function Menus() {
 
 function EmojiSample() {
   const [icon, setIcon] = useState('📁')
-  const [place, setPlace] = useState<{ top: number; left: number }>()
+  const [position, setPosition] = useState<{ top: number; left: number }>()
   return (
     <>
       <Button
         variant="outline"
         onClick={(event) => {
           const { bottom, left } = event.currentTarget.getBoundingClientRect()
-          setPlace({ top: bottom + 4, left })
+          setPosition({ top: bottom + 4, left })
         }}
       >
         {icon} EmojiPicker
       </Button>
-      {place && (
-        <EmojiPicker currentIcon={icon} position={place} onSelect={setIcon} onClose={() => setPlace(undefined)} />
+      {position && (
+        <EmojiPicker currentIcon={icon} position={position} onSelect={setIcon} onClose={() => setPosition(undefined)} />
       )}
     </>
   )
 }
 
-const questions = {
+const dialogExamples = {
   Confirm: () => showConfirmDialog({ title: '恢复这个版本？', description: '当前内容会先存为新版本。' }),
   Danger: () => showConfirmDialog({ title: '永久删除 3 篇笔记？', description: '此操作无法撤销。', danger: true }),
   Prompt: () => showPromptDialog({ title: '重命名笔记', defaultValue: '路线图' }),
@@ -398,8 +398,8 @@ function Dialogs() {
         </Dialog>
       </Line>
       <Line>
-        {Object.entries(questions).map(([name, ask]) => (
-          <Button key={name} variant="outline" onClick={() => void ask()}>
+        {Object.entries(dialogExamples).map(([name, show]) => (
+          <Button key={name} variant="outline" onClick={() => void show()}>
             {name}
           </Button>
         ))}

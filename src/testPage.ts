@@ -10,9 +10,9 @@ type Scope = Record<string | symbol, unknown>
 
 /** Creates a page in the global scope. Returns the function that removes it. */
 export async function openTestPage(): Promise<() => void> {
-  const before = new Map(Reflect.ownKeys(globalThis).map((key) => [key, describe(key)]))
-  const endTimers = followTimers()
-  const closeChannels = followChannels()
+  const before = new Map(Reflect.ownKeys(globalThis).map((key) => [key, getDescriptor(key)]))
+  const endTimers = trackTimers()
+  const closeChannels = trackChannels()
   await builtinEnvironments.jsdom!.setup(globalThis, {})
   const { jsdom } = globalThis as unknown as { jsdom: { window: Window } }
   return () => {
@@ -23,33 +23,33 @@ export async function openTestPage(): Promise<() => void> {
   }
 }
 
-const describe = (key: string | symbol) => Object.getOwnPropertyDescriptor(globalThis, key)
+const getDescriptor = (key: string | symbol) => Object.getOwnPropertyDescriptor(globalThis, key)
 
 function restore(key: string | symbol, before: PropertyDescriptor | undefined): void {
-  const now = describe(key)
+  const now = getDescriptor(key)
   // The test runner has its own globals.
   if (!now?.configurable || String(key).includes('vitest')) return
   if (!before) delete (globalThis as unknown as Scope)[key]
   else if (now.value !== before.value || now.get !== before.get) Object.defineProperty(globalThis, key, before)
 }
 
-function followTimers(): () => void {
+function trackTimers(): () => void {
   const timers = new Set<ReturnType<typeof setTimeout>>()
   for (const name of ['setTimeout', 'setInterval'] as const) {
-    const start = globalThis[name] as (...given: unknown[]) => ReturnType<typeof setTimeout>
-    const follow = (...given: unknown[]) => {
-      const timer = start(...given)
+    const start = globalThis[name] as (...args: unknown[]) => ReturnType<typeof setTimeout>
+    const startTracked = (...args: unknown[]) => {
+      const timer = start(...args)
       timers.add(timer)
       return timer
     }
-    Object.assign(globalThis, { [name]: Object.assign(follow, start) })
+    Object.assign(globalThis, { [name]: Object.assign(startTracked, start) })
   }
   return () => {
     for (const timer of timers) clearTimeout(timer)
   }
 }
 
-function followChannels(): () => void {
+function trackChannels(): () => void {
   const channels = new Set<BroadcastChannel>()
   globalThis.BroadcastChannel = class extends BroadcastChannel {
     constructor(name: string) {

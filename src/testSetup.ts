@@ -3,24 +3,24 @@ import { afterAll, afterEach, vi } from 'vitest'
 import { openTestPage } from './testPage'
 
 /** Milliseconds. Long, for busy machines. */
-const patience = 15_000
+const waitTimeout = 15_000
 
 const closePage = await openTestPage()
 // Imported after the page exists, since these modules read it while they load.
 const { cleanup, configure, getQueriesForElement, queries, screen } = await import('@testing-library/react')
 const { userEvent } = await import('@testing-library/user-event')
-configure({ asyncUtilTimeout: patience })
+configure({ asyncUtilTimeout: waitTimeout })
 
 // These packages stay loaded, and would otherwise keep using the first page.
 Object.assign(screen, getQueriesForElement(document.body, queries))
-const { setup, ...hands } = userEvent
-for (const [name, act] of Object.entries(hands) as [string, (...given: unknown[]) => unknown][]) {
-  const actHere = (...given: unknown[]) => {
+const { setup, ...userActions } = userEvent
+for (const [name, act] of Object.entries(userActions) as [string, (...args: unknown[]) => unknown][]) {
+  const actInPage = (...args: unknown[]) => {
     const options = act.length
-    given[options] = { document, ...(given[options] as object) }
-    return act(...given)
+    args[options] = { document, ...(args[options] as object) }
+    return act(...args)
   }
-  Object.assign(userEvent, { [name]: actHere })
+  Object.assign(userEvent, { [name]: actInPage })
 }
 // These two functions don't pass on options.
 Object.assign(userEvent, {
@@ -29,8 +29,8 @@ Object.assign(userEvent, {
 })
 
 const { waitFor, waitUntil } = vi
-vi.waitFor = (look, options = patience) => waitFor(look, options)
-vi.waitUntil = (look, options = patience) => waitUntil(look, options)
+vi.waitFor = (callback, options = waitTimeout) => waitFor(callback, options)
+vi.waitUntil = (callback, options = waitTimeout) => waitUntil(callback, options)
 
 // Preloads what the application loads shortly after its start.
 await import('@/allTexts')
@@ -51,7 +51,7 @@ afterAll(async () => {
   cleanup()
   // Lets pending work finish, such as focus changes and database requests.
   await new Promise((resolve) => setTimeout(resolve, 20))
-  Object.assign(userEvent, hands)
+  Object.assign(userEvent, userActions)
   Object.assign(vi, { waitFor, waitUntil })
   closePage()
   vi.resetModules()

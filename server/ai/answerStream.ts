@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { errorAnswer, invalid } from '../httpError'
+import { invalid, toErrorResponse } from '../httpError'
 
 interface NamedEvent {
   name?: string
@@ -8,7 +8,7 @@ interface NamedEvent {
 }
 
 /** Interval of keep-alive messages, because proxies close idle connections. */
-const beatEvery = 15_000
+const keepAliveInterval = 15_000
 
 /**
  * Streams an answer. An error before the first text is answered with its status; a later one is sent as an
@@ -17,18 +17,21 @@ const beatEvery = 15_000
 export async function streamAnswer(
   request: FastifyRequest,
   reply: FastifyReply,
-  answer: (signal: AbortSignal) => AsyncIterable<string> | Promise<AsyncIterable<string>>,
-  { before = () => [], knowsEvents = false }: { before?: () => readonly NamedEvent[]; knowsEvents?: boolean } = {},
+  generate: (signal: AbortSignal) => AsyncIterable<string> | Promise<AsyncIterable<string>>,
+  {
+    getFirstEvents = () => [],
+    canHandleEvents = false,
+  }: { getFirstEvents?: () => readonly NamedEvent[]; canHandleEvents?: boolean } = {},
 ): Promise<never> {
-  const gone = new AbortController()
-  reply.raw.once('close', () => gone.abort())
-  const pieces = (await answer(gone.signal))[Symbol.asyncIterator]()
-  const first = pieces.next()
+  const abortController = new AbortController()
+  reply.raw.once('close', () => abortController.abort())
+  const chunks = (await generate(abortController.signal))[Symbol.asyncIterator]()
+  const first = chunks.next()
   try {
-    await Promise.race([first, new Promise((resolve) => setTimeout(resolve, beatEvery).unref())])
+    await Promise.race([first, new Promise((resolve) => setTimeout(resolve, keepAliveInterval).unref())])
   } catch (error) {
     // The client has disconnected, so this isn't an error.
-    throw gone.signal.aborted ? invalid('The request was cut off.', '请求已中断') : error
+    throw abortController.signal.aborted ? invalid('The request was cut off.', '请求已中断') : error
   }
 
   const body = new PassThrough()
@@ -39,35 +42,35 @@ export async function streamAnswer(
     )
   }
 
-  async function pass(): Promise<undefined> {
-    const beat = setInterval(() => body.write(': \n\n'), beatEvery)
+  async function writeEvents(): Promise<undefined> {
+    const keepAliveTimer = setInterval(() => body.write(': \n\n'), keepAliveInterval)
     try {
-      let isBegun = false
-      for (let next = await first; !next.done; next = await pieces.next()) {
-        if (!isBegun) for (const event of before()) write(event)
-        isBegun = true
+      let hasStarted = false
+      for (let next = await first; !next.done; next = await chunks.next()) {
+        if (!hasStarted) for (const event of getFirstEvents()) write(event)
+        hasStarted = true
         if (next.value) write({ data: { t: next.value } })
-        beat.refresh()
+        keepAliveTimer.refresh()
       }
-      if (!isBegun) for (const event of before()) write(event)
-      write(knowsEvents ? { name: 'done', data: '[DONE]' } : { data: '[DONE]' })
+      if (!hasStarted) for (const event of getFirstEvents()) write(event)
+      write(canHandleEvents ? { name: 'done', data: '[DONE]' } : { data: '[DONE]' })
       body.end()
     } catch (error) {
-      if (gone.signal.aborted) return
-      const { status, error: message } = errorAnswer(error as Error & { code: string }, request)
+      if (abortController.signal.aborted) return
+      const { status, error: message } = toErrorResponse(error as Error & { code: string }, request)
       if (status === 500) console.error(`${request.method} ${request.routeOptions.url}:`, error)
-      if (!knowsEvents) {
+      if (!canHandleEvents) {
         body.destroy(error as Error)
         return
       }
       write({ name: 'error', data: message.replace(/\s+/g, ' ') })
       body.end()
     } finally {
-      clearInterval(beat)
+      clearInterval(keepAliveTimer)
     }
   }
 
-  void pass()
+  void writeEvents()
   return reply
     .headers({
       'Content-Type': 'text/event-stream; charset=utf-8',

@@ -29,7 +29,7 @@ afterAll(async () => {
   await provider.close()
 })
 beforeEach(() => {
-  provider.refusal = undefined
+  provider.errorStatus = undefined
 })
 
 const enterProvider = (visitor: TestClient) =>
@@ -64,7 +64,7 @@ it('answers with excerpts of notes without a model, and with the model once conf
 
   await enterProvider(admin)
   await enterProvider(ann)
-  provider.answer({ pieces: ['<think>They ask', ' for keys.</think>\n', 'Behind the ', 'boiler [1].'] })
+  provider.queueAnswers({ pieces: ['<think>They ask', ' for keys.</think>\n', 'Behind the ', 'boiler [1].'] })
   const body = { question: 'Where are my keys?', history: [{ role: 'user', content: 'Hello' }], mode: 'knowledge' }
   const answered = await stream(ann, '/user-preferences/ai-reliable/ask', body)
   expect(answered.said).toBe('Behind the boiler [1].')
@@ -188,28 +188,28 @@ it('allows users only those private addresses that an administrator has configur
 it('reports an interrupted provider, and cancels its request when the client disconnects', async () => {
   const finn = await server.register('finn')
   await enterProvider(finn)
-  provider.answer({ pieces: ['Half an ans'], isCut: true })
+  provider.queueAnswers({ pieces: ['Half an ans'], isCutOff: true })
   const cut = await stream(finn, '/user-preferences/ai-reliable/ask', { question: 'Why?' }, 'zh')
   expect(cut.said).toBe('Half an ans')
   expect(cut.named('error')).toBe('AI 服务中断了回答')
-  provider.answer({ pieces: ['Half an ans'], isCut: true })
+  provider.queueAnswers({ pieces: ['Half an ans'], isCutOff: true })
   expect((await stream(finn, '/ai/chat', { action: 'explain', text: 'x' })).text).toBe('broken line')
 
   // The next question is answered.
   const question = { action: 'explain', text: 'again' }
   const key = { 'X-Request-Key': 'a-question-that-is-asked-twice' }
-  provider.answer({ pieces: ['Half an ans'], isCut: true }, { pieces: ['A whole answer'] })
+  provider.queueAnswers({ pieces: ['Half an ans'], isCutOff: true }, { pieces: ['A whole answer'] })
   expect((await stream(finn, '/ai/chat', question, 'en', key)).text).toBe('broken line')
   expect((await stream(finn, '/ai/chat', question, 'en', key)).said).toBe('A whole answer')
 
-  provider.answer({ pieces: ['First'], hangs: true })
+  provider.queueAnswers({ pieces: ['First'], isKeptOpen: true })
   const leaving = new AbortController()
   const init = { method: 'POST', signal: leaving.signal, headers: { 'Content-Type': 'application/json' } }
   const answer = await finn.fetch('/api/ai/chat', { ...init, body: JSON.stringify({ action: 'explain', text: 'x' }) })
   await answer.body?.getReader().read()
   leaving.abort()
-  await expect.poll(() => provider.requests.at(-1)?.wasLeft).toBe(true)
-  provider.answer({ hangs: true })
+  await expect.poll(() => provider.requests.at(-1)?.wasAborted).toBe(true)
+  provider.queueAnswers({ isKeptOpen: true })
   const silent = new AbortController()
   const waiting = finn.fetch('/api/ai/chat', {
     ...init,
@@ -219,7 +219,7 @@ it('reports an interrupted provider, and cancels its request when the client dis
   await expect.poll(() => provider.lastMessages().at(-1)?.content).toContain('y')
   silent.abort()
   await expect(waiting).rejects.toThrow()
-  await expect.poll(() => provider.requests.at(-1)?.wasLeft).toBe(true)
+  await expect.poll(() => provider.requests.at(-1)?.wasAborted).toBe(true)
 })
 
 it('keeps the indentation of code, and retries once with a shorter text', async () => {
@@ -232,7 +232,10 @@ it('keeps the indentation of code, and retries once with a shorter text', async 
   expect(provider.lastMessages()[1]?.content).toContain('the records')
 
   const long = await write(gil, 'Long', 'Many words about lighthouses. '.repeat(2000))
-  provider.answer({ status: 400, error: "This model's maximum context length is 4096 tokens." }, { pieces: ['Well.'] })
+  provider.queueAnswers(
+    { status: 400, error: "This model's maximum context length is 4096 tokens." },
+    { pieces: ['Well.'] },
+  )
   const question = { question: 'What is it about?', mode: 'current-note', currentNoteId: long.id }
   const answered = await stream(gil, '/user-preferences/ai-reliable/ask', question)
   expect(answered.said).toBe('Well.')

@@ -37,7 +37,7 @@ interface StoredSettings {
 
 export type Configuration = ReturnType<typeof createConfiguration>
 
-const untouched: StoredSettings = {
+const defaultSettings: StoredSettings = {
   isEnabled: 1,
   activeProfileId: null,
   embeddingProfileId: '',
@@ -58,7 +58,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     .pluck()
 
   const settingsOf = (userId: string): StoredSettings =>
-    (findSettings.get(userId) as StoredSettings | undefined) ?? untouched
+    (findSettings.get(userId) as StoredSettings | undefined) ?? defaultSettings
 
   function profile(userId: string, id: string | null | undefined): StoredProfile | undefined {
     return id ? (findProfile.get(id, userId) as StoredProfile | undefined) : undefined
@@ -71,7 +71,8 @@ export function createConfiguration(db: Database, secrets: Secrets) {
   function endpoint(userId: string, url: string, key: string, provider: string): Endpoint {
     const origin = originOf(url)
     const allowPrivateNetwork =
-      findRole.get(userId) === 'admin' || (findAddresses.all() as string[]).some((known) => originOf(known) === origin)
+      findRole.get(userId) === 'admin' ||
+      (findAddresses.all() as string[]).some((configuredUrl) => originOf(configuredUrl) === origin)
     return { url, key, provider, allowPrivateNetwork: allowPrivateNetwork && origin !== '' }
   }
 
@@ -133,8 +134,8 @@ function sourceOf({ embeddingProfileId, embeddingUrl, embeddingKey }: StoredSett
 export const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '')
 
 /** Validates an address. It may be empty while the user is still configuring. */
-export function readAddress(typed: string): string {
-  const url = typed.trim()
+export function readAddress(input: string): string {
+  const url = input.trim()
   if (url && !(URL.canParse(url) && /^https?:$/.test(new URL(url).protocol))) {
     throw invalid('This is no web address.', '该地址不是有效的网址')
   }

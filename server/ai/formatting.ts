@@ -15,9 +15,9 @@ import { parseStoredJson } from '../requests/json'
 import { convertText, findLoss } from '../scheduling/contentWorker'
 
 /** HTML tags in Markdown, such as colors and sizes, which a model may drop. */
-const tag = /<[a-z][^<>]*>/i
+const htmlTag = /<[a-z][^<>]*>/i
 
-export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNote): Required<StoredContent> {
+export function addTitlesToLinks(note: Required<StoredContent>, titleOf: TitleOfNote): Required<StoredContent> {
   const { content, contentFormat } = note
   if (contentFormat === 'markdown') {
     return { content: addLinkTitles(content, ({ noteId }) => titleOf(noteId)), contentFormat }
@@ -30,8 +30,8 @@ export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNo
   }
 }
 
-/** Undoes `withNamedLinks`: links that had no title before follow the title of their note again. */
-export function followingTitles(
+/** Undoes `addTitlesToLinks`: links that had no title before follow the title of their note again. */
+export function removeAddedTitles(
   next: ConvertedText,
   { content: before }: StoredContent,
   titleOf: TitleOfNote,
@@ -49,17 +49,17 @@ export function followingTitles(
 }
 
 /** Converts a note to Markdown, or returns `undefined` if it can't be converted back without loss. */
-export async function plainMarkdown(note: Required<StoredContent>): Promise<string | undefined> {
+export async function toLosslessMarkdown(note: Required<StoredContent>): Promise<string | undefined> {
   if (!note.content.trim()) return ''
   if (note.contentFormat === 'html') return undefined
   let markdown = note.content
   if (note.contentFormat === 'tiptap-json') {
     markdown = (await convertText({ text: note.content, from: 'tiptap-json', to: 'markdown' })).content
     const back = await convertText({ text: markdown, from: 'markdown', to: 'tiptap-json' })
-    const kept = traitsOf(parseStoredJson(back.content))
-    if ([...traitsOf(parseStoredJson(note.content))].some((trait) => !kept.has(trait))) return undefined
+    const kept = collectTraits(parseStoredJson(back.content))
+    if ([...collectTraits(parseStoredJson(note.content))].some((trait) => !kept.has(trait))) return undefined
   }
-  return tag.test(withoutCode(markdown)) ? undefined : markdown
+  return htmlTag.test(withoutCode(markdown)) ? undefined : markdown
 }
 
 function withoutCode(markdown: string): string {
@@ -80,12 +80,12 @@ interface Node {
 }
 
 /** The node types and attributes used in a document, to detect losses of a conversion. */
-function traitsOf(node: Node, traits = new Set<string>()): Set<string> {
+function collectTraits(node: Node, traits = new Set<string>()): Set<string> {
   traits.add(node.type)
   for (const [name, value] of Object.entries(node.attrs ?? {})) {
     if (value && name !== 'blockId') traits.add(`${node.type} ${name}`)
   }
-  for (const child of [...(node.marks ?? []), ...(node.content ?? [])]) traitsOf(child, traits)
+  for (const child of [...(node.marks ?? []), ...(node.content ?? [])]) collectTraits(child, traits)
   return traits
 }
 
@@ -96,14 +96,16 @@ export function unwrapFence(answer: string): string {
 }
 
 /** Restores the ids of linked blocks. Returns `undefined` if one of these blocks is missing. */
-export function nameBlocks(before: string, after: string, blockIds: ReadonlySet<string>): string | undefined {
+export function restoreBlockIds(before: string, after: string, blockIds: ReadonlySet<string>): string | undefined {
   const lines = stripBlockMarkers(after).split('\n')
   for (const { from, blockId } of findBlockMarkers(before)) {
     if (!blockIds.has(blockId)) continue
-    const written = lettersOf(before.slice(0, from).trimEnd().split('\n').at(-1) ?? '')
-    const at = lines.findIndex((line) => written !== '' && lettersOf(line).includes(written) && !line.includes('^blk_'))
-    if (at === -1) return undefined
-    lines[at] = `${lines[at]?.trimEnd()} ^${blockId}`
+    const blockText = lettersOf(before.slice(0, from).trimEnd().split('\n').at(-1) ?? '')
+    const lineIndex = lines.findIndex(
+      (line) => blockText !== '' && lettersOf(line).includes(blockText) && !line.includes('^blk_'),
+    )
+    if (lineIndex === -1) return undefined
+    lines[lineIndex] = `${lines[lineIndex]?.trimEnd()} ^${blockId}`
   }
   return lines.join('\n')
 }
@@ -111,7 +113,7 @@ export function nameBlocks(before: string, after: string, blockIds: ReadonlySet<
 const lettersOf = (line: string) => (line.match(/[\p{L}\p{N}]+/gu) ?? []).join('')
 
 /** Whether the new text contains all words, links and files of the old one. */
-export async function saysAll(before: StoredContent, after: StoredContent): Promise<boolean> {
+export async function isContentPreserved(before: StoredContent, after: StoredContent): Promise<boolean> {
   const { words, links } = await findLoss({ before, after })
   return words.length === 0 && links.length === 0
 }

@@ -9,9 +9,9 @@ export interface TestAnswer {
   /** Milliseconds before each piece. */
   pause?: number
   /** Closes the connection after the last chunk. */
-  isCut?: boolean
+  isCutOff?: boolean
   /** Keeps the connection open after the last chunk. */
-  hangs?: boolean
+  isKeptOpen?: boolean
   status?: number
   error?: string
 }
@@ -21,10 +21,10 @@ export interface TestRequest {
   key: string
   body: { model?: string; messages?: ModelMessage[]; input?: string[] }
   /** The client disconnected before the answer was complete. */
-  wasLeft: boolean
+  wasAborted: boolean
 }
 
-type Answering = TestAnswer | ((messages: readonly ModelMessage[]) => TestAnswer)
+type ConfiguredAnswer = TestAnswer | ((messages: readonly ModelMessage[]) => TestAnswer)
 export type TestProvider = Awaited<ReturnType<typeof startTestProvider>>
 
 /** Synonyms, so that texts without common words can be similar. */
@@ -38,18 +38,18 @@ const synonyms = [
 /** An OpenAI-compatible server on a free port: for tests, journeys and measurements. */
 export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: number; key?: string } = {}) {
   const requests: TestRequest[] = []
-  const answers: Answering[] = []
+  const answers: ConfiguredAnswer[] = []
   const provider = {
     url: '',
     key,
     requests,
     /** If set, every request fails with this status. */
-    refusal: undefined as number | undefined,
+    errorStatus: undefined as number | undefined,
     /** Delay of embedding requests in milliseconds. */
-    vectorTime: 0,
-    unwelcome: undefined as RegExp | undefined,
-    otherwise: { pieces: ['Hello ', 'world.'] } as Answering,
-    answer: (...next: Answering[]) => void answers.push(...next),
+    embeddingDelay: 0,
+    rejectedText: undefined as RegExp | undefined,
+    defaultAnswer: { pieces: ['Hello ', 'world.'] } as ConfiguredAnswer,
+    queueAnswers: (...next: ConfiguredAnswer[]) => void answers.push(...next),
     lastMessages: () => requests.findLast(({ path }) => path === '/chat/completions')?.body.messages ?? [],
     close: () =>
       new Promise<void>((resolve) => {
@@ -61,28 +61,28 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
   const server = createServer(async (request, response) => {
     const path = (request.url ?? '').replace(/^\/v1/, '')
     const body = await readBody(request)
-    const sent = request.headers.authorization?.replace(/^Bearer /, '') ?? ''
-    const seen: TestRequest = { path, key: sent, body, wasLeft: false }
-    requests.push(seen)
+    const sentKey = request.headers.authorization?.replace(/^Bearer /, '') ?? ''
+    const recordedRequest: TestRequest = { path, key: sentKey, body, wasAborted: false }
+    requests.push(recordedRequest)
     response.on('close', () => {
-      seen.wasLeft = !response.writableFinished
+      recordedRequest.wasAborted = !response.writableFinished
     })
-    if (provider.refusal) return refuse(response, provider.refusal, 'Not now.')
-    if (sent !== key) return refuse(response, 401, `Incorrect API key provided: ${sent}`)
+    if (provider.errorStatus) return refuse(response, provider.errorStatus, 'Not now.')
+    if (sentKey !== key) return refuse(response, 401, `Incorrect API key provided: ${sentKey}`)
     if (path === '/models') {
       const data = ['chat-small', 'text-embedding-test'].map((id) => ({ id, object: 'model' }))
       return send(response, { object: 'list', data })
     }
     if (path === '/embeddings') {
       const texts = [body.input ?? []].flat()
-      if (provider.unwelcome && texts.some((text) => provider.unwelcome?.test(text))) {
+      if (provider.rejectedText && texts.some((text) => provider.rejectedText?.test(text))) {
         return refuse(response, 400, 'No.')
       }
-      if (provider.vectorTime) await new Promise((resolve) => setTimeout(resolve, provider.vectorTime))
+      if (provider.embeddingDelay) await new Promise((resolve) => setTimeout(resolve, provider.embeddingDelay))
       return send(response, { data: texts.map((text, index) => ({ index, embedding: vectorOf(text) })) })
     }
     if (path !== '/chat/completions') return refuse(response, 404, 'Unknown path.')
-    const next = answers.shift() ?? provider.otherwise
+    const next = answers.shift() ?? provider.defaultAnswer
     return stream(response, typeof next === 'function' ? next(body.messages ?? []) : next)
   })
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
@@ -106,7 +106,7 @@ function refuse(response: ServerResponse, status: number, message: string): void
 
 async function stream(
   response: ServerResponse,
-  { pieces = [], pause = 0, isCut, hangs, status, error = 'The model failed.' }: TestAnswer,
+  { pieces = [], pause = 0, isCutOff, isKeptOpen, status, error = 'The model failed.' }: TestAnswer,
 ): Promise<void> {
   if (status) {
     refuse(response, status, error)
@@ -119,8 +119,8 @@ async function stream(
     if (response.destroyed) return
     write({ choices: [{ index: 0, delta: { content }, finish_reason: null }] })
   }
-  if (hangs) return
-  if (isCut) {
+  if (isKeptOpen) return
+  if (isCutOff) {
     setTimeout(() => response.destroy(), 20)
     return
   }
@@ -134,12 +134,12 @@ const dimension = 128
 function vectorOf(text: string): number[] {
   const vector = new Array<number>(dimension).fill(0)
   const plain = text.toLowerCase()
-  const meant = synonyms.flatMap((words, index) =>
+  const meanings = synonyms.flatMap((words, index) =>
     words.some((word) => plain.includes(word)) ? `meaning${index}` : [],
   )
   for (const [weight, words] of [
     [1, indexText(plain).match(/[\p{L}\p{N}]+/gu) ?? []],
-    [6, meant],
+    [6, meanings],
   ] as const) {
     for (const word of words) {
       let hash = 7

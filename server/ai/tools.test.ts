@@ -66,7 +66,7 @@ it('formats notes without losing text, and skips notes that would lose something
   const red = { type: 'textStyle', attrs: { color: '#ff0000' } }
   const colored = await write('Coloured', 'Stop', rich(paragraph('Stop', [red])))
   const locked = await write('Locked', 'Stay', { isLocked: 1 })
-  provider.otherwise = (messages) => {
+  provider.defaultAnswer = (messages) => {
     const text = quoted(messages.at(-1)?.content)
     return { pieces: ['```markdown\n# ', text.replace('Two eggs', ''), '\n```'] }
   }
@@ -102,7 +102,7 @@ it('shows link titles to the model, and keeps the links unchanged', async () => 
     admin.ask(`/notes/${jam.id}`, { method: 'PUT', body: { title, version } })
   await rename('Quince jam', 1)
   const asked: string[] = []
-  provider.otherwise = (messages) => {
+  provider.defaultAnswer = (messages) => {
     asked.push(quoted(messages.at(-1)?.content))
     return { pieces: [`# ${asked.at(-1)}`] }
   }
@@ -113,7 +113,7 @@ it('shows link titles to the model, and keeps the links unchanged', async () => 
     content: [{}, { text: 'Quince jam', marks: [{ attrs: { rel: expect.stringContaining('sorna-title-auto') } }] }],
   })
   expect((await read(markdown.id)).content).toBe(`# First we cook [[note:${jam.id}]]`)
-  provider.otherwise = () => ({ pieces: ['Yes.'] })
+  provider.defaultAnswer = () => ({ pieces: ['Yes.'] })
   await rename('Fig jam', 2)
   for (const { id: currentNoteId } of [markdown, rich]) {
     const body = JSON.stringify({ question: 'What does this say?', mode: 'current-note', currentNoteId })
@@ -126,7 +126,7 @@ it('shows link titles to the model, and keeps the links unchanged', async () => 
 it('removes delimiters repeated by a model', async () => {
   const note = await write('Marks', 'Milk <3\nTwo eggs')
   // Split between two chunks.
-  provider.otherwise = (messages) => ({ pieces: messages.at(-1)?.content.match(/[\s\S]{1,7}/g) ?? [] })
+  provider.defaultAnswer = (messages) => ({ pieces: messages.at(-1)?.content.match(/[\s\S]{1,7}/g) ?? [] })
   expect(await format(note)).toEqual({ success: 1, failed: 0 })
   expect((await read(note.id)).content).toBe('Milk <3\nTwo eggs')
   const body = JSON.stringify({ action: 'polish', text: 'Milk' })
@@ -139,7 +139,7 @@ it('keeps the ids of linked blocks', async () => {
   const id = 'blk_0b3e8c1a-1111-4111-8111-111111111111'
   const target = await write('Target', `First line\n\nSecond line ^${id}\n\nThird line`)
   await write('Source', `See [[note:${target.id}#blk:${id}]]`)
-  provider.otherwise = (messages) => ({ pieces: [quoted(messages.at(-1)?.content).replace('Second', '## Second')] })
+  provider.defaultAnswer = (messages) => ({ pieces: [quoted(messages.at(-1)?.content).replace('Second', '## Second')] })
   expect(provider.lastMessages().at(-1)?.content).not.toContain('^blk_')
   expect(await format(target)).toEqual({ success: 1, failed: 0 })
   expect((await read(target.id)).content).toContain(`## Second line ^${id}`)
@@ -156,7 +156,7 @@ it('suggests only writable folders, and subtasks for a task', async () => {
     body: { newPassword: 'four-words' },
   })
   const note = await write('Report', 'Numbers of May')
-  provider.answer((messages) => {
+  provider.queueAnswers((messages) => {
     const list = messages[0]?.content ?? ''
     expect(list).not.toContain('Closed')
     const number = /(\d+): Work \/ Reports/.exec(list)?.[1]
@@ -169,14 +169,14 @@ it('suggests only writable folders, and subtasks for a task', async () => {
     { notebookId: reports.id, notebookName: 'Reports', path: 'Work / Reports', confidence: 1, reason: 'fits' },
   ])
   const task = (await admin.ask<Task>('/tasks', post({ title: 'Move house' }))).body
-  provider.answer({ pieces: ['[{"title": "Pack", "priority": 3, "dueDate": "2030-01-01"}, {"title": " "}]'] })
+  provider.queueAnswers({ pieces: ['[{"title": "Pack", "priority": 3, "dueDate": "2030-01-01"}, {"title": " "}]'] })
   const answer = await admin.ask<{ subtasks: SuggestedSubtask[] }>(
     `/tasks/${task.id}/ai-breakdown`,
     post({ lang: 'en' }),
   )
   expect(answer.body.subtasks).toMatchObject([{ title: 'Pack', priority: 3, dueDate: '2030-01-01' }])
   await write('Weekly', 'Sales rose.', { notebookId: reports.id })
-  provider.answer({ pieces: ['```mermaid\nmindmap\n  Sales\n```'] })
+  provider.queueAnswers({ pieces: ['```mermaid\nmindmap\n  Sales\n```'] })
   const drawn = await admin.ask<{ mermaid: string }>('/ai/notebook-mermaid', post({ notebookId: work.id }))
   expect(drawn.body.mermaid).toBe('mindmap\n  Sales')
   expect(provider.lastMessages().at(-1)?.content).toContain('Sales rose.')

@@ -11,13 +11,13 @@ type Backups = ReturnType<typeof create>
 
 /** Milliseconds in which the client can fetch the result before the server restarts. */
 const restartDelay = 2500
-const made = new WeakMap<Services, Backups>()
+const instances = new WeakMap<Services, Backups>()
 
 /** Returns the same services for each call with the same server. */
 export function createBackups(services: Services): Backups {
-  const known = made.get(services) ?? create(services)
-  made.set(services, known)
-  return known
+  const backups = instances.get(services) ?? create(services)
+  instances.set(services, backups)
+  return backups
 }
 
 function create(services: Services) {
@@ -30,12 +30,14 @@ function create(services: Services) {
     const backup = await store.find(filename)
     // The backup itself is complete, so a failed channel is only reported.
     const channels = [
-      emailOnSuccess && emailTo && mailer.report(emailTo, backup),
+      emailOnSuccess && emailTo && mailer.sendAutomaticBackup(emailTo, backup),
       webDav.read().enabled && webDav.read().uploadOnAutoBackup && webDav.upload(backup),
     ]
-    const failed = (await Promise.allSettled(channels)).flatMap((end) => (end.status === 'rejected' ? end.reason : []))
-    for (const error of failed) console.error('A backup was not sent:', error)
-    return failed.length > 0 ? errorTextOf(failed[0]) : null
+    const errors = (await Promise.allSettled(channels)).flatMap((result) =>
+      result.status === 'rejected' ? result.reason : [],
+    )
+    for (const error of errors) console.error('A backup was not sent:', error)
+    return errors.length > 0 ? errorTextOf(errors[0]) : null
   })
   function restart(): void {
     setTimeout(() => {

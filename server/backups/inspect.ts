@@ -26,4 +26,5 @@ export function inspectDatabase(
   })
 }
 
-export const rowsOf = ({ tables }: Inspection, table: string) => tables.find(({ name }) => name === table)?.rows ?? 0
+export const rowCountOf = ({ tables }: Inspection, table: string) =>
+  tables.find(({ name }) => name === table)?.rows ?? 0

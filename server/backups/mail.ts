@@ -5,7 +5,7 @@ import { HttpError, invalid, type LocalizedText } from '../httpError'
 import { isPrivateHost } from '../network/privateNetwork'
 import type { Input } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
-import { connectionFingerprint, mergeConnection } from '../rights/connections'
+import { connectionFingerprint, mergeConnection } from '../rights/serviceConnections'
 import type { Services } from '../services'
 
 const mailSetting = 'mail.server'
@@ -15,7 +15,7 @@ const maxAttachmentSize = 25 * 2 ** 20
 
 const connectionFields = ['host', 'port', 'secure', 'username'] as const
 
-const usual: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
+const defaultSettings: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
   enabled: false,
   host: '',
   port: 465,
@@ -29,13 +29,16 @@ const usual: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
 /** Sends mail through the SMTP account that an administrator has configured. */
 export function createMailer({ db, secrets }: Services) {
   function read(): SmtpSettings {
-    const settings = { ...usual, ...parseStoredJson<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}')) }
+    const settings = {
+      ...defaultSettings,
+      ...parseStoredJson<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}')),
+    }
     const sealed = readSetting(db, passwordSetting)
-    const parts = connectionFields.map((name) => settings[name])
+    const connectionValues = connectionFields.map((name) => settings[name])
     return {
       ...settings,
       hasPassword: sealed !== '',
-      connection: settings.host && connectionFingerprint(parts, sealed),
+      connection: settings.host && connectionFingerprint(connectionValues, sealed),
     }
   }
 
@@ -48,16 +51,16 @@ export function createMailer({ db, secrets }: Services) {
     mergeConnection(body, {
       names: connectionFields,
       secret: 'password',
-      now: read(),
+      current: read(),
       storedSecret: storedPassword,
     })
 
   function write({ password, ...settings }: SmtpSettingsChange): SmtpSettings {
     const before = read()
     // Never sends a stored password to another server.
-    const isElsewhere = before.host !== '' && before.host !== settings.host
+    const isOtherServer = before.host !== '' && before.host !== settings.host
     if (password) writeSetting(db, passwordSetting, secrets.seal(password))
-    else if (isElsewhere) writeSetting(db, passwordSetting, '')
+    else if (isOtherServer) writeSetting(db, passwordSetting, '')
     writeSetting(db, mailSetting, JSON.stringify({ ...settings, updatedAt: new Date().toISOString() }))
     return read()
   }
@@ -97,7 +100,7 @@ export function createMailer({ db, secrets }: Services) {
       })
       return response
     } catch (error) {
-      throw new HttpError(502, 'MAIL_FAILED', reasonFor(error as Error & { code?: string; response?: string }))
+      throw new HttpError(502, 'MAIL_FAILED', errorTextFor(error as Error & { code?: string; response?: string }))
     } finally {
       transport.close()
     }
@@ -120,7 +123,7 @@ export function createMailer({ db, secrets }: Services) {
   }
 
   /** Sends an automatic backup, or only a notification if it is too large. */
-  async function report(to: string, backup: BackupEntry & { path: string }): Promise<void> {
+  async function sendAutomaticBackup(to: string, backup: BackupEntry & { path: string }): Promise<void> {
     if (!read().enabled) return
     if (backup.size <= maxAttachmentSize) await sendBackup(to, backup)
     else {
@@ -129,11 +132,11 @@ export function createMailer({ db, secrets }: Services) {
     }
   }
 
-  return { read, merge, write, send, sendBackup, report }
+  return { read, merge, write, send, sendBackup, sendAutomaticBackup }
 }
 
 /** Includes the mail server's original message, so that administrators can look it up. */
-function reasonFor({ message, code, response }: Error & { code?: string; response?: string }): LocalizedText {
+function errorTextFor({ message, code, response }: Error & { code?: string; response?: string }): LocalizedText {
   if (code === 'EAUTH') {
     return {
       en: `The mail server does not accept this user name and password (${response ?? message}).`,

@@ -7,8 +7,14 @@ import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
-import { afterRestore, clientVersionColumns, withoutKey } from '../data/afterRestore'
-import { beginDatabaseSwap, commitDatabaseSwap, discardDatabaseSwap, nextDatabase, nextKey } from '../data/dataFolder'
+import { clientVersionColumns, encryptedDataDeletions, restoreStatements } from '../data/afterRestore'
+import {
+  beginDatabaseSwap,
+  commitDatabaseSwap,
+  discardDatabaseSwap,
+  nextDatabasePath,
+  nextKeyPath,
+} from '../data/dataFolder'
 import { migrate } from '../data/db'
 import { freeBytes } from '../data/freeBytes'
 import { migrations } from '../data/migrations'
@@ -18,7 +24,7 @@ import { type Archive, ArchiveError, openZip } from '../files/zip'
 import { HttpError, type Localize, type LocalizedText } from '../httpError'
 import type { Services } from '../services'
 import type { Database } from '../types'
-import { type BackupMaker, filesIn } from './create'
+import { type BackupMaker, listReferencedFiles } from './create'
 import { type Inspection, inspectDatabase } from './inspect'
 import { keyFingerprint, keyFingerprintSetting } from './keyFingerprint'
 import {
@@ -35,7 +41,7 @@ import {
 
 /** A backup that passed all checks. Call `cleanUp` to delete its temporary files. */
 interface CheckedBackup {
-  database: string
+  databasePath: string
   inspection: Inspection
   archive?: Archive
   /** The server's key, in full backups. */
@@ -63,7 +69,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     const { path } = await store.find(filename)
     const tempFolder = join(settings.dataFolder, `.checking-${randomUUID()}`)
     await mkdir(tempFolder, { mode: 0o700 })
-    const database = join(tempFolder, 'database.db')
+    const databasePath = join(tempFolder, 'database.db')
     let archive: Archive | undefined
     async function cleanUp(): Promise<void> {
       archive?.close()
@@ -77,17 +83,17 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
         const databaseEntry = entries.get(databaseInZip)
         if (!databaseEntry || !entries.has(manifestInZip)) throw notABackup()
         await requireDiskSpace(entries, databaseEntry.size)
-        await pipeline(await databaseEntry.open(), createWriteStream(database, { mode: 0o600 }))
+        await pipeline(await databaseEntry.open(), createWriteStream(databasePath, { mode: 0o600 }))
         // Reading an entry to its end verifies its checksum.
         for (const entry of entries.values()) {
           if (entry !== databaseEntry) for await (const _ of await entry.open());
         }
-      } else await copyFile(path, database)
-      await chmod(database, 0o600)
-      const inspection = await inspectDatabase(database, { isCopy: true, isThorough: true })
+      } else await copyFile(path, databasePath)
+      await chmod(databasePath, 0o600)
+      const inspection = await inspectDatabase(databasePath, { isCopy: true, isThorough: true })
       requireKnownSchema(inspection)
       const key = await archive?.entries.get(keyInZip)?.bytes()
-      return { database, inspection, archive, key, isFromOtherServer: hasOtherKey(database, key), cleanUp }
+      return { databasePath, inspection, archive, key, isFromOtherServer: hasOtherKey(databasePath, key), cleanUp }
     } catch (error) {
       await cleanUp()
       if (error instanceof HttpError) throw error
@@ -96,8 +102,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** Requires disk space for the database and the missing files. */
-  async function requireDiskSpace(entries: Archive['entries'], database: number): Promise<void> {
-    let needed = database
+  async function requireDiskSpace(entries: Archive['entries'], databaseSize: number): Promise<void> {
+    let needed = databaseSize
     for (const { name, size } of entries.values()) {
       const id = name.split('/').pop() ?? ''
       if (name.startsWith('files/') && !existsSync(files.diskPath(id))) needed += size
@@ -122,8 +128,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   async function plan(filename: string, localize: Localize): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
     const checked = await check(filename)
     try {
-      const { inspection, database } = checked
-      const storedFiles = filesIn(database)
+      const { inspection, databasePath } = checked
+      const storedFiles = listReferencedFiles(databasePath)
       const archiveEntries = checked.archive?.entries
       const missing: string[] = []
       const packedFiles = { attachments: 0, fonts: 0 }
@@ -166,12 +172,12 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     try {
       await addMissingFiles(checked.archive, onProgress)
       hasBegun = beginRestore()
-      const next = nextDatabase(settings.dataFolder)
-      await rename(checked.database, next)
-      const preRestore = store.nameOf('pre-restore', 'db-only')
-      adapt(next, checked, preRestore)
+      const nextPath = nextDatabasePath(settings.dataFolder)
+      await rename(checked.databasePath, nextPath)
+      const preRestore = store.createFilename('pre-restore', 'db-only')
+      adapt(nextPath, checked, preRestore)
       if (checked.isFromOtherServer && checked.key) {
-        await writeFile(nextKey(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
+        await writeFile(nextKeyPath(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
       }
       const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {
@@ -199,7 +205,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
     beginDatabaseSwap(settings.dataFolder)
     services.gate.close()
-    services.documents.settle()
+    services.documents.flush()
     return true
   }
 
@@ -229,9 +235,9 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       migrate(next, migrations)
       next.prepare('ATTACH ? AS old').run(join(settings.dataFolder, 'sorna-note.db'))
       next.transaction(() => {
-        for (const statement of afterRestore({ isFromOtherServer })) next.exec(statement)
+        for (const statement of restoreStatements({ isFromOtherServer })) next.exec(statement)
         raiseVersions(next)
-        if (isFromOtherServer && !key) for (const statement of withoutKey) next.exec(statement)
+        if (isFromOtherServer && !key) for (const statement of encryptedDataDeletions) next.exec(statement)
         // Files that only the replaced database refers to are kept as long as its backup.
         next
           .prepare(
@@ -253,7 +259,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   async function reset(): Promise<void> {
     beginRestore()
     try {
-      const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
+      const next = new SqliteDatabase(nextDatabasePath(settings.dataFolder))
       migrate(next, migrations)
       // Existing backups remain available.
       for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
@@ -270,12 +276,12 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     try {
       let type: BackupType = 'db-only'
       if (await isArchive(path)) {
-        if ((await readManifest(path)).holdsKey) type = 'full'
+        if ((await readManifest(path)).hasKey) type = 'full'
       } else requireKnownSchema(await inspectDatabase(path, { isCopy: true, isThorough: true }))
       const folder = store.folder()
-      const filename = store.nameOf('upload', type)
+      const filename = store.createFilename('upload', type)
       await rename(path, join(folder, filename))
-      const entry = await store.describe(folder, filename)
+      const entry = await store.findEntry(folder, filename)
       if (!entry) throw new Error('not readable')
       return entry
     } catch (error) {
@@ -299,7 +305,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     if (!maker.isRunning()) await removeDeletedFiles(services)
   }
 
-  return { plan, prepare, reset, addUpload, forget: deleteBackup }
+  return { plan, prepare, reset, addUpload, deleteBackup: deleteBackup }
 }
 
 function toBackupError(error: unknown): Error {
@@ -362,8 +368,8 @@ function raiseVersions(next: Database): void {
 
 /** Throws if the database is from a newer version, or has triggers or views that no migration creates. */
 function requireKnownSchema({ migrations: applied, programs }: Inspection): void {
-  const known = new Set(migrations.map(({ name }) => name))
-  if (applied.length === 0 || applied.some((name) => !known.has(name))) {
+  const knownMigrations = new Set(migrations.map(({ name }) => name))
+  if (applied.length === 0 || applied.some((name) => !knownMigrations.has(name))) {
     throw new HttpError(422, 'BACKUP_TOO_NEW', {
       en: 'This backup was made by a newer version. Please update first.',
       zh: '该备份由更新的版本创建，请先升级',

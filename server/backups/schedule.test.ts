@@ -5,11 +5,11 @@ import { migrate } from '../data/db'
 import { migrations } from '../data/migrations'
 import type { Services } from '../services'
 import type { BackupMaker } from './create'
-import { createSchedule, usualSchedule } from './schedule'
+import { createSchedule, defaultSchedule } from './schedule'
 import type { BackupStore } from './store'
 
 /** A schedule with a mocked clock and backup maker. */
-function start(settings: Partial<typeof usualSchedule>) {
+function start(settings: Partial<typeof defaultSchedule>) {
   const db = new SqliteDatabase(':memory:')
   migrate(db, migrations)
   const made: BackupEntry[] = []
@@ -39,7 +39,7 @@ function start(settings: Partial<typeof usualSchedule>) {
   } as unknown as BackupStore
   const schedule = createSchedule({ db } as Services, store, maker, async () => null)
   schedule.stop()
-  schedule.write({ ...usualSchedule, enabled: true, ...settings })
+  schedule.write({ ...defaultSchedule, enabled: true, ...settings })
   return {
     schedule,
     disk,
@@ -90,10 +90,10 @@ test('retries a failed daily backup after an hour, at any time of day', async ()
   disk.isThere = false
   await at('01T03:00')
   await at('01T03:01')
-  expect(schedule.failures()).toMatchObject({ count: 1, reason: { en: 'no disk' } })
+  expect(schedule.readFailures()).toMatchObject({ count: 1, reason: { en: 'no disk' } })
   disk.isThere = true
   expect(await at('01T03:59')).toBe('')
   expect(await at('01T04:00')).toBe('auto-0.bak')
-  expect(schedule.failures().count).toBe(0)
+  expect(schedule.readFailures().count).toBe(0)
   expect(await at('01T04:01')).toBe('auto-0.bak')
 })

@@ -16,7 +16,7 @@ interface Failures {
 const scheduleSetting = 'backup.schedule'
 const failureSetting = 'backup.failures'
 
-export const usualSchedule: AutoBackupSettings = {
+export const defaultSchedule: AutoBackupSettings = {
   enabled: false,
   intervalHours: 24,
   mode: 'interval',
@@ -31,68 +31,68 @@ const hour = 60 * minute
 
 /**
  * Makes automatic backups. Checks every minute whether one is due, since timers longer than 24 days fire immediately. The
- * interval counts from the last automatic backup, not from the start of the server. `sendOut` sends a new backup through
+ * interval counts from the last automatic backup, not from the start of the server. `sendBackup` sends a new backup through
  * the configured channels and returns the error, or null.
  */
 export function createSchedule(
   { db }: Services,
   store: BackupStore,
   maker: BackupMaker,
-  sendOut: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<LocalizedText | null>,
+  sendBackup: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<LocalizedText | null>,
 ) {
   function read(): AutoBackupSettings {
     return {
-      ...usualSchedule,
+      ...defaultSchedule,
       ...parseStoredJson<Partial<AutoBackupSettings>>(readSetting(db, scheduleSetting, '{}')),
     }
   }
 
-  const failures = () => parseStoredJson<Failures>(readSetting(db, failureSetting, '{"count":0,"reason":null}'))
-  const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
+  const readFailures = () => parseStoredJson<Failures>(readSetting(db, failureSetting, '{"count":0,"reason":null}'))
+  const storeFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 
   /** Earliest time of the next attempt, an hour after a failure. */
   let notBefore = 0
   /** Day of the last daily backup. */
-  let startedOn: string | undefined
+  let lastDailyRun: string | undefined
   /** A daily backup has failed, and is retried at any time of day. */
-  let isOwed = false
+  let isRetryPending = false
 
   /** A changed time of day applies today if it is still to come. */
   function write(schedule: AutoBackupSettings, now = new Date()): void {
     const { dailyAt, mode } = read()
     if (schedule.dailyAt !== dailyAt || schedule.mode !== mode) {
-      startedOn = now < dueOn(now, schedule.dailyAt) ? undefined : now.toDateString()
+      lastDailyRun = now < dueTimeOn(now, schedule.dailyAt) ? undefined : now.toDateString()
     }
     writeSetting(db, scheduleSetting, JSON.stringify(schedule))
   }
 
-  async function lastAuto(now: Date): Promise<BackupEntry | undefined> {
+  async function findLastAutomaticBackup(now: Date): Promise<BackupEntry | undefined> {
     return (await store.list()).find((backup) => backup.filename.startsWith('auto-') && !isDatedInFuture(backup, now))
   }
 
   async function isDue(schedule: AutoBackupSettings, now: Date): Promise<boolean> {
-    const isResting = now.getTime() < notBefore && notBefore - now.getTime() <= hour
-    if (!schedule.enabled || maker.isRunning() || isResting) return false
-    const last = await lastAuto(now)
+    const isPausedAfterFailure = now.getTime() < notBefore && notBefore - now.getTime() <= hour
+    if (!schedule.enabled || maker.isRunning() || isPausedAfterFailure) return false
+    const last = await findLastAutomaticBackup(now)
     const lastAt = last ? Date.parse(last.createdAt) : 0
     if (schedule.mode === 'interval') return now.getTime() - lastAt >= schedule.intervalHours * hour
-    return isOwed || (isDailyDue(schedule.dailyAt, now, lastAt) && startedOn !== now.toDateString())
+    return isRetryPending || (isDailyDue(schedule.dailyAt, now, lastAt) && lastDailyRun !== now.toDateString())
   }
 
   async function tick(now = new Date()): Promise<void> {
     const schedule = read()
     if (!(await isDue(schedule, now))) return
-    if (schedule.mode === 'daily') startedOn = now.toDateString()
+    if (schedule.mode === 'daily') lastDailyRun = now.toDateString()
     try {
       const backup = await maker.make('db-only', 'auto')
-      isOwed = false
-      noteFailures({ count: 0, reason: null })
+      isRetryPending = false
+      storeFailures({ count: 0, reason: null })
       await prune(schedule.keepCount)
-      noteFailures({ count: 0, reason: null, notSent: await sendOut(backup, schedule) })
+      storeFailures({ count: 0, reason: null, notSent: await sendBackup(backup, schedule) })
     } catch (error) {
       notBefore = now.getTime() + hour
-      isOwed = true
-      noteFailures({ count: failures().count + 1, reason: errorTextOf(error) })
+      isRetryPending = true
+      storeFailures({ count: readFailures().count + 1, reason: errorTextOf(error) })
       console.error('The automatic backup failed:', error)
     }
   }
@@ -110,10 +110,10 @@ export function createSchedule(
   }, minute)
   timer.unref()
 
-  return { read, write, failures, noteFailures, prune, tick, stop: () => clearInterval(timer) }
+  return { read, write, readFailures, storeFailures, prune, tick, stop: () => clearInterval(timer) }
 }
 
-function dueOn(day: Date, dailyAt: string): Date {
+function dueTimeOn(day: Date, dailyAt: string): Date {
   const [hours = 0, minutes = 0] = dailyAt.split(':').map(Number)
   const due = new Date(day)
   due.setHours(hours, minutes, 0, 0)
@@ -122,7 +122,7 @@ function dueOn(day: Date, dailyAt: string): Date {
 
 /** Within ten minutes after today's time, if there was no backup since. A server that starts later waits for tomorrow. */
 function isDailyDue(dailyAt: string, now: Date, lastAt: number): boolean {
-  const due = dueOn(now, dailyAt)
-  const late = now.getTime() - due.getTime()
-  return late >= 0 && late < 10 * minute && lastAt < due.getTime()
+  const due = dueTimeOn(now, dailyAt)
+  const delay = now.getTime() - due.getTime()
+  return delay >= 0 && delay < 10 * minute && lastAt < due.getTime()
 }

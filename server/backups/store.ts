@@ -12,7 +12,7 @@ import { readSetting, writeSetting } from '../data/siteSettings'
 import { openZip } from '../files/zip'
 import { HttpError, notFound } from '../httpError'
 import type { Services } from '../services'
-import { inspectDatabase, rowsOf } from './inspect'
+import { inspectDatabase, rowCountOf } from './inspect'
 
 /** The beginning of a backup's file name. Only automatic backups are deleted automatically. */
 export type BackupOrigin = 'auto' | 'manual' | 'upload' | 'pre-restore'
@@ -36,11 +36,11 @@ export const directorySetting = 'backup.directory'
 /** The backup folder, if it was on another disk than the data when it was last used. */
 export const otherDiskSetting = 'backup.directory.otherDisk'
 /** Milliseconds by which the clocks of network disks may differ. */
-const aMoment = 60_000
+const clockTolerance = 60_000
 
 /** Lists, receives and deletes backups. Their folder may be on another disk. */
 export function createBackupStore({ settings, db, files }: Services) {
-  const known = new Map<string, BackupEntry>()
+  const entryCache = new Map<string, BackupEntry>()
 
   const ownFolder = join(settings.dataFolder, 'backups')
   const folder = () => readSetting(db, directorySetting) || settings.backupFolder || ownFolder
@@ -50,12 +50,12 @@ export function createBackupStore({ settings, db, files }: Services) {
     const path = folder()
     // Other folders are never created, since their disk may just not be mounted.
     if (path === ownFolder) await mkdir(path, { recursive: true, mode: 0o700 })
-    requireDisk(path)
+    requireMountedDisk(path)
     return path
   }
 
   /** Detects an unmounted disk: its mount point is then an empty folder on the disk of the data. */
-  function requireDisk(path: string): void {
+  function requireMountedDisk(path: string): void {
     const wasOnOtherDisk = readSetting(db, otherDiskSetting) === path
     if (!isSameVolume(path)) {
       if (!wasOnOtherDisk && existsSync(path)) writeSetting(db, otherDiskSetting, path)
@@ -68,11 +68,11 @@ export function createBackupStore({ settings, db, files }: Services) {
     })
   }
 
-  function nameOf(origin: BackupOrigin, type: BackupType): string {
+  function createFilename(origin: BackupOrigin, type: BackupType): string {
     const now = new Date()
     const time = `${twoDigits(now.getHours())}${twoDigits(now.getMinutes())}${twoDigits(now.getSeconds())}`
-    const rest = String(now.getMilliseconds()).padStart(3, '0')
-    return `${origin}-${toDateKey(now)}-${time}-${rest}${type === 'full' ? '-full.zip' : '.bak'}`
+    const milliseconds = String(now.getMilliseconds()).padStart(3, '0')
+    return `${origin}-${toDateKey(now)}-${time}-${milliseconds}${type === 'full' ? '-full.zip' : '.bak'}`
   }
 
   /** Newest first. Backups that are dated in the future come last. Unreadable files are left out. */
@@ -82,42 +82,42 @@ export function createBackupStore({ settings, db, files }: Services) {
     const entries: BackupEntry[] = []
     // A few at a time, since each unpacked database needs a worker thread.
     await forEachConcurrent(names.filter(isBackup), async (name) => {
-      const entry = await describe(path, name)
+      const entry = await findEntry(path, name)
       if (entry) entries.push(entry)
     })
-    const age = (backup: BackupEntry) => (isDatedInFuture(backup) ? '' : backup.createdAt)
-    return entries.sort((a, b) => age(b).localeCompare(age(a)) || b.filename.localeCompare(a.filename))
+    const sortDate = (backup: BackupEntry) => (isDatedInFuture(backup) ? '' : backup.createdAt)
+    return entries.sort((a, b) => sortDate(b).localeCompare(sortDate(a)) || b.filename.localeCompare(a.filename))
   }
 
-  async function describe(path: string, filename: string): Promise<BackupEntry | undefined> {
+  async function findEntry(path: string, filename: string): Promise<BackupEntry | undefined> {
     try {
       const file = join(path, filename)
       const { size, mtimeMs } = await stat(file)
       const key = `${file}:${size}:${mtimeMs}`
-      const entry = known.get(key) ?? (await read(file, filename, size, new Date(mtimeMs).toISOString()))
-      known.set(key, entry)
+      const entry = entryCache.get(key) ?? (await readEntry(file, filename, size, new Date(mtimeMs).toISOString()))
+      entryCache.set(key, entry)
       return entry
     } catch {
       return undefined // Not a backup, or just deleted.
     }
   }
 
-  async function read(file: string, filename: string, size: number, changed: string): Promise<BackupEntry> {
+  async function readEntry(file: string, filename: string, size: number, modifiedAt: string): Promise<BackupEntry> {
     if (await isArchive(file)) {
       const { createdAt, notes, notebooks, schemaVersion, missing } = await readManifest(file)
       const type = /\.zip$/i.test(filename) ? 'full' : 'db-only'
       const counts = { noteCount: notes, notebookCount: notebooks, missingFiles: missing?.length }
       return { filename, size, type, createdAt, schemaVersion, ...counts }
     }
-    const found = await inspectDatabase(file)
+    const inspection = await inspectDatabase(file)
     return {
       filename,
       size,
       type: 'db-only',
-      createdAt: changed,
-      noteCount: rowsOf(found, 'notes'),
-      notebookCount: rowsOf(found, 'notebooks'),
-      schemaVersion: found.migrations.length,
+      createdAt: modifiedAt,
+      noteCount: rowCountOf(inspection, 'notes'),
+      notebookCount: rowCountOf(inspection, 'notebooks'),
+      schemaVersion: inspection.migrations.length,
     }
   }
 
@@ -175,9 +175,9 @@ export function createBackupStore({ settings, db, files }: Services) {
   }
 
   /** Whether the folder can be used for backups. Refuses folders whose files are served to clients. */
-  async function check(typed: string): Promise<BackupDirCheck> {
-    if (!isAbsolute(typed)) return { ok: false, resolved: typed, reason: 'NOT_ABSOLUTE' }
-    const path = resolve(typed)
+  async function check(enteredPath: string): Promise<BackupDirCheck> {
+    if (!isAbsolute(enteredPath)) return { ok: false, resolved: enteredPath, reason: 'NOT_ABSOLUTE' }
+    const path = resolve(enteredPath)
     const isInside = (outer: string) => !relative(resolve(outer), path).startsWith('..')
     if ([files.folder, settings.clientFolder].some(isInside)) return { ok: false, resolved: path, reason: 'SERVED' }
     await makeFolders(path).catch(() => {}) // `isWritable` reports the failure.
@@ -185,20 +185,20 @@ export function createBackupStore({ settings, db, files }: Services) {
     return { ok: true, resolved: path, freeBytes: freeBytes(path), sameVolume: isSameVolume(path) }
   }
 
-  async function choose(typed: string): Promise<BackupDirCheck> {
-    const verdict = await check(typed)
-    if (verdict.ok) {
-      const path = verdict.resolved ?? typed
+  async function choose(enteredPath: string): Promise<BackupDirCheck> {
+    const result = await check(enteredPath)
+    if (result.ok) {
+      const path = result.resolved ?? enteredPath
       writeSetting(db, directorySetting, path)
-      writeSetting(db, otherDiskSetting, verdict.sameVolume ? '' : path)
+      writeSetting(db, otherDiskSetting, result.sameVolume ? '' : path)
     }
-    return verdict
+    return result
   }
 
   return {
     folder,
     openFolder,
-    nameOf,
+    createFilename,
     receive,
     list,
     find,
@@ -208,7 +208,7 @@ export function createBackupStore({ settings, db, files }: Services) {
     freeBytes,
     check,
     choose,
-    describe,
+    findEntry,
   }
 }
 
@@ -216,7 +216,7 @@ const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
 
 /** The clock was wrong when the backup was made, so its date is unknown. */
 export function isDatedInFuture({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()): boolean {
-  return Date.parse(createdAt) > now.getTime() + aMoment
+  return Date.parse(createdAt) > now.getTime() + clockTolerance
 }
 
 /** Whether the backup is an archive. Older versions stored the bare database. */
@@ -226,15 +226,15 @@ export async function isArchive(path: string): Promise<boolean> {
   return buffer.toString('latin1') === 'PK\x03\x04'
 }
 
-export async function readManifest(path: string): Promise<BackupManifest & { holdsKey: boolean }> {
+export async function readManifest(path: string): Promise<BackupManifest & { hasKey: boolean }> {
   const archive = await openZip(path)
   try {
     const manifest = archive.entries.get(manifestInZip)
     if (!manifest || !archive.entries.has(databaseInZip)) throw notABackup()
-    const found = (await manifest.json()) as BackupManifest
+    const content = (await manifest.json()) as BackupManifest
     // The list and the schedule need a valid date.
-    if (Number.isNaN(Date.parse(found.createdAt))) throw notABackup()
-    return { ...found, holdsKey: archive.entries.has(keyInZip) }
+    if (Number.isNaN(Date.parse(content.createdAt))) throw notABackup()
+    return { ...content, hasKey: archive.entries.has(keyInZip) }
   } finally {
     archive.close()
   }

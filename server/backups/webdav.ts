@@ -5,20 +5,20 @@ import { readSetting, writeSetting } from '../data/siteSettings'
 import { HttpError, invalid, type LocalizedText } from '../httpError'
 import type { Input } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
-import { connectionFingerprint, mergeConnection } from '../rights/connections'
+import { connectionFingerprint, mergeConnection } from '../rights/serviceConnections'
 import type { Services } from '../services'
 
 type Status = WebDavConfig['status']
-type Stored = Omit<WebDavSettings, 'password'>
+type StoredSettings = Omit<WebDavSettings, 'password'>
 
 const webDavSetting = 'webdav.server'
 const passwordSetting = 'webdav.password.sealed'
 const statusSetting = 'webdav.status'
-const usualFolder = 'sorna-note/backups'
+const defaultFolder = 'sorna-note/backups'
 
 /** Uploads backups to the configured WebDAV server. */
 export function createWebDavChannel({ db, secrets }: Services) {
-  const stored = () => parseStoredJson<Stored | null>(readSetting(db, webDavSetting, 'null'))
+  const readSettings = () => parseStoredJson<StoredSettings | null>(readSetting(db, webDavSetting, 'null'))
 
   function status(): Status {
     return {
@@ -39,18 +39,18 @@ export function createWebDavChannel({ db, secrets }: Services) {
   }
 
   function read(): WebDavConfig {
-    const found = stored()
+    const settings = readSettings()
     const sealed = readSetting(db, passwordSetting)
     return {
-      connection: found ? connectionFingerprint([found.endpoint, found.username], sealed) : '',
-      enabled: found?.enabled === true,
-      configured: found !== null,
-      endpoint: found?.endpoint ?? '',
-      username: found?.username ?? '',
+      connection: settings ? connectionFingerprint([settings.endpoint, settings.username], sealed) : '',
+      enabled: settings?.enabled === true,
+      configured: settings !== null,
+      endpoint: settings?.endpoint ?? '',
+      username: settings?.username ?? '',
       passwordSet: sealed !== '',
-      remotePath: found?.remotePath ?? '',
-      remoteDirectory: found ? directoryOf(found) : '',
-      uploadOnAutoBackup: found?.uploadOnAutoBackup === true,
+      remotePath: settings?.remotePath ?? '',
+      remoteDirectory: settings ? directoryOf(settings) : '',
+      uploadOnAutoBackup: settings?.uploadOnAutoBackup === true,
       status: status(),
     }
   }
@@ -59,14 +59,14 @@ export function createWebDavChannel({ db, secrets }: Services) {
     mergeConnection(body, {
       names: ['endpoint', 'username'],
       secret: 'password',
-      now: read(),
+      current: read(),
       storedSecret: storedPassword,
     })
 
   /** Whether an empty password stands for the stored one, which is never sent to another server. */
   function isStoredServer({ endpoint }: WebDavSettings): boolean {
-    const known = stored()
-    return known !== null && originOf(known.endpoint) === originOf(endpoint)
+    const storedSettings = readSettings()
+    return storedSettings !== null && originOf(storedSettings.endpoint) === originOf(endpoint)
   }
 
   function write(settings: WebDavSettings): WebDavConfig {
@@ -96,8 +96,8 @@ export function createWebDavChannel({ db, secrets }: Services) {
     const directory = directoryOf(settings)
     // A small request first, since the first one fails if the server requires digest authentication. Also detects a refused
     // password, which the library ignores.
-    const look = { method: 'PROPFIND', headers: { Depth: '0' } }
-    const { status } = await client.customRequest(directory, look).catch((error: Partial<Response>) => {
+    const propfindRequest = { method: 'PROPFIND', headers: { Depth: '0' } }
+    const { status } = await client.customRequest(directory, propfindRequest).catch((error: Partial<Response>) => {
       if (error.status) return error
       throw error
     })
@@ -115,45 +115,45 @@ export function createWebDavChannel({ db, secrets }: Services) {
       await client.deleteFile(probe)
       updateStatus({ lastTestAt, lastTestOk: true, lastError: null })
     } catch (error) {
-      throw failed(error, (lastError) => updateStatus({ lastTestAt, lastTestOk: false, lastError }))
+      throw recordFailure(error, (lastError) => updateStatus({ lastTestAt, lastTestOk: false, lastError }))
     }
   }
 
   /** Uploads to a temporary name, and renames the file once its size is confirmed. */
   async function upload({ filename, size, path }: BackupEntry & { path: string }): Promise<void> {
-    const settings = stored()
+    const settings = readSettings()
     if (!settings?.enabled) {
       throw invalid('WebDAV is not set up, or not enabled.', 'WebDAV 通道未配置或未启用')
     }
     try {
       const { client, directory } = await connect(settings)
-      const arriving = `${directory}/.${filename}.part`
-      await client.putFileContents(arriving, createReadStream(path), {
+      const tempPath = `${directory}/.${filename}.part`
+      await client.putFileContents(tempPath, createReadStream(path), {
         contentLength: false,
         headers: { 'Content-Length': String(size) },
       })
-      const arrived = (await client.stat(arriving)) as { size: number }
-      if (arrived.size !== size) {
-        throw Object.assign(new Error(`${arrived.size} of ${size} bytes`), { code: 'INCOMPLETE' })
+      const uploadedFile = (await client.stat(tempPath)) as { size: number }
+      if (uploadedFile.size !== size) {
+        throw Object.assign(new Error(`${uploadedFile.size} of ${size} bytes`), { code: 'INCOMPLETE' })
       }
-      await client.moveFile(arriving, `${directory}/${filename}`)
+      await client.moveFile(tempPath, `${directory}/${filename}`)
       updateStatus({ lastUploadAt: new Date().toISOString(), lastFilename: filename, lastError: null })
     } catch (error) {
-      throw failed(error, (lastError) => updateStatus({ lastError }))
+      throw recordFailure(error, (lastError) => updateStatus({ lastError }))
     }
   }
 
   return { read, merge, write, clear, test, upload }
 }
 
-function failed(error: unknown, keep: (reason: string) => void): HttpError {
+function recordFailure(error: unknown, storeReason: (reason: string) => void): HttpError {
   const { status, code } = error as Error & { status?: number; code?: string }
-  const message = reasonFor(status, code)
-  keep(message.en)
+  const message = errorTextFor(status, code)
+  storeReason(message.en)
   return new HttpError(502, 'WEBDAV_FAILED', message)
 }
 
-function reasonFor(status: number | undefined, code: string | undefined): LocalizedText {
+function errorTextFor(status: number | undefined, code: string | undefined): LocalizedText {
   if (status === 401 || status === 403) {
     return {
       en: 'The WebDAV server does not accept this user name and password.',
@@ -179,8 +179,8 @@ function reasonFor(status: number | undefined, code: string | undefined): Locali
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address)
 
-function directoryOf({ remotePath }: Pick<Stored, 'remotePath'>): string {
-  return `/${(remotePath || usualFolder)
+function directoryOf({ remotePath }: Pick<StoredSettings, 'remotePath'>): string {
+  return `/${(remotePath || defaultFolder)
     .split('/')
     .filter((part) => part && part !== '.' && part !== '..')
     .join('/')}`

@@ -6,7 +6,7 @@ export const clientVersionColumns: readonly (readonly [table: string, key: strin
 ]
 
 /** Deletes everything that was encrypted with the other server's key, for backups without that key. */
-export const withoutKey: readonly string[] = [
+export const encryptedDataDeletions: readonly string[] = [
   'UPDATE main.users SET twoFactorSecret = NULL, twoFactorStep = 0, twoFactorSince = NULL',
   'DELETE FROM main.recovery_codes',
   'DELETE FROM main.task_calendar_copies',
@@ -16,30 +16,30 @@ export const withoutKey: readonly string[] = [
   "DELETE FROM main.settings WHERE key LIKE '%.sealed'",
 ]
 
-const ofFolder = "key LIKE 'backup.directory%'"
+const folderSettings = "key LIKE 'backup.directory%'"
 /** Includes the channels' passwords, which are encrypted with this server's key. */
-const ofBackups = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
+const backupSettings = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
 
 /**
  * The SQL that adapts a restored database (`main`) to this server, with the replaced one attached as `old`. All other
  * tables stay as in the backup. Foreign keys don't cascade here: delete referring rows first, or later backups fail their
  * integrity check.
  */
-export function afterRestore({ isFromOtherServer }: { isFromOtherServer: boolean }): readonly string[] {
+export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: boolean }): readonly string[] {
   return [
     // Sessions in the backup may have ended since. Current ones continue, unless the users come from another server.
     'DELETE FROM main.sessions',
-    isFromOtherServer ? '' : own('sessions', 'userId IN (SELECT id FROM main.users)'),
+    isFromOtherServer ? '' : copyFromOld('sessions', 'userId IN (SELECT id FROM main.users)'),
     // Backup folder, schedule and channels, and the files that are only kept for backups.
-    `DELETE FROM main.settings WHERE ${isFromOtherServer ? ofFolder : ofBackups}`,
-    own('settings', isFromOtherServer ? ofFolder : ofBackups),
+    `DELETE FROM main.settings WHERE ${isFromOtherServer ? folderSettings : backupSettings}`,
+    copyFromOld('settings', isFromOtherServer ? folderSettings : backupSettings),
     'DELETE FROM main.kept_files',
-    own('kept_files', '1'),
+    copyFromOld('kept_files', '1'),
     // Files stay in the storage where this server has them.
     'DELETE FROM main.file_places',
     'DELETE FROM main.file_storages',
-    own('file_storages', '1'),
-    own('file_places', '1'),
+    copyFromOld('file_storages', '1'),
+    copyFromOld('file_places', '1'),
     // Imports that were running during the backup: their files are stored or deleted by now.
     'DELETE FROM main.arriving_files',
     // Records that they had already written stay.
@@ -62,6 +62,6 @@ export function afterRestore({ isFromOtherServer }: { isFromOtherServer: boolean
   ].filter(Boolean)
 }
 
-function own(table: string, condition: string): string {
+function copyFromOld(table: string, condition: string): string {
   return `INSERT INTO main.${table} SELECT * FROM old.${table} WHERE ${condition}`
 }

@@ -52,25 +52,25 @@ export function ensureTempFolder(dataFolder: string): void {
   }
 }
 
-export const nextDatabase = (dataFolder: string) => join(changeFolder(dataFolder), 'sorna-note.db')
+export const nextDatabasePath = (dataFolder: string) => join(swapFolder(dataFolder), 'sorna-note.db')
 
-const changeFolder = (dataFolder: string) => join(dataFolder, 'change')
+const swapFolder = (dataFolder: string) => join(dataFolder, 'change')
 
-export const nextKey = (dataFolder: string) => join(changeFolder(dataFolder), 'secret.key')
+export const nextKeyPath = (dataFolder: string) => join(swapFolder(dataFolder), 'secret.key')
 
 /** Creates the empty folder in which the next database is prepared. */
 export function beginDatabaseSwap(dataFolder: string): void {
-  rmSync(changeFolder(dataFolder), { recursive: true, force: true })
-  mkdirSync(changeFolder(dataFolder), { mode: 0o700 })
+  rmSync(swapFolder(dataFolder), { recursive: true, force: true })
+  mkdirSync(swapFolder(dataFolder), { mode: 0o700 })
 }
 
 /** Deletes the prepared files after a failure, to free the disk. */
 export function discardDatabaseSwap(dataFolder: string): void {
-  rmSync(changeFolder(dataFolder), { recursive: true, force: true })
+  rmSync(swapFolder(dataFolder), { recursive: true, force: true })
 }
 
-/** Content of `change.json`. The swap is final once this file exists. */
-interface DatabaseChange {
+/** Content of `swap.json`. The swap is final once this file exists. */
+interface DatabaseSwap {
   /** Path of the backup that is made of the old database. null: it is deleted. */
   oldGoesTo: string | null
   /** The backup contains its server's key, which replaces this one's. */
@@ -88,9 +88,9 @@ export interface DatabaseSwapResult {
 }
 
 /** Makes the swap final: if the server is killed from here on, its next start completes it. */
-export function commitDatabaseSwap(dataFolder: string, change: DatabaseChange): void {
-  const path = join(changeFolder(dataFolder), 'change.json')
-  writeFileSync(`${path}.part`, JSON.stringify(change), { flush: true })
+export function commitDatabaseSwap(dataFolder: string, swap: DatabaseSwap): void {
+  const path = join(swapFolder(dataFolder), 'change.json')
+  writeFileSync(`${path}.part`, JSON.stringify(swap), { flush: true })
   renameSync(`${path}.part`, path)
 }
 
@@ -103,19 +103,20 @@ export function finishDatabaseSwap(dataFolder: string): DatabaseSwapResult | und
   for (const name of existsSync(dataFolder) ? readdirSync(dataFolder) : []) {
     if (/^\.(?:checking|export)-/.test(name)) rmSync(join(dataFolder, name), { recursive: true, force: true })
   }
-  const folder = changeFolder(dataFolder)
-  const changePath = join(folder, 'change.json')
+  const folder = swapFolder(dataFolder)
+  const swapPath = join(folder, 'change.json')
   let result: DatabaseSwapResult | undefined
-  if (existsSync(changePath)) {
-    const { oldGoesTo, bringsKey, isReset, answer } = parseStoredJson<DatabaseChange>(readFileSync(changePath, 'utf8'))
+  if (existsSync(swapPath)) {
+    const { oldGoesTo, bringsKey, isReset, answer } = parseStoredJson<DatabaseSwap>(readFileSync(swapPath, 'utf8'))
     result = answer
-    const next = nextDatabase(dataFolder)
+    const next = nextDatabasePath(dataFolder)
     const current = join(dataFolder, 'sorna-note.db')
     if (existsSync(next)) {
       if (existsSync(current)) backUpAndRemove(current, oldGoesTo)
-      for (const side of ['-wal', '-shm']) rmSync(current + side, { force: true })
+      for (const suffix of ['-wal', '-shm']) rmSync(current + suffix, { force: true })
       if (isReset) rmSync(join(dataFolder, 'files'), { recursive: true, force: true })
-      if (bringsKey && existsSync(nextKey(dataFolder))) renameSync(nextKey(dataFolder), join(dataFolder, 'secret.key'))
+      if (bringsKey && existsSync(nextKeyPath(dataFolder)))
+        renameSync(nextKeyPath(dataFolder), join(dataFolder, 'secret.key'))
       renameSync(next, current)
     }
   }
@@ -137,7 +138,7 @@ function backUpAndRemove(database: string, backupPath: string | null): void {
     rmSync(copy, { force: true })
     db.prepare('VACUUM INTO ?').run(copy)
     chmodSync(copy, 0o600)
-    storeSafely(copy)
+    flushToDisk(copy)
     renameSync(copy, backupPath)
     db.close()
     rmSync(database)
@@ -147,32 +148,32 @@ function backUpAndRemove(database: string, backupPath: string | null): void {
     db.pragma('journal_mode = DELETE')
     db.close()
     rmSync(copy, { force: true })
-    const kept = `${database}.${Date.now()}.bak`
+    const fallbackPath = `${database}.${Date.now()}.bak`
     try {
       renameSync(database, backupPath)
     } catch {
-      renameSync(database, kept)
-      console.error(`The database from before could not be put among the backups, and lies in ${kept}:`, error)
+      renameSync(database, fallbackPath)
+      console.error(`The database from before could not be put among the backups, and lies in ${fallbackPath}:`, error)
     }
   }
 }
 
-function storeSafely(path: string): void {
+function flushToDisk(path: string): void {
   const file = openSync(path, 'r+')
   fsyncSync(file)
   closeSync(file)
 }
 
 /** Counts files and bytes. Skips files that are deleted in the meantime. */
-export async function filesBelow(folder: string): Promise<{ files: number; bytes: number }> {
+export async function countFiles(folder: string): Promise<{ files: number; bytes: number }> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true })
   const sum = { files: 0, bytes: 0 }
   for (const entry of entries) {
     if (!entry.isFile()) continue
-    const found = await stat(join(entry.parentPath ?? entry.path, entry.name)).catch(() => undefined)
-    if (!found) continue
+    const stats = await stat(join(entry.parentPath ?? entry.path, entry.name)).catch(() => undefined)
+    if (!stats) continue
     sum.files += 1
-    sum.bytes += found.size
+    sum.bytes += stats.size
   }
   return sum
 }

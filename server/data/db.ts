@@ -8,7 +8,7 @@ export type { Database }
 
 /** Milliseconds that a statement waits for the locks of other connections. */
 const busyTimeout = 5000
-const followUps = new WeakMap<Database, (() => void)[]>()
+const pendingCallbacks = new WeakMap<Database, (() => void)[]>()
 
 export function openDatabase(folder: string): Database {
   const path = join(folder, 'sorna-note.db')
@@ -37,36 +37,36 @@ export function checkpointWal(db: Database): void {
   }
 }
 
-export function transactionOf(db: Database): Transaction {
+export function createTransaction(db: Database): Transaction {
   const run = db.transaction((work: () => unknown) => work())
   return <T>(work: () => T) => {
     const isOuter = !db.inTransaction
-    const waiting = followUps.get(db) ?? []
-    followUps.set(db, waiting)
-    const before = waiting.length
+    const callbacks = pendingCallbacks.get(db) ?? []
+    pendingCallbacks.set(db, callbacks)
+    const countBefore = callbacks.length
     let result: T
     try {
       result = run.immediate(work) as T
     } catch (error) {
-      waiting.length = before
+      callbacks.length = countBefore
       throw error
     }
-    if (isOuter) for (const follow of waiting.splice(0)) carryOut(follow)
+    if (isOuter) for (const callback of callbacks.splice(0)) runCallback(callback)
     return result
   }
 }
 
-/** Runs `follow` after the current transaction is committed, and never if it fails. Without a transaction, runs it now. */
-export function afterCommit(db: Database, follow: () => void): void {
-  const waiting = followUps.get(db)
-  if (db.inTransaction && waiting) waiting.push(follow)
-  else carryOut(follow)
+/** Runs `callback` after the current transaction is committed, and never if it fails. Without a transaction, runs it now. */
+export function afterCommit(db: Database, callback: () => void): void {
+  const callbacks = pendingCallbacks.get(db)
+  if (db.inTransaction && callbacks) callbacks.push(callback)
+  else runCallback(callback)
 }
 
 /** Only logs errors: the transaction is committed, so the request must not fail. */
-function carryOut(follow: () => void): void {
+function runCallback(callback: () => void): void {
   try {
-    follow()
+    callback()
   } catch (error) {
     console.error('After a transaction:', error)
   }
@@ -78,8 +78,8 @@ export function migrate(db: Database, list: readonly Migration[]): void {
     'CREATE TABLE IF NOT EXISTS migrations (name TEXT PRIMARY KEY, appliedAt TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP)',
   )
   const applied = new Set(db.prepare('SELECT name FROM migrations').pluck().all() as string[])
-  const known = new Set(list.map(({ name }) => name))
-  if ([...applied].some((name) => !known.has(name))) {
+  const knownNames = new Set(list.map(({ name }) => name))
+  if ([...applied].some((name) => !knownNames.has(name))) {
     throw new Error('The data folder was written by a newer version of sorna-note. Please update first.')
   }
   for (const { name, up } of list) {

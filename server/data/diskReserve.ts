@@ -8,7 +8,7 @@ import type { Database, Principal, Settings, Transaction } from '../types'
 import { checkpointWal } from './db'
 import { freeBytes } from './freeBytes'
 
-export interface TextRemoval {
+export interface DeletionServices {
   db: Database
   transaction: Transaction
   scheduler: Scheduler
@@ -16,16 +16,16 @@ export interface TextRemoval {
 }
 
 /** Bytes. */
-const maxKept = 8 * 2 ** 20
+const maxReserveSize = 8 * 2 ** 20
 /** Bytes that the file system needs in addition to the file's content. */
 const margin = 128 * 2 ** 10
 /** Database pages that are released at once: 8 MB, which is too fast to delay requests. */
-const pagesAtOnce = 2000
+const pagesPerVacuum = 2000
 /** Bytes of text per transaction on a tight disk. */
-const maxAtOnce = 2 ** 20
-const maxTexts = 100
+const maxTransactionSize = 2 ** 20
+const maxTextsPerTransaction = 100
 /** Routes that may use the reserve, in addition to those with the method DELETE. */
-const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
+const reserveRoutes = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
 
 /**
  * Deleting needs disk space, too, for the database's write-ahead log. A reserve file of up to 8 MB is therefore removed
@@ -33,74 +33,79 @@ const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|
  *
  * This function removes it for the start of the server. Call before the database is opened.
  */
-export function lendDiskReserve(folder: string): { size: number } {
-  const size = sizeOf(pathOf(folder))
-  if (size > 0 && freeBytes(folder) < maxKept) rmSync(pathOf(folder))
+export function releaseDiskReserve(folder: string): { size: number } {
+  const size = sizeOf(reservePath(folder))
+  if (size > 0 && freeBytes(folder) < maxReserveSize) rmSync(reservePath(folder))
   return { size }
 }
 
-const pathOf = (folder: string) => join(folder, 'reserve')
+const reservePath = (folder: string) => join(folder, 'reserve')
 
 /** 0 if the file doesn't exist. */
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0
 
-/** Maintains the reserve while the server runs. `before`: the result of `lendDiskReserve`. */
-export function keepDiskReserve(app: FastifyInstance, db: Database, folder: string, before: { size: number }): void {
-  const path = pathOf(folder)
+/** Maintains the reserve while the server runs. `initial`: the result of `releaseDiskReserve`. */
+export function maintainDiskReserve(
+  app: FastifyInstance,
+  db: Database,
+  folder: string,
+  initial: { size: number },
+): void {
+  const path = reservePath(folder)
   /** Size to restore after the reserve was used. */
-  let wanted = before.size
-  let kept = sizeOf(path)
-  let borrowed = 0
+  let targetSize = initial.size
+  let currentSize = sizeOf(path)
+  let requestsUsingReserve = 0
 
-  function lend(): void {
+  function removeReserve(): void {
     rmSync(path, { force: true })
-    kept = 0
+    currentSize = 0
   }
 
   /** Writes the reserve in its former size. It only grows to half of the free space, so that others can write. */
-  function fill(): void {
-    const left = freeBytes(folder) + kept - margin
-    const size = Math.min(maxKept, Math.max(Math.floor(left / 2), Math.min(wanted, left)))
-    if (size <= kept) return
+  function writeReserve(): void {
+    const available = freeBytes(folder) + currentSize - margin
+    const size = Math.min(maxReserveSize, Math.max(Math.floor(available / 2), Math.min(targetSize, available)))
+    if (size <= currentSize) return
     try {
       // Random bytes, since some file systems allocate nothing for zeros.
       writeFileSync(path, randomBytes(size), { mode: 0o600 })
-      kept = size
-      wanted = Math.max(wanted, size)
+      currentSize = size
+      targetSize = Math.max(targetSize, size)
     } catch (error) {
-      lend()
+      removeReserve()
       console.warn('No space could be kept for deleting:', error)
     }
   }
 
   /** Returns free pages of the database to the disk. */
-  function giveBack(): void {
+  function shrinkDatabase(): void {
     try {
-      db.pragma(`incremental_vacuum(${pagesAtOnce})`)
+      db.pragma(`incremental_vacuum(${pagesPerVacuum})`)
       checkpointWal(db)
     } catch (error) {
       console.warn('The disk is full, and the database could not get smaller:', error)
     }
   }
 
-  if (kept < before.size) giveBack()
-  fill()
+  if (currentSize < initial.size) shrinkDatabase()
+  writeReserve()
   app.addHook('preHandler', async (request, reply) => {
-    if (!makesRoom(request)) {
-      if (borrowed === 0 || request.method === 'GET' || freeBytes(folder) >= wanted) return
+    if (!canUseReserve(request)) {
+      if (requestsUsingReserve === 0 || request.method === 'GET' || freeBytes(folder) >= targetSize) return
       // Other writes would use up the reserve while it is lent.
       throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
     }
-    const isFull = freeBytes(folder) < maxKept
-    if (!isFull && kept === maxKept) return
-    if (isFull) lend()
-    borrowed += 1
+    const isFull = freeBytes(folder) < maxReserveSize
+    if (!isFull && currentSize === maxReserveSize) return
+    if (isFull) removeReserve()
+    requestsUsingReserve += 1
     // Also runs if the client disconnects.
     finished(reply.raw, () => {
-      borrowed -= 1
-      if (borrowed > 0 || !db.open) return
-      giveBack()
-      fill()
+      requestsUsingReserve -= 1
+      if (requestsUsingReserve > 0 || !db.open) return
+      shrinkDatabase()
+      writeReserve()
     })
   })
 }
@@ -111,17 +116,17 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
  * to check whether each text still has to be deleted, since others may change it between the portions.
  */
 export async function deleteTexts<T extends { size: number }>(
-  { db, transaction, scheduler, settings }: TextRemoval,
+  { db, transaction, scheduler, settings }: DeletionServices,
   user: Pick<Principal, 'id'>,
   texts: readonly T[],
   work: (portion: readonly T[], isLast: boolean) => void,
 ): Promise<void> {
   const total = texts.reduce((sum, { size }) => sum + size, 0)
-  const isTight = total > maxAtOnce && freeBytes(settings.dataFolder) <= 4 * total
+  const isDiskTight = total > maxTransactionSize && freeBytes(settings.dataFolder) <= 4 * total
   let portion: T[] = []
   let size = 0
-  async function finish(isLast: boolean): Promise<void> {
-    if (isTight) {
+  async function deletePortion(isLast: boolean): Promise<void> {
+    if (isDiskTight) {
       try {
         checkpointWal(db)
       } catch (error) {
@@ -134,17 +139,20 @@ export async function deleteTexts<T extends { size: number }>(
     size = 0
   }
   for (const text of texts) {
-    if (portion.length === maxTexts || (isTight && portion.length > 0 && size + text.size > maxAtOnce))
-      await finish(false)
+    if (
+      portion.length === maxTextsPerTransaction ||
+      (isDiskTight && portion.length > 0 && size + text.size > maxTransactionSize)
+    )
+      await deletePortion(false)
     portion.push(text)
     size += text.size
   }
-  await finish(true)
+  await deletePortion(true)
 }
 
 /** Whether the request may use the reserve: it deletes, moves to the trash, signs in or signs out. */
-function makesRoom({ method, body, routeOptions: { url = '' } }: FastifyRequest): boolean {
+function canUseReserve({ method, body, routeOptions: { url = '' } }: FastifyRequest): boolean {
   if (method === 'GET' || method === 'HEAD') return false
   const { isTrashed, action } = (body ?? {}) as { isTrashed?: unknown; action?: unknown }
-  return method === 'DELETE' || !!isTrashed || action === 'delete' || roomyRoute.test(url)
+  return method === 'DELETE' || !!isTrashed || action === 'delete' || reserveRoutes.test(url)
 }

@@ -177,7 +177,7 @@ const foldersAndSearch = `
  * Notes outside all folders have no `notebookId`; responses compute the value that clients expect. A trigger removes
  * deleted notes from the search index.
  */
-const looseDocuments = `
+const notesWithoutFolder = `
   ALTER TABLE notes ALTER COLUMN notebookId DROP NOT NULL;
   WITH RECURSIVE loose(id) AS (
     SELECT id FROM notes WHERE treeParent IS NULL
@@ -414,7 +414,7 @@ const signInPlaces = `
   INSERT INTO sign_in_places (userId, network) SELECT DISTINCT userId, ip FROM sessions;
 `
 
-const openPages = `
+const expandedNotes = `
   ALTER TABLE notes ADD COLUMN isExpanded INTEGER NOT NULL DEFAULT 0;
   CREATE INDEX notes_by_order ON notes(userId, workspaceId, isTrashed, sortOrder);
   CREATE INDEX notes_by_workspace_order ON notes(workspaceId, isTrashed, sortOrder);
@@ -1029,21 +1029,21 @@ const noteChanges = `
   CREATE TRIGGER notes_gone AFTER DELETE ON notes BEGIN
     INSERT INTO note_changes (space, noteId) VALUES (COALESCE(old.workspaceId, old.userId), old.id);
   END;
-  ${logsNotes('note_tags_made AFTER INSERT ON note_tags', 'new.noteId')}
-  ${logsNotes('note_tags_gone AFTER DELETE ON note_tags', 'old.noteId')}
-  ${logsNotes('tags_changed AFTER UPDATE OF name, color ON tags', 'SELECT noteId FROM note_tags WHERE tagId = new.id')}
-  ${logsNotes('file_uses_made AFTER INSERT ON file_uses', 'new.noteId')}
-  ${logsNotes('file_uses_gone AFTER DELETE ON file_uses', 'old.noteId')}
-  ${logsNotes('note_files_made AFTER INSERT ON attachments', 'new.noteId')}
-  ${logsNotes('note_files_gone AFTER DELETE ON attachments', 'old.noteId')}
-  ${logsNotes(
+  ${createNoteLogTrigger('note_tags_made AFTER INSERT ON note_tags', 'new.noteId')}
+  ${createNoteLogTrigger('note_tags_gone AFTER DELETE ON note_tags', 'old.noteId')}
+  ${createNoteLogTrigger('tags_changed AFTER UPDATE OF name, color ON tags', 'SELECT noteId FROM note_tags WHERE tagId = new.id')}
+  ${createNoteLogTrigger('file_uses_made AFTER INSERT ON file_uses', 'new.noteId')}
+  ${createNoteLogTrigger('file_uses_gone AFTER DELETE ON file_uses', 'old.noteId')}
+  ${createNoteLogTrigger('note_files_made AFTER INSERT ON attachments', 'new.noteId')}
+  ${createNoteLogTrigger('note_files_gone AFTER DELETE ON attachments', 'old.noteId')}
+  ${createNoteLogTrigger(
     'note_files_changed AFTER UPDATE OF noteId, filename, mimeType, size ON attachments',
     'SELECT old.noteId UNION SELECT new.noteId UNION SELECT noteId FROM file_uses WHERE attachmentId = new.id',
   )}
 `
 
 /** SQL of a trigger that adds the notes to the change log. */
-function logsNotes(trigger: string, noteIds: string): string {
+function createNoteLogTrigger(trigger: string, noteIds: string): string {
   return `CREATE TRIGGER ${trigger} BEGIN
     INSERT INTO note_changes (space, noteId)
       SELECT COALESCE(workspaceId, userId), id FROM notes WHERE id IN (${noteIds});
@@ -1086,7 +1086,7 @@ const noteSections = `
 `
 
 /** Stored responses contain whole notes. They are deleted once no client can repeat the request. */
-const agingPatches = `
+const expiringPatches = `
   DELETE FROM block_patches;
   ALTER TABLE block_patches ADD COLUMN storedAt INTEGER NOT NULL DEFAULT 0;
   CREATE INDEX block_patches_by_age ON block_patches(storedAt);
@@ -1118,7 +1118,7 @@ const taskTextWriters = `
 `
 
 /** Last author and time of a task's text: a deletion that was requested earlier doesn't delete newer text. */
-const taskWordsSince = `
+const taskTextAuthors = `
   ALTER TABLE tasks ADD COLUMN writtenBy TEXT;
   ALTER TABLE tasks ADD COLUMN writtenAt TEXT;
 `
@@ -1178,10 +1178,10 @@ const lastSent = `
  * Grants on single nodes are kept when a member leaves a workspace: deleted restrictions would be lifted when they return.
  * `isAway`: the grant has no effect until then. `invitation_limits`: the most that older invitations can give this user.
  */
-const comingBack = `
+const returningMembers = `
   ALTER TABLE node_grants ADD COLUMN isAway INTEGER NOT NULL DEFAULT 0;
-  ${marksGrants('members_leave AFTER DELETE', 'old', 1)}
-  ${marksGrants('members_come AFTER INSERT', 'new', 0)}
+  ${createGrantTrigger('members_leave AFTER DELETE', 'old', 1)}
+  ${createGrantTrigger('members_come AFTER INSERT', 'new', 0)}
   CREATE TABLE invitation_limits (
     userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
     invitation TEXT NOT NULL,
@@ -1190,14 +1190,14 @@ const comingBack = `
   ) WITHOUT ROWID;
 `
 
-function marksGrants(trigger: string, row: 'old' | 'new', isAway: 0 | 1): string {
+function createGrantTrigger(trigger: string, row: 'old' | 'new', isAway: 0 | 1): string {
   return `CREATE TRIGGER ${trigger} ON workspace_members BEGIN
-    UPDATE node_grants SET isAway = ${isAway} WHERE userId = ${row}.userId AND ${liesIn(row)};
+    UPDATE node_grants SET isAway = ${isAway} WHERE userId = ${row}.userId AND ${isInWorkspaceOf(row)};
   END;`
 }
 
 /** SQL condition: the grant's node belongs to the workspace of the trigger's row. */
-function liesIn(row: 'old' | 'new'): string {
+function isInWorkspaceOf(row: 'old' | 'new'): string {
   return `(
       EXISTS (SELECT 1 FROM notebooks WHERE 'notebook:' || id = node AND id = substr(node, 10)
         AND workspaceId = ${row}.workspaceId)
@@ -1209,13 +1209,13 @@ function liesIn(row: 'old' | 'new'): string {
  * Members who return get the role of their new invitation. Of their former grants on folders, which no list shows while
  * they are away, only restrictions remain. Grants on single notes stay, since the note lists its members.
  */
-const comingBackByRole = `
+const returningMembersByRole = `
   DROP TRIGGER members_come;
   CREATE TRIGGER members_come AFTER INSERT ON workspace_members BEGIN
-    DELETE FROM node_grants WHERE userId = new.userId AND kind = 'member' AND isAway = 1 AND ${liesIn('new')}
+    DELETE FROM node_grants WHERE userId = new.userId AND kind = 'member' AND isAway = 1 AND ${isInWorkspaceOf('new')}
       AND instr('read comment write maintain manage', right) >= instr('read comment write maintain manage',
         CASE new.role WHEN 'viewer' THEN 'read' WHEN 'commenter' THEN 'comment' WHEN 'editor' THEN 'maintain' ELSE 'manage' END);
-    UPDATE node_grants SET isAway = 0 WHERE userId = new.userId AND ${liesIn('new')};
+    UPDATE node_grants SET isAway = 0 WHERE userId = new.userId AND ${isInWorkspaceOf('new')};
   END;
   UPDATE OR REPLACE node_grants SET kind = 'member' WHERE kind = 'override' AND node LIKE 'note:%';
 `
@@ -1227,11 +1227,11 @@ const comingBackByRole = `
 const seenInvitations = `
   ALTER TABLE invitation_limits ADD COLUMN isSeen INTEGER NOT NULL DEFAULT 0;
   UPDATE invitation_limits SET isSeen = 1;
-  ${remembersSeen('managers_step_down BEFORE UPDATE OF role')}
-  ${remembersSeen('managers_leave BEFORE DELETE')}
+  ${createSeenTrigger('managers_step_down BEFORE UPDATE OF role')}
+  ${createSeenTrigger('managers_leave BEFORE DELETE')}
 `
 
-function remembersSeen(trigger: string): string {
+function createSeenTrigger(trigger: string): string {
   return `CREATE TRIGGER ${trigger} ON workspace_members WHEN old.role IN ('owner', 'admin') BEGIN
     INSERT INTO invitation_limits (userId, invitation, right, isSeen)
       SELECT old.userId, invitation, 'manage', 1 FROM (
@@ -1275,13 +1275,13 @@ const listedSpaces = `
     length(contentText), contentFormat, version, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived,
     isTrashed, trashedAt, isExpanded, sortOrder
   );
-  ${logsFolders('folders_made AFTER INSERT ON notebooks', 'new')}
-  ${logsFolders('folders_changed AFTER UPDATE ON notebooks', 'new')}
-  ${logsFolders('folders_left AFTER UPDATE OF userId, workspaceId ON notebooks', 'old')}
-  ${logsFolders('folders_gone AFTER DELETE ON notebooks', 'old')}
+  ${createFolderLogTrigger('folders_made AFTER INSERT ON notebooks', 'new')}
+  ${createFolderLogTrigger('folders_changed AFTER UPDATE ON notebooks', 'new')}
+  ${createFolderLogTrigger('folders_left AFTER UPDATE OF userId, workspaceId ON notebooks', 'old')}
+  ${createFolderLogTrigger('folders_gone AFTER DELETE ON notebooks', 'old')}
 `
 
-function logsFolders(trigger: string, row: 'old' | 'new'): string {
+function createFolderLogTrigger(trigger: string, row: 'old' | 'new'): string {
   return `CREATE TRIGGER ${trigger} BEGIN
     INSERT INTO note_changes (space, noteId)
       VALUES (COALESCE(${row}.workspaceId, ${row}.userId), 'notebook:' || ${row}.id);
@@ -1313,7 +1313,7 @@ export const migrations: readonly Migration[] = [
   { name: 'notes', up: notes },
   { name: 'attachments', up: attachments },
   { name: 'folders and search', up: foldersAndSearch },
-  { name: 'loose documents', up: looseDocuments },
+  { name: 'loose documents', up: notesWithoutFolder },
   { name: 'file uses', up: fileUses },
   { name: 'grants', up: grants },
   { name: 'access tokens', up: accessTokens },
@@ -1321,7 +1321,7 @@ export const migrations: readonly Migration[] = [
   // Rebuilt the index of Markdown notes, which 'signs are searched' now does for all notes.
   { name: 'code is searched', up: '' },
   { name: 'sign-in places', up: signInPlaces },
-  { name: 'open pages', up: openPages },
+  { name: 'open pages', up: expandedNotes },
   { name: 'notes for search', up: notesForSearch },
   { name: 'task plans', up: taskPlans },
   { name: 'second factor since', up: secondFactorSince },
@@ -1356,18 +1356,18 @@ export const migrations: readonly Migration[] = [
   { name: 'note changes', up: noteChanges },
   { name: 'note documents', up: noteDocuments },
   { name: 'note sections', up: noteSections },
-  { name: 'aging patches', up: agingPatches },
+  { name: 'aging patches', up: expiringPatches },
   { name: 'refused files', up: refusedFiles },
   { name: 'task text writers', up: taskTextWriters },
   { name: 'listed spaces', up: listedSpaces },
   { name: 'files by time', up: 'CREATE INDEX attachments_by_time ON attachments(createdAt)' },
   { name: 'arriving things', up: 'CREATE TABLE arriving_things (thing TEXT PRIMARY KEY)' },
-  { name: 'task words since', up: taskWordsSince },
+  { name: 'task words since', up: taskTextAuthors },
   { name: 'writing steps', up: writingSteps },
-  { name: 'coming back', up: comingBack },
+  { name: 'coming back', up: returningMembers },
   // `lag` is set if the note's row was saved without its document since the document was last opened.
   { name: 'lagging documents', up: 'ALTER TABLE note_documents ADD COLUMN lag INTEGER' },
-  { name: 'coming back by role', up: comingBackByRole },
+  { name: 'coming back by role', up: returningMembersByRole },
   { name: 'gone file uses', up: goneFileUses },
   // Counts the owners of a file's note. Part of the signature of direct links, so that each transfer invalidates them.
   { name: 'file receivers', up: 'ALTER TABLE attachments ADD COLUMN receivers INTEGER NOT NULL DEFAULT 0' },

@@ -5,7 +5,7 @@ import { endedLink } from '../rights/shareLinks'
 import type { Database, NodeKey, Space } from '../types'
 
 /** Parameters of the SQL steps. Each event sets only its own two; the others are ''. */
-interface Parties {
+interface StepParameters {
   /** The deleted workspace, and its owner, who receives its content. */
   workspace: string
   owner: string
@@ -14,49 +14,53 @@ interface Parties {
   receiver: string
 }
 
-/** SQL with the names of `Parties` as parameters, or a function. */
-type Step = string | ((db: Database, parties: Parties) => void)
+/** SQL with the names of `StepParameters` as parameters, or a function. */
+type Step = string | ((db: Database, parameters: StepParameters) => void)
 
-interface Fate {
+interface OwnershipRules {
   /** The content of the workspace moves to its owner's personal space. */
   workspaceDeleted: Step
   /** No other account receives the data: personal rows are deleted. */
   accountDeleted: Step
   /** The account is deleted, and another one receives its data. */
-  handedOver: Step
+  accountTransferred: Step
 }
 
 /** A foreign key deletes the rows, or clears their owner. */
-const byItself = ''
-const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
+const byForeignKey = ''
+const personal: OwnershipRules = {
+  workspaceDeleted: byForeignKey,
+  accountDeleted: byForeignKey,
+  accountTransferred: byForeignKey,
+}
 
-const isTheirs = `(userId = @user AND workspaceId IS NULL)
+const belongsToUser = `(userId = @user AND workspaceId IS NULL)
   OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner')`
 /** Folders and notes of `@user`, also in the workspaces that they own. */
-export const ownNodes = `SELECT 'notebook:' || id FROM notebooks WHERE ${isTheirs}
-  UNION ALL SELECT 'note:' || id FROM notes WHERE ${isTheirs}`
+export const ownedNodes = `SELECT 'notebook:' || id FROM notebooks WHERE ${belongsToUser}
+  UNION ALL SELECT 'note:' || id FROM notes WHERE ${belongsToUser}`
 
 /** Comments on others' notes stay, with the name of their author. */
-const keepName = `UPDATE note_comments SET userId = NULL,
+const keepAuthorName = `UPDATE note_comments SET userId = NULL,
   guestName = (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user) WHERE userId = @user`
 
 /**
  * What happens to the rows of each table with a `userId` or `workspaceId` when the account or the workspace is deleted.
  * The steps run in this order: a table comes before those that it refers to.
  */
-export const ownedTables: Readonly<Record<string, Fate>> = {
-  notebook_invitations: { ...personal, workspaceDeleted: deletedWithFolders('notebook_invitations') },
+export const ownedTables: Readonly<Record<string, OwnershipRules>> = {
+  notebook_invitations: { ...personal, workspaceDeleted: deleteRowsOfFolders('notebook_invitations') },
   notebook_publications: {
     ...personal,
-    workspaceDeleted: deletedWithFolders('notebook_publications'),
+    workspaceDeleted: deleteRowsOfFolders('notebook_publications'),
     // Also in others' folders: no publication continues in the receiver's name.
-    handedOver: `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @user`,
+    accountTransferred: `UPDATE notebook_publications SET ${endedPublication} WHERE userId = @user`,
   },
   // `server/rights/invitationLimits.ts` ends the invitations that the deleted user knew.
   workspace_invites: personal,
   workspace_members: {
     ...personal,
-    handedOver: `
+    accountTransferred: `
       INSERT INTO workspace_members (workspaceId, userId, role, joinedAt)
         SELECT workspaceId, @receiver, role, joinedAt FROM workspace_members WHERE userId = @user AND role = 'owner'
         ON CONFLICT DO UPDATE SET role = 'owner';
@@ -71,32 +75,32 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   disabled_features: personal,
   invitation_limits: personal,
   sign_in_places: personal,
-  note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
+  note_comments: { workspaceDeleted: byForeignKey, accountDeleted: keepAuthorName, accountTransferred: keepAuthorName },
   note_shares: {
     ...personal,
     // Links that the owner made stay valid.
     workspaceDeleted: `UPDATE note_shares SET ${endedLink} WHERE userId <> @receiver
       AND noteId IN (SELECT id FROM notes WHERE workspaceId = @workspace)`,
-    handedOver: `UPDATE note_shares SET ${endedLink} WHERE userId = @user`,
+    accountTransferred: `UPDATE note_shares SET ${endedLink} WHERE userId = @user`,
   },
-  notes: content('notes'),
-  notebooks: content('notebooks'),
+  notes: contentRules('notes'),
+  notebooks: contentRules('notebooks'),
   task_reminders: {
     ...personal,
     // The former members can't see the tasks any more.
     workspaceDeleted: `DELETE FROM task_reminders WHERE userId <> @owner
       AND taskId IN (SELECT id FROM tasks WHERE workspaceId = @workspace)`,
     // Reminders of tasks that the receiver gets go to them.
-    handedOver: `UPDATE OR IGNORE task_reminders SET userId = @receiver WHERE userId = @user
+    accountTransferred: `UPDATE OR IGNORE task_reminders SET userId = @receiver WHERE userId = @user
       AND taskId IN (SELECT id FROM tasks WHERE userId = @user AND (workspaceId IS NULL OR workspaceId IN (
         SELECT workspaceId FROM workspace_members WHERE userId = @receiver AND role = 'owner')))`,
   },
-  tasks: content('tasks'),
-  task_projects: content('task_projects'),
-  task_templates: content('task_templates'),
-  task_labels: content('task_labels'),
+  tasks: contentRules('tasks'),
+  task_projects: contentRules('task_projects'),
+  task_templates: contentRules('task_templates'),
+  task_labels: contentRules('task_labels'),
   task_views: personal,
-  moments: content('moments'),
+  moments: contentRules('moments'),
   journals: personal,
   journal_folders: personal,
   journal_old_folders: personal,
@@ -105,27 +109,27 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   task_time_blocks: personal,
   task_calendars: personal,
   task_calendar_copies: personal,
-  task_events: content('task_events'),
-  habits: content('habits'),
-  mindmap_folders: content('mindmap_folders'),
-  mindmaps: content('mindmaps'),
+  task_events: contentRules('task_events'),
+  habits: contentRules('habits'),
+  mindmap_folders: contentRules('mindmap_folders'),
+  mindmaps: contentRules('mindmaps'),
   tags: {
-    workspaceDeleted(db, parties) {
-      run(db, content('tags').workspaceDeleted, parties)
-      mergeTags(db, parties.owner)
+    workspaceDeleted(db, parameters) {
+      runStep(db, contentRules('tags').workspaceDeleted, parameters)
+      mergeTags(db, parameters.owner)
     },
-    accountDeleted: content('tags').accountDeleted,
-    handedOver(db, parties) {
-      run(db, content('tags').handedOver, parties)
-      mergeTags(db, parties.receiver)
+    accountDeleted: contentRules('tags').accountDeleted,
+    accountTransferred(db, parameters) {
+      runStep(db, contentRules('tags').accountTransferred, parameters)
+      mergeTags(db, parameters.receiver)
     },
   },
   attachments: {
     // Other files follow their notes.
     workspaceDeleted: `UPDATE attachments SET userId = @owner, folderId = NULL
       WHERE workspaceId = @workspace AND isDirect = 1 AND userId <> @owner`,
-    accountDeleted: leaveFiles,
-    handedOver: leaveFiles,
+    accountDeleted: reassignFiles,
+    accountTransferred: reassignFiles,
   },
   attachment_folders: personal,
   sessions: personal,
@@ -153,36 +157,36 @@ export function deleteWorkspace(db: Database, workspace: string): void {
     .prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'")
     .pluck()
     .get(workspace) as string
-  const parties = { workspace, owner, user: '', receiver: owner }
-  for (const { workspaceDeleted } of Object.values(ownedTables)) run(db, workspaceDeleted, parties)
+  const parameters = { workspace, owner, user: '', receiver: owner }
+  for (const { workspaceDeleted } of Object.values(ownedTables)) runStep(db, workspaceDeleted, parameters)
   db.prepare('DELETE FROM workspaces WHERE id = ?').run(workspace)
 }
 
-function content(table: string): Fate {
+function contentRules(table: string): OwnershipRules {
   return {
     workspaceDeleted: `UPDATE ${table} SET workspaceId = NULL, userId = @owner WHERE workspaceId = @workspace`,
-    accountDeleted: `${leaveToOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
-    handedOver: `${leaveToOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
+    accountDeleted: `${giveToWorkspaceOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
+    accountTransferred: `${giveToWorkspaceOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
   }
 }
 
 /** Content that the user wrote in others' workspaces stays there, and is given to their owners. */
-function leaveToOwners(table: string): string {
+function giveToWorkspaceOwners(table: string): string {
   return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
      WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
    WHERE userId = @user AND workspaceId IS NOT NULL;`
 }
 
-function deletedWithFolders(table: string): string {
+function deleteRowsOfFolders(table: string): string {
   return `DELETE FROM ${table} WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`
 }
 
-function run(db: Database, step: Step, parties: Parties): void {
+function runStep(db: Database, step: Step, parameters: StepParameters): void {
   if (typeof step === 'function') {
-    step(db, parties)
+    step(db, parameters)
     return
   }
-  for (const statement of step.split(';').filter((part) => part.trim())) db.prepare(statement).run(parties)
+  for (const statement of step.split(';').filter((part) => part.trim())) db.prepare(statement).run(parameters)
 }
 
 /** Merges tags of the same name in the user's personal space. */
@@ -202,18 +206,18 @@ function mergeTags(db: Database, userId: string): void {
 }
 
 /** Gives files to an owner of the resources that show them. Unused files go to the receiver, or are deleted. */
-function leaveFiles(db: Database, { user, receiver }: Parties): void {
+function reassignFiles(db: Database, { user, receiver }: StepParameters): void {
   const findOwner = db.prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'").pluck()
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
-    const forAll = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
-    const resources = [...(forAll.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
+    const workspaceFile = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
+    const resources = [...(workspaceFile.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
     for (const select of resourcesWithFile) resources.push(...(db.prepare(select).all({ id }) as Space[]))
     // In workspaces, the owner: the author of the note may have left.
     const owners = resources.map((resource) =>
       resource.workspaceId ? findOwner.get(resource.workspaceId) : resource.userId,
     )
-    const heir = owners.length === 0 || owners.includes(receiver) ? receiver : owners[0]
-    if (heir) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(heir, id)
+    const newOwner = owners.length === 0 || owners.includes(receiver) ? receiver : owners[0]
+    if (newOwner) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(newOwner, id)
     else db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
   }
 }
@@ -227,8 +231,9 @@ export function deleteAccount(db: Database, user: string, receiver?: string): vo
     const owned = db.prepare("SELECT workspaceId FROM workspace_members WHERE userId = ? AND role = 'owner'")
     for (const workspace of owned.pluck().all(user) as string[]) deleteWorkspace(db, workspace)
   }
-  if (receiver) revokeSharesBeforeTransfer(db, db.prepare(ownNodes).pluck().all({ user }) as NodeKey[], receiver)
-  const parties = { workspace: '', owner: '', user, receiver: receiver ?? '' }
-  for (const fate of Object.values(ownedTables)) run(db, receiver ? fate.handedOver : fate.accountDeleted, parties)
+  if (receiver) revokeSharesBeforeTransfer(db, db.prepare(ownedNodes).pluck().all({ user }) as NodeKey[], receiver)
+  const parameters = { workspace: '', owner: '', user, receiver: receiver ?? '' }
+  for (const rules of Object.values(ownedTables))
+    runStep(db, receiver ? rules.accountTransferred : rules.accountDeleted, parameters)
   db.prepare('DELETE FROM users WHERE id = ?').run(user)
 }

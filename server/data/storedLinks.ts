@@ -27,14 +27,14 @@ const anyLink = new RegExp(`(?:\\[\\[|\\]\\(<?|["'])note:${id}(?:#blk:([a-z0-9_-
 const linkToNote = new RegExp(`^note:${id}$`, 'i')
 const linkWithoutText = new RegExp(`\\[\\[note:${id}(?:#blk:[a-z0-9_-]+)?\\]\\]`, 'gi')
 /** Maximum length in characters of the notes whose links are extracted for the note list. */
-const maxRead = 500_000
+const maxContentLength = 500_000
 /** Length in characters of the excerpt in the note list. */
-const shownLength = 100
+const excerptLength = 100
 
 /** Migration 'note links'. Also records links within code, which are removed when their note is saved again. */
 export function recordNoteLinks(db: Database): void {
   const insert = db.prepare('INSERT OR IGNORE INTO note_links VALUES (?, ?, ?)')
-  for (const { id, content } of notesWith(db, 'note:')) {
+  for (const { id, content } of readNotesWith(db, 'note:')) {
     for (const [, noteId = '', blockId = ''] of content.matchAll(anyLink)) insert.run(id, noteId.toLowerCase(), blockId)
   }
 }
@@ -42,7 +42,7 @@ export function recordNoteLinks(db: Database): void {
 /** Migration 'links in lists': links in rich text that show the title of their note. */
 export function recordRichTextLinks(db: Database): void {
   recordListedLinks(db, 'sorna-title-auto', ({ content, contentText }) => {
-    const beginning = contentText.slice(0, shownLength)
+    const beginning = contentText.slice(0, excerptLength)
     try {
       return titleLinks(parseStoredJson(content)).filter(([text]) => text.trim() && beginning.includes(text))
     } catch {
@@ -55,7 +55,7 @@ export function recordRichTextLinks(db: Database): void {
 export function recordMarkdownLinks(db: Database): void {
   recordListedLinks(db, '[[note:', ({ content, contentText, contentFormat }) => {
     if (contentFormat !== 'markdown') return []
-    const beginning = contentText.slice(0, shownLength)
+    const beginning = contentText.slice(0, excerptLength)
     const label = beginning.includes('关联笔记') ? '关联笔记' : 'Linked note'
     const count = beginning.split(label).length - 1
     const links = count > 0 ? Array.from(withoutCode(content).matchAll(linkWithoutText)) : []
@@ -66,17 +66,17 @@ export function recordMarkdownLinks(db: Database): void {
 /** Also adds the notes to the change log, so that clients fetch them again. */
 function recordListedLinks(db: Database, markup: string, find: (note: StoredNote) => ListedLink[]): void {
   const insert = db.prepare('INSERT OR IGNORE INTO listed_links VALUES (?, ?)')
-  const report = db.prepare(
+  const logChange = db.prepare(
     'INSERT INTO note_changes (space, noteId) SELECT COALESCE(workspaceId, userId), id FROM notes WHERE id = ?',
   )
-  for (const note of notesWith(db, markup)) {
-    const links = note.content.length > maxRead ? [] : find(note)
-    if (links.length > 0 && insert.run(note.id, JSON.stringify(links)).changes > 0) report.run(note.id)
+  for (const note of readNotesWith(db, markup)) {
+    const links = note.content.length > maxContentLength ? [] : find(note)
+    if (links.length > 0 && insert.run(note.id, JSON.stringify(links)).changes > 0) logChange.run(note.id)
   }
 }
 
 /** Notes whose content contains `markup`. Reads one at a time, since all together may exceed the memory. */
-function* notesWith(db: Database, markup: string): Generator<StoredNote> {
+function* readNotesWith(db: Database, markup: string): Generator<StoredNote> {
   const read = db.prepare('SELECT id, content, contentText, contentFormat FROM notes WHERE id = ?')
   const ids = db.prepare('SELECT id FROM notes WHERE instr(content, ?) > 0').pluck().all(markup)
   for (const id of ids) yield read.get(id) as StoredNote

@@ -9,58 +9,58 @@ import { JSONParser } from '@streamparser/json'
 import type { FastifyError, FastifyRequest } from 'fastify'
 import type { ContentFormat } from '@/api/records'
 import type { ExportNoteRecord, MarkdownExportJob } from '@/api/routes/transfer'
+import { type LinkedFile, replaceNoteLinks } from '@/export/archiveLinks'
 import {
-  type ArchivedPlace,
+  type ArchivedNote,
   assetName,
   buildFrontMatter,
+  createFormatCounter,
+  createImageStats,
+  createMetadataFile,
+  createWarningsFile,
   describeMissingFile,
-  formatCounter,
-  metadataFile,
-  noImagesYet,
-  warningsFile,
-} from '@/export/archiveForm'
-import { type LinkedFile, linkToFiles } from '@/export/archiveLinks'
+} from '@/export/archiveMetadata'
 import {
   type ArchiveFolder,
-  addressOfAsset,
   createArchiveFolder,
   createArchiveFolders,
+  getAssetUrl,
   sanitizeFileName,
 } from '@/export/archiveNames'
-import { eachAttachment, isBareAddress } from '@/export/attachmentAddresses'
-import { piecesOf, replaceInSteps } from '@/export/inSteps'
+import { eachAttachment, isRelativeUrl } from '@/export/attachmentUrls'
+import { replaceInSteps, splitText } from '@/export/longTexts'
 import { createYieldToMain } from '@/lib/yieldToMain'
-import { isOnlyNamed } from '../files/fileUses'
+import { isReferenceRefused } from '../files/fileUses'
 import { stageDownload } from '../files/stagedDownloads'
 import { writeZip, type ZipPart } from '../files/zip'
-import { errorAnswer, forbidden, HttpError, invalid, localizerFor, notFound } from '../httpError'
+import { forbidden, HttpError, invalid, localizerFor, notFound, toErrorResponse } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { findNote, findNoteHead } from '../notes/notes'
 import { anyLength, inputOf, listOf, shortName, textOf } from '../requests/input'
 import { createJsonMeter, parseStoredJson } from '../requests/json'
 import { createClientSemaphore, createFairSemaphore } from '../scheduling/fairQueue'
-import { tooMuchOfAll } from '../scheduling/scheduler'
+import { serverBusy } from '../scheduling/scheduler'
 import { createResponseRetention } from '../scheduling/storedResponses'
 import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { openWorkFolder } from './workFolder'
 
-interface Order {
+interface ExportOptions {
   total: number
   inlineImages: boolean
   isFlat: boolean
   filenameBase: string
 }
 
-interface Job extends Order {
+interface Job extends ExportOptions {
   user: SignedInUser
   request: FastifyRequest
   /** Path of the request body. A second file has only the titles, which links need before the first note is written. */
   source: string
-  shown: MarkdownExportJob
+  status: MarkdownExportJob
 }
 
-type Head = Pick<ExportNoteRecord, 'id' | 'title' | 'notebookName'>
+type NoteHeader = Pick<ExportNoteRecord, 'id' | 'title' | 'notebookName'>
 
 interface StoredFile {
   id: string
@@ -68,24 +68,24 @@ interface StoredFile {
   mimeType: string
 }
 
-const maxNamed = 3
+const maxNamedFailures = 3
 /** Jobs per user whose archives are kept on the disk. */
-const maxKept = 5
-const maxValues = 100_000
+const maxStoredArchives = 5
+const maxJsonValues = 100_000
 /** Bytes per note. */
 const maxNoteSize = 2 ** 28
-/** Bytes of incomplete notes in memory, for all users together. Notes below `minCounted` bytes are always accepted. */
-const maxArriving = 2 ** 28
-const minCounted = 2 ** 23
+/** Bytes of incomplete notes in memory, for all users together. Notes below `minLimitedSize` bytes are always accepted. */
+const maxIncompleteSize = 2 ** 28
+const minLimitedSize = 2 ** 23
 /** Bytes of the request besides its notes. */
 const maxHeadSize = 2 ** 20
 /** Maximum length in characters of ids and dates, and of the path of an asset. */
-const maxFactLength = 200
+const maxShortFieldLength = 200
 const maxPathLength = 1000
 /** Characters of all titles, which are in memory while the archive is written. */
-const maxNames = 2 ** 26
+const maxTitlesLength = 2 ** 26
 /** Characters of titles that are written to the disk at once. */
-const maxGathered = 2 ** 18
+const maxBufferedLength = 2 ** 18
 /** Missing files that are listed. The total is always reported. */
 const maxFailures = 10_000
 
@@ -94,67 +94,68 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
   const folder = openWorkFolder(settings.dataFolder, 'markdown')
   const findFile = db.prepare('SELECT id, filename, mimeType FROM attachments WHERE id = ?')
   const jobs = new Map<string, Job>()
-  const keep = createResponseRetention(maxKept)
+  const retainJob = createResponseRetention(maxStoredArchives)
   const withSlot = createFairSemaphore(1)
   const acquireUpload = createClientSemaphore(1)
-  let arriving = 0
+  let incompleteSize = 0
 
   async function start(request: FastifyRequest, user: SignedInUser, body: Readable): Promise<MarkdownExportJob> {
     const id = randomUUID()
     const source = join(folder, `${id}.json`)
     const release = await acquireUpload(user.id)
     try {
-      const order = await receive(user, body, source)
-      const shown: MarkdownExportJob = { id, state: 'queued', current: 0, total: order.total }
-      const job = { ...order, user, request, source, shown }
+      const options = await receive(user, body, source)
+      const status: MarkdownExportJob = { id, state: 'queued', current: 0, total: options.total }
+      const job = { ...options, user, request, source, status }
       jobs.set(id, job)
       void withSlot(user.id, () => run(job))
-      return shown
+      return status
     } catch (error) {
-      await drop(source)
+      await deleteRequestFiles(source)
       throw error
     } finally {
       release()
     }
   }
 
-  const drop = (source: string) => Promise.all([source, namesBeside(source)].map((path) => rm(path, { force: true })))
+  const deleteRequestFiles = (source: string) =>
+    Promise.all([source, titlesPath(source)].map((path) => rm(path, { force: true })))
 
-  function look(user: SignedInUser, id: string): MarkdownExportJob {
+  function getStatus(user: SignedInUser, id: string): MarkdownExportJob {
     const job = jobs.get(id)
     if (job?.user.id !== user.id) throw notFound()
-    return job.shown
+    return job.status
   }
 
   /** Writes the request to the disk and checks it at the same time. Only one note is in memory at once. */
-  async function receive(user: SignedInUser, body: Readable, source: string): Promise<Order> {
-    const order: Order = { total: 0, inlineImages: false, isFlat: false, filenameBase: '' }
-    const meter = createJsonMeter(maxValues)
+  async function receive(user: SignedInUser, body: Readable, source: string): Promise<ExportOptions> {
+    const options: ExportOptions = { total: 0, inlineImages: false, isFlat: false, filenameBase: '' }
+    const meter = createJsonMeter(maxJsonValues)
     let size = 0
     let headSize = 0
-    let names: string[] = []
-    let gathered = 0
-    let namesSize = 0
-    async function keepNames(): Promise<void> {
-      await appendFile(namesBeside(source), names.join(''), { mode: 0o600 })
-      names = []
-      gathered = 0
+    let titleLines: string[] = []
+    let bufferedLength = 0
+    let titlesLength = 0
+    async function flushTitles(): Promise<void> {
+      await appendFile(titlesPath(source), titleLines.join(''), { mode: 0o600 })
+      titleLines = []
+      bufferedLength = 0
     }
     const parser = createParser((record) => {
-      check(user, record)
+      requireDownloadable(user, record)
       const { id, title, notebookName } = record
-      const line = `${JSON.stringify({ id, title, notebookName } satisfies Head)}\n`
-      names.push(line)
-      gathered += line.length
-      namesSize += line.length
-      if (namesSize > maxNames) throw tooMany()
-      order.total += 1
-      meter.startOver()
-      count(-size)
-    }, order)
-    function count(bytes: number): void {
+      const line = `${JSON.stringify({ id, title, notebookName } satisfies NoteHeader)}\n`
+      titleLines.push(line)
+      bufferedLength += line.length
+      titlesLength += line.length
+      if (titlesLength > maxTitlesLength) throw tooMany()
+      options.total += 1
+      meter.resetCount()
+      countBytes(-size)
+    }, options)
+    function countBytes(bytes: number): void {
       size += bytes
-      arriving += bytes
+      incompleteSize += bytes
     }
     await pipeline(
       body,
@@ -164,13 +165,13 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           // Reads to the end even after a failure, since clients only read the response then.
           if (failure) continue
           try {
-            count(chunk.length)
-            if (arriving > maxArriving && size > minCounted && arriving > size) throw tooMuchOfAll()
-            const isFitting = meter.fits(chunk)
+            countBytes(chunk.length)
+            if (incompleteSize > maxIncompleteSize && size > minLimitedSize && incompleteSize > size) throw serverBusy()
+            const isWithinLimits = meter.fits(chunk)
             headSize = meter.depth() > 1 ? 0 : headSize + chunk.length
-            if (size > maxNoteSize || headSize > maxHeadSize || !isFitting) throw tooLarge()
+            if (size > maxNoteSize || headSize > maxHeadSize || !isWithinLimits) throw tooLarge()
             parser.write(chunk)
-            if (gathered > maxGathered) await keepNames()
+            if (bufferedLength > maxBufferedLength) await flushTitles()
             yield chunk
           } catch (error) {
             failure = error
@@ -179,92 +180,95 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
         if (failure) throw failure
       },
       createWriteStream(source, { mode: 0o600 }),
-    ).finally(() => count(-size))
-    if (!parser.isEnded || order.total === 0) throw unreadable()
-    await keepNames()
-    return order
+    ).finally(() => countBytes(-size))
+    if (!parser.isEnded || options.total === 0) throw unreadable()
+    await flushTitles()
+    return options
   }
 
-  function check(user: SignedInUser, { id }: ExportNoteRecord): void {
+  function requireDownloadable(user: SignedInUser, { id }: ExportNoteRecord): void {
     const note = id ? findNote(db, id) : undefined
     if (note && access.rightsOn(user, note)?.mayDownload === false) throw forbidden()
   }
 
   async function run(job: Job): Promise<void> {
-    const { shown, request, source, filenameBase } = job
-    const target = join(folder, `${shown.id}.zip`)
+    const { status, request, source, filenameBase } = job
+    const target = join(folder, `${status.id}.zip`)
     try {
-      shown.state = 'building'
+      status.state = 'building'
       const warnings = await pack(job, target)
       const filename = `${sanitizeFileName(filenameBase, '') || `sorna-note_${new Date().toISOString().slice(0, 10)}`}.zip`
-      const file = { relativePath: `${shown.id}.zip`, discard: () => rm(target, { force: true }) }
-      shown.downloadToken = stageDownload(files, { filename, folder, file }, job.user.id)
-      Object.assign(shown, { filename, ...warnings, state: 'done' })
+      const file = { relativePath: `${status.id}.zip`, discard: () => rm(target, { force: true }) }
+      status.downloadToken = stageDownload(files, { filename, folder, file }, job.user.id)
+      Object.assign(status, { filename, ...warnings, state: 'done' })
     } catch (error) {
       console.error('An export of notes has failed:', error)
       await rm(target, { force: true }).catch(() => {})
-      Object.assign(shown, { message: errorAnswer(error as FastifyError, request).error, state: 'error' })
+      Object.assign(status, { message: toErrorResponse(error as FastifyError, request).error, state: 'error' })
     } finally {
-      await drop(source).catch(() => {})
-      keep(job.user.id, () => jobs.delete(shown.id))
+      await deleteRequestFiles(source).catch(() => {})
+      retainJob(job.user.id, () => jobs.delete(status.id))
     }
   }
 
   async function pack(
-    { user, request, source, isFlat, inlineImages, shown }: Job,
+    { user, request, source, isFlat, inlineImages, status }: Job,
     target: string,
   ): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
     const localize = localizerFor(request)
     const folders = createArchiveFolders()
-    const top = createArchiveFolder('')
-    const images = noImagesYet()
-    const formats = formatCounter()
-    const archived: ArchivedPlace[] = []
-    const foldersOf = folderNames(user)
+    const rootFolder = createArchiveFolder('')
+    const images = createImageStats()
+    const formats = createFormatCounter()
+    const archivedNotes: ArchivedNote[] = []
+    const findFolderNames = createFolderNameLookup(user)
 
     /** Folder and path of each note, in their order. `linkedNotes`: by id. */
-    const notePlaces: { home: ArchiveFolder; path: string }[] = []
+    const noteLocations: { archiveFolder: ArchiveFolder; path: string }[] = []
     const linkedNotes = new Map<string, LinkedFile>()
     const pause = createYieldToMain()
-    for await (const line of createInterface({ input: createReadStream(namesBeside(source)) })) {
-      const { id, title, notebookName } = parseStoredJson<Head>(line)
-      const home = isFlat ? top : folders.open(notebookName || localize({ en: 'Uncategorized', zh: '未分类' }))
-      const name = home.nextNote(sanitizeFileName(title, localize({ en: 'Untitled note', zh: '无标题笔记' })))
-      const path = folderOf(home) + name
-      notePlaces.push({ home, path })
+    for await (const line of createInterface({ input: createReadStream(titlesPath(source)) })) {
+      const { id, title, notebookName } = parseStoredJson<NoteHeader>(line)
+      const archiveFolder = isFlat
+        ? rootFolder
+        : folders.open(notebookName || localize({ en: 'Uncategorized', zh: '未分类' }))
+      const name = archiveFolder.addNote(sanitizeFileName(title, localize({ en: 'Untitled note', zh: '无标题笔记' })))
+      const path = folderPrefix(archiveFolder) + name
+      noteLocations.push({ archiveFolder, path })
       if (id && !linkedNotes.has(id)) linkedNotes.set(id, { file: path, title })
       await pause()
     }
 
     async function* parts(): AsyncGenerator<ZipPart> {
-      for await (const note of notesIn(source)) {
+      for await (const note of readNotes(source)) {
         formats.count(note.contentFormat)
-        const { home, path } = notePlaces[shown.current] as (typeof notePlaces)[number]
-        const place = folderOf(home)
-        const above = foldersOf(note.id)
-        function lose(src: string, error: string): void {
+        const { archiveFolder, path } = noteLocations[status.current] as (typeof noteLocations)[number]
+        const pathPrefix = folderPrefix(archiveFolder)
+        const parentNames = findFolderNames(note.id)
+        function addFailure(src: string, error: string): void {
           images.failed += 1
           if (images.failures.length >= maxFailures) return
           images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })
         }
         for (const { relPath, base64 } of note.inlineAssets) {
-          if (home.placeAsset(relPath, relPath.slice('assets/'.length)) !== relPath) lose(relPath, 'name taken')
-          else yield { name: place + relPath, bytes: Buffer.from(base64, 'base64') }
+          if (archiveFolder.reserveAssetPath(relPath, relPath.slice('assets/'.length)) !== relPath)
+            addFailure(relPath, 'name taken')
+          else yield { name: pathPrefix + relPath, bytes: Buffer.from(base64, 'base64') }
         }
         const places = new Map<string, string>()
         const seen = new Set<string>()
         const texts: string[] = []
-        let forms = ''
-        for (const piece of piecesOf(note.markdown)) {
+        let linkForms = ''
+        for (const piece of splitText(note.markdown)) {
           for (const mention of eachAttachment(piece)) {
             await pause()
             const { id } = mention
-            if (seen.has(id) || !isBareAddress(mention)) continue
+            if (seen.has(id) || !isRelativeUrl(mention)) continue
             seen.add(id)
-            const known = home.pathOf(id)
-            const file = known ? undefined : await fileFor(user, id, note.id)
-            if (!known && !file) {
-              lose(`/api/attachments/${id}`, 'HTTP 404')
+            const existingPath = archiveFolder.pathOf(id)
+            const file = existingPath ? undefined : await fileFor(user, id, note.id)
+            if (!existingPath && !file) {
+              addFailure(`/api/attachments/${id}`, 'HTTP 404')
               continue
             }
             if (file && inlineImages && file.mimeType.startsWith('image/')) {
@@ -274,94 +278,98 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
               continue
             }
             if (file) {
-              const relPath = home.placeAsset(id, sanitizeFileName(assetName(file), id))
+              const relPath = archiveFolder.reserveAssetPath(id, sanitizeFileName(assetName(file), id))
               images.ok += 1
-              yield { name: place + relPath, path: await files.localPath(id) }
+              yield { name: pathPrefix + relPath, path: await files.localPath(id) }
             }
-            places.set(id, addressOfAsset(home.pathOf(id) as string))
+            places.set(id, getAssetUrl(archiveFolder.pathOf(id) as string))
           }
           const withFiles = await replaceInSteps(piece, eachAttachment(piece), (mention) =>
-            isBareAddress(mention) ? (places.get(mention.id) ?? `/api/attachments/${mention.id}`) : null,
+            isRelativeUrl(mention) ? (places.get(mention.id) ?? `/api/attachments/${mention.id}`) : null,
           )
-          const linked = await linkToFiles(withFiles, path, (id) => linkedNotes.get(id))
+          const linked = await replaceNoteLinks(withFiles, path, (id) => linkedNotes.get(id))
           texts.push(linked.text)
-          forms += linked.forms
+          linkForms += linked.forms
         }
-        archived.push({
+        archivedNotes.push({
           id: note.id,
           title: note.title,
           file: path,
-          folders: above.length > 0 ? above : [home.name || path],
-          ...(forms && { links: forms }),
+          folders: parentNames.length > 0 ? parentNames : [archiveFolder.name || path],
+          ...(linkForms && { links: linkForms }),
         })
         // As a stream, so that the next note is only read once this one is written.
         yield { name: path, open: () => Readable.from([Buffer.from(buildFrontMatter(note) + texts.join(''))]) }
-        shown.current += 1
+        status.current += 1
       }
       const scope = { scope: 'workspace', rootNotebookId: null, rootNotebookName: null } as const
-      const content = { totalNotes: shown.total, notebooks: folders.counts(), imageStats: images }
+      const content = { totalNotes: status.total, notebooks: folders.counts(), imageStats: images }
       yield {
         name: 'metadata.json',
-        bytes: metadataFile({ ...scope, ...content, formatStats: formats.stats, places: archived }),
+        bytes: createMetadataFile({ ...scope, ...content, formatStats: formats.stats, places: archivedNotes }),
       }
-      if (images.failed > 0) yield { name: 'export-warnings.json', bytes: warningsFile(scope, images) }
+      if (images.failed > 0) yield { name: 'export-warnings.json', bytes: createWarningsFile(scope, images) }
     }
 
     await writeZip(target, parts())
     if (images.failed === 0) return {}
-    const named = images.failures.slice(0, maxNamed).map(describeMissingFile)
+    const failureTexts = images.failures.slice(0, maxNamedFailures).map(describeMissingFile)
     const count = images.failed
-    const lead = localize({
+    const introduction = localize({
       en: `${count === 1 ? '1 file is missing; its link was' : `${count} files are missing; their links were`} kept:`,
       zh: `有 ${count} 个文件无法导出，已保留原链接：`,
     })
-    return { warnings: count, message: [lead, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }
+    return {
+      warnings: count,
+      message: [introduction, ...failureTexts, ...(count > maxNamedFailures ? ['…'] : [])].join('\n'),
+    }
   }
 
   /** Names of the folders above a note, from the top, that the user may read. */
-  function folderNames(user: SignedInUser): (noteId: string) => string[] {
-    const known = new Map<string, string[]>()
-    function namesTo(id: string | null | undefined): string[] {
+  function createFolderNameLookup(user: SignedInUser): (noteId: string) => string[] {
+    const cache = new Map<string, string[]>()
+    function findNames(id: string | null | undefined): string[] {
       const folder = id ? findNotebook(db, id) : undefined
       if (!folder || !access.may(user, 'read', folder)) return []
-      const names = known.get(folder.id) ?? [...namesTo(folder.parentId), folder.name]
-      known.set(folder.id, names)
+      const names = cache.get(folder.id) ?? [...findNames(folder.parentId), folder.name]
+      cache.set(folder.id, names)
       return names
     }
-    return (noteId) => namesTo(findNoteHead(db, noteId)?.notebookId)
+    return (noteId) => findNames(findNoteHead(db, noteId)?.notebookId)
   }
 
   /** The file if the user may download it, the note shows it and it exists. */
   async function fileFor(user: SignedInUser, id: string, noteId: string): Promise<StoredFile | undefined> {
     const file = findFile.get(id) as StoredFile | undefined
-    if (!file || access.fileRight(user, id) !== 'download' || isOnlyNamed(db, 'noteId', noteId, id)) return undefined
-    const found = await stat(await files.localPath(id)).catch(() => undefined)
-    return found?.isFile() ? file : undefined
+    if (!file || access.fileRight(user, id) !== 'download' || isReferenceRefused(db, 'noteId', noteId, id))
+      return undefined
+    const stats = await stat(await files.localPath(id)).catch(() => undefined)
+    return stats?.isFile() ? file : undefined
   }
 
-  return { start, look }
+  return { start, getStatus }
 }
 
-const namesBeside = (source: string) => `${source}.names`
+const titlesPath = (source: string) => `${source}.names`
 
-const folderOf = ({ name }: ArchiveFolder) => (name ? `${name}/` : '')
+const folderPrefix = ({ name }: ArchiveFolder) => (name ? `${name}/` : '')
 
 /** Validates a note. All fields except its text and its pictures have a maximum length. */
-function recordOf(value: unknown): ExportNoteRecord {
+function parseNote(value: unknown): ExportNoteRecord {
   const input = inputOf(value)
   const markdown = textOf(input, 'markdown', anyLength)
   const title = textOf(input, 'title')
   if (title === undefined || markdown === undefined) throw unreadable()
-  const fact = (name: string) => textOf(input, name, maxFactLength) ?? ''
+  const readShortField = (name: string) => textOf(input, name, maxShortFieldLength) ?? ''
   return {
-    id: fact('id'),
+    id: readShortField('id'),
     title: shortName(title),
     notebookName: shortName(textOf(input, 'notebookName') ?? ''),
-    createdAt: fact('createdAt'),
-    updatedAt: fact('updatedAt'),
-    contentFormat: fact('contentFormat') as ContentFormat,
+    createdAt: readShortField('createdAt'),
+    updatedAt: readShortField('updatedAt'),
+    contentFormat: readShortField('contentFormat') as ContentFormat,
     markdown,
-    inlineAssets: listOf(input, 'inlineAssets', maxValues).map((asset) => {
+    inlineAssets: listOf(input, 'inlineAssets', maxJsonValues).map((asset) => {
       const [relPath, base64] = [textOf(asset, 'relPath', maxPathLength) ?? '', textOf(asset, 'base64', anyLength)]
       if (base64 === undefined || !/^assets\/(?!\.+$)[^/\\]+$/.test(relPath)) throw unreadable()
       return { relPath, base64 }
@@ -379,28 +387,28 @@ const tooMany = () =>
 
 const unreadable = () => invalid('These notes can’t be exported.', '导出内容无法识别')
 
-/** Calls `onNote` for each note of the stream, and stores the options of the request in `order`. */
-function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order): JSONParser {
+/** Calls `onNote` for each note of the stream, and stores the options of the request in `options`. */
+function createParser(onNote: (record: ExportNoteRecord) => void, options?: ExportOptions): JSONParser {
   const paths = ['$.notes.*', '$.inlineImages', '$.layout', '$.filenameBase']
   const parser = new JSONParser({ paths, keepStack: false })
   parser.onError = (error) => {
     throw error instanceof HttpError ? error : unreadable()
   }
   parser.onValue = ({ value, key }) => {
-    if (typeof key === 'number') onNote(recordOf(value))
-    else if (order && key === 'inlineImages') order.inlineImages = value === true
-    else if (order && key === 'layout') order.isFlat = value === 'flat'
-    else if (order && key === 'filenameBase') order.filenameBase = shortName(String(value ?? ''))
+    if (typeof key === 'number') onNote(parseNote(value))
+    else if (options && key === 'inlineImages') options.inlineImages = value === true
+    else if (options && key === 'layout') options.isFlat = value === 'flat'
+    else if (options && key === 'filenameBase') options.filenameBase = shortName(String(value ?? ''))
   }
   return parser
 }
 
-async function* notesIn(source: string): AsyncGenerator<ExportNoteRecord> {
-  let arrived: ExportNoteRecord[] = []
-  const parser = createParser((record) => arrived.push(record))
+async function* readNotes(source: string): AsyncGenerator<ExportNoteRecord> {
+  let parsedNotes: ExportNoteRecord[] = []
+  const parser = createParser((record) => parsedNotes.push(record))
   for await (const chunk of createReadStream(source)) {
     parser.write(chunk as Buffer)
-    yield* arrived
-    arrived = []
+    yield* parsedNotes
+    parsedNotes = []
   }
 }

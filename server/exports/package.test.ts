@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
 import { type Archive, openZip } from '../files/zip'
-import { fileName, lists, type PackageFile, type PackageManifest, type PackageNote } from '../packageFormat'
+import { filePathOf, type PackageFile, type PackageManifest, type PackageNote, recordFileNames } from '../packageFormat'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
@@ -69,19 +69,19 @@ it('contains a whole space, and reports missing files', async () => {
   const manifest = JSON.parse((await read('manifest.json')) ?? '') as PackageManifest
   // Includes the default folder of each account.
   expect(manifest).toMatchObject({ formatVersion: 2, counts: { notebooks: 3, notes: 1, tags: 1, attachments: 2 } })
-  expect(await lines<PackageNote>(lists.notes)).toMatchObject([
+  expect(await lines<PackageNote>(recordFileNames.notes)).toMatchObject([
     { id: note.id, title: 'First day', parent: `notebook:${inner.id}`, tagIds: [tag.id] },
   ])
-  expect(await read(fileName(photo.id))).toBe('waves')
-  const files = await lines<PackageFile>(lists.files)
+  expect(await read(filePathOf(photo.id))).toBe('waves')
+  const files = await lines<PackageFile>(recordFileNames.files)
   expect(files.find(({ id }) => id === lost.id)).toMatchObject({ isMissing: true })
   expect(await readdir(join(server.dataFolder, 'work', 'packages'))).toEqual([])
 
   // The package of a single folder only contains tags of its notes.
   const other = await make<Notebook>('/notebooks', { name: 'Other' })
   const ofFolder = await open(await ann.fetch(`/api/settings/import-batches/package?notebookId=${other.id}`))
-  expect(await ofFolder.lines(lists.notebooks)).toHaveLength(1)
-  expect(await ofFolder.lines(lists.tags)).toEqual([])
+  expect(await ofFolder.lines(recordFileNames.notebooks)).toHaveLength(1)
+  expect(await ofFolder.lines(recordFileNames.tags)).toEqual([])
 })
 
 it('is refused while a folder in it is locked, with the name of the folder', async () => {

@@ -4,18 +4,17 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
 import { sliceText } from '@/lib/sliceText'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { isPacked, type ZipPart, zipStream } from '../files/zip'
+import { isCompressed, type ZipPart, zipStream } from '../files/zip'
 import { HttpError } from '../httpError'
 import { packagedColumns } from '../notes/folderFields'
 import { notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
 import {
-  fileName,
-  lists,
-  newestForm,
+  filePathOf,
+  newestFormatVersion,
   type PackageFile,
   type PackageManifest,
   type PackageNote,
@@ -23,6 +22,7 @@ import {
   type PackagePermissions,
   type PackageTag,
   permissionsFile,
+  recordFileNames,
 } from '../packageFormat'
 import { createClientSemaphore, createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
@@ -44,25 +44,25 @@ interface MissingFiles {
   failures: { src: string; noteTitle?: string }[]
 }
 
-const maxNamed = 4
+const maxNamedFiles = 4
 /** Records after which other requests can run. */
-const portion = 100
-const maxOfOne = 2
-const maxAtOnce = 2
+const recordsPerTurn = 100
+const maxPerUser = 2
+const maxConcurrent = 2
 
 /** Exports a space as a package, in one stream. Contains a consistent snapshot, without blocking other users. */
 export function createPackages({ settings, db, access, files, documents, scheduler }: Services) {
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
 
   /** A slot is occupied until the download ends, since it needs disk space and postpones the removal of files. */
-  const acquireDownload = createClientSemaphore(maxOfOne)
-  const withSlot = createFairSemaphore(maxAtOnce)
+  const acquireDownload = createClientSemaphore(maxPerUser)
+  const withSlot = createFairSemaphore(maxConcurrent)
 
   async function pack(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
     refuseLocked(request)
     const release = await acquireDownload(request.user.id)
     try {
-      const packed = await withSlot(request.user.id, () => packNow(request))
+      const packed = await withSlot(request.user.id, () => createPackage(request))
       packed.stream.once('close', release)
       return packed
     } catch (error) {
@@ -71,30 +71,30 @@ export function createPackages({ settings, db, access, files, documents, schedul
     }
   }
 
-  async function packNow(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
+  async function createPackage(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
     const folder = join(workFolder, randomUUID())
     await mkdir(folder, { mode: 0o700 })
-    const drop = () => rm(folder, { recursive: true, force: true })
+    const deleteFolder = () => rm(folder, { recursive: true, force: true })
     // A separate connection, whose transaction is the snapshot. It doesn't block writes.
-    documents.settle()
-    const view = new SqliteDatabase(db.name, { readonly: true })
+    documents.flush()
+    const snapshot = new SqliteDatabase(db.name, { readonly: true })
     // Files that the snapshot refers to must not be deleted before they are packed.
     const allowRemovals = files.postponeRemovals()
     try {
-      view.exec('BEGIN')
-      const { manifest, exportedFiles, missing } = await writeRecords(view, request, folder)
-      const stream = zipStream(partsOf(folder, manifest, exportedFiles, request))
+      snapshot.exec('BEGIN')
+      const { manifest, exportedFiles, missing } = await writeRecords(snapshot, request, folder)
+      const stream = zipStream(createParts(folder, manifest, exportedFiles, request))
       stream.once('close', () => {
         allowRemovals()
-        drop().catch((error) => console.error('Temporary files of an export could not be deleted:', error))
+        deleteFolder().catch((error) => console.error('Temporary files of an export could not be deleted:', error))
       })
       return { stream, missing }
     } catch (error) {
       allowRemovals()
-      await drop()
+      await deleteFolder()
       throw error
     } finally {
-      view.close()
+      snapshot.close()
     }
   }
 
@@ -106,9 +106,9 @@ export function createPackages({ settings, db, access, files, documents, schedul
         `SELECT id, name FROM notebooks WHERE ${where} AND isDeleted = 0 ORDER BY passwordHash IS NULL, sortOrder`,
       )
       .all(...values) as { id: string; name: string }[]
-    const within = notebook && new Set(subtree(db, notebookKey(notebook.id)))
-    const closed = folders.find(({ id }) => locked.has(id) && (within?.has(notebookKey(id)) ?? true))
-    if (!closed) return
+    const includedNodes = notebook && new Set(subtree(db, notebookKey(notebook.id)))
+    const lockedFolder = folders.find(({ id }) => locked.has(id) && (includedNodes?.has(notebookKey(id)) ?? true))
+    if (!lockedFolder) return
     if (user.token) {
       throw new HttpError(403, 'FOLDER_UNLOCK_REQUIRED', {
         en: 'One of the folders has a password, and access tokens can’t unlock it. Export the other folders one by one.',
@@ -116,69 +116,75 @@ export function createPackages({ settings, db, access, files, documents, schedul
       })
     }
     throw new HttpError(403, 'FOLDER_UNLOCK_REQUIRED', {
-      en: `The folder "${closed.name}" is locked. Open it with its password first, then export again.`,
-      zh: `文件夹「${closed.name}」已锁定，请先输入密码解锁后再导出`,
+      en: `The folder "${lockedFolder.name}" is locked. Open it with its password first, then export again.`,
+      zh: `文件夹「${lockedFolder.name}」已锁定，请先输入密码解锁后再导出`,
     })
   }
 
-  async function writeRecords(view: Database, request: PackageRequest, folder: string) {
+  async function writeRecords(snapshot: Database, request: PackageRequest, folder: string) {
     const { user, space, notebook } = request
-    const rightsOn = access.heldInTree({ id: user.id }, space)
-    const within = notebook && nodesOf(view, notebook)
-    const isOut = (key: NodeKey) => rightsOn(key)?.mayDownload === true && (within?.has(key) ?? true)
+    const rightsOn = access.rightsInTree({ id: user.id }, space)
+    const includedNodes = notebook && findNodes(snapshot, notebook)
+    const isExported = (key: NodeKey) => rightsOn(key)?.mayDownload === true && (includedNodes?.has(key) ?? true)
 
-    function idsOf(table: 'notebooks' | 'notes', gone: string, toKey: (id: string) => NodeKey): string[] {
+    function findExportedIds(
+      table: 'notebooks' | 'notes',
+      deletedColumn: string,
+      toKey: (id: string) => NodeKey,
+    ): string[] {
       const { where, values } = access.rowFilter(user, space, 'read', { table })
-      const all = view.prepare(`SELECT id FROM ${table} WHERE ${where} AND ${gone} = 0 ORDER BY sortOrder, id`)
-      return (all.pluck().all(...values) as string[]).filter((id) => isOut(toKey(id)))
+      const all = snapshot.prepare(
+        `SELECT id FROM ${table} WHERE ${where} AND ${deletedColumn} = 0 ORDER BY sortOrder, id`,
+      )
+      return (all.pluck().all(...values) as string[]).filter((id) => isExported(toKey(id)))
     }
 
-    const notebookIds = idsOf('notebooks', 'isDeleted', notebookKey)
-    const noteIds = idsOf('notes', 'isTrashed', noteKey)
+    const notebookIds = findExportedIds('notebooks', 'isDeleted', notebookKey)
+    const noteIds = findExportedIds('notes', 'isTrashed', noteKey)
     const nodes = new Set<string>([...notebookIds.map(notebookKey), ...noteIds.map(noteKey)])
 
-    function known<T extends { parent: NodeKey | null }>(row: T): T {
+    function withExportedParent<T extends { parent: NodeKey | null }>(row: T): T {
       return row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
     }
 
-    const findNotebook = view.prepare(
+    const findNotebook = snapshot.prepare(
       `SELECT id, treeParent AS parent, ${packagedColumns},
          CASE WHEN passwordHash IS NOT NULL THEN 'password'
            WHEN EXISTS (SELECT 1 FROM node_grants WHERE node = 'notebook:' || notebooks.id AND right = 'none') THEN 'members'
          END AS wasClosed
        FROM notebooks WHERE id = ?`,
     )
-    const piece = <T>(work: () => T) => scheduler.runTask(user.id, work)
-    await writeLines(piece, join(folder, lists.notebooks), notebookIds, (id) => {
-      const { wasClosed, ...notebook } = known(findNotebook.get(id) as PackageNotebook)
+    const runTask = <T>(work: () => T) => scheduler.runTask(user.id, work)
+    await writeLines(runTask, join(folder, recordFileNames.notebooks), notebookIds, (id) => {
+      const { wasClosed, ...notebook } = withExportedParent(findNotebook.get(id) as PackageNotebook)
       return wasClosed ? { ...notebook, wasClosed } : notebook
     })
 
-    const tags = readTags(view, request, noteIds)
-    await writeLines(piece, join(folder, lists.tags), tags, (tag) => tag)
+    const tags = readTags(snapshot, request, noteIds)
+    await writeLines(runTask, join(folder, recordFileNames.tags), tags, (tag) => tag)
 
     const formatStats = { markdown: 0, richText: 0, html: 0 }
     const tagIds = new Set(tags.map(({ id }) => id))
-    const findNote = view.prepare(
+    const findNote = snapshot.prepare(
       `SELECT id, title, treeParent AS parent, sortOrder, isPinned, isFavorite, isLocked, isArchived, createdAt, updatedAt,
          (SELECT icon FROM note_icons WHERE noteId = notes.id AND userId = ?) AS icon, contentFormat, contentText, content
        FROM notes WHERE id = ?`,
     )
-    const findNoteTags = view.prepare('SELECT tagId FROM note_tags WHERE noteId = ?').pluck()
-    await writeLines(piece, join(folder, lists.notes), noteIds, (id) => {
+    const findNoteTags = snapshot.prepare('SELECT tagId FROM note_tags WHERE noteId = ?').pluck()
+    await writeLines(runTask, join(folder, recordFileNames.notes), noteIds, (id) => {
       const { contentFormat, contentText, content, ...note } = findNote.get(user.id, id) as PackageNote
       formatStats[contentFormat === 'tiptap-json' ? 'richText' : contentFormat] += 1
       const ownTags = (findNoteTags.all(id) as string[]).filter((tag) => tagIds.has(tag))
-      return { ...known(note), tagIds: ownTags, contentFormat, contentText, content }
+      return { ...withExportedParent(note), tagIds: ownTags, contentFormat, contentText, content }
     })
 
-    const exportedFiles = await listFiles(view, request, noteIds)
-    await writeLines(piece, join(folder, lists.files), exportedFiles, (file) => file)
+    const exportedFiles = await listFiles(snapshot, request, noteIds)
+    await writeLines(runTask, join(folder, recordFileNames.files), exportedFiles, (file) => file)
 
     const manifest: PackageManifest = {
       format: 'sorna-package',
       app: 'sorna-note',
-      formatVersion: newestForm,
+      formatVersion: newestFormatVersion,
       packageKind: 'sorna',
       schemaVersion: 1,
       exportedAt: new Date().toISOString(),
@@ -192,32 +198,32 @@ export function createPackages({ settings, db, access, files, documents, schedul
       },
       formatStats,
     }
-    return { manifest, exportedFiles, missing: nameMissing(view, exportedFiles, noteIds) }
+    return { manifest, exportedFiles, missing: describeMissingFiles(snapshot, exportedFiles, noteIds) }
   }
 
   /** The tags of the exported notes. Exports of a whole space also contain unused tags, unless an access token is used. */
   function readTags(
-    view: Database,
+    snapshot: Database,
     { user, space, notebook }: PackageRequest,
     noteIds: readonly string[],
   ): PackageTag[] {
     const { where, values } = access.rowFilter(user, space, 'read', { table: 'tags' })
-    const isWhole = !notebook && !user.token
-    return view
+    const isWholeSpace = !notebook && !user.token
+    return snapshot
       .prepare(
         `SELECT id, name, color FROM tags WHERE ${where} AND ((? AND id NOT IN (SELECT tagId FROM note_tags)) OR id IN (
            SELECT tagId FROM note_tags WHERE noteId IN (SELECT value FROM json_each(?)))) ORDER BY name, id`,
       )
-      .all(...values, isWhole ? 1 : 0, JSON.stringify(noteIds)) as PackageTag[]
+      .all(...values, isWholeSpace ? 1 : 0, JSON.stringify(noteIds)) as PackageTag[]
   }
 
   /** The files that the notes show, those uploaded to them, and for whole spaces also those of the file library. */
   async function listFiles(
-    view: Database,
+    snapshot: Database,
     { user, space, notebook }: PackageRequest,
     noteIds: readonly string[],
   ): Promise<PackageFile[]> {
-    const rows = view
+    const rows = snapshot
       .prepare(
         `SELECT id, filename, mimeType, size, hash AS sha256, isDirect, createdAt,
            CASE WHEN noteId IN (SELECT value FROM json_each(@notes)) THEN noteId END AS noteId
@@ -228,41 +234,41 @@ export function createPackages({ settings, db, access, files, documents, schedul
          ORDER BY createdAt, id`,
       )
       .all({ notes: JSON.stringify(noteIds), isWhole: notebook ? 0 : 1, space: spaceValue(space) }) as PackageFile[]
-    const listed: PackageFile[] = []
+    const foundFiles: PackageFile[] = []
     for (const file of rows) {
       if (access.fileRight(user, file.id) !== 'download') continue
       const size = await files.sizeOf(file.id)
-      if (size !== file.size) listed.push({ ...file, sha256: file.sha256 ?? '', isMissing: true })
-      else listed.push({ ...file, sha256: file.sha256 ?? (await hashOf(await files.localPath(file.id))) })
+      if (size !== file.size) foundFiles.push({ ...file, sha256: file.sha256 ?? '', isMissing: true })
+      else foundFiles.push({ ...file, sha256: file.sha256 ?? (await hashOf(await files.localPath(file.id))) })
     }
-    return listed
+    return foundFiles
   }
 
-  async function* partsOf(
+  async function* createParts(
     folder: string,
     manifest: PackageManifest,
     exportedFiles: readonly PackageFile[],
     request: PackageRequest,
   ): AsyncGenerator<ZipPart> {
     yield { name: 'manifest.json', bytes: JSON.stringify(manifest, null, 2) }
-    for (const name of Object.values(lists)) yield { name, path: join(folder, name) }
+    for (const name of Object.values(recordFileNames)) yield { name, path: join(folder, name) }
     if (request.includesPermissions) {
       yield { name: permissionsFile, bytes: JSON.stringify(readPermissions(request.space), null, 2) }
     }
     for (const { id, filename, isMissing } of exportedFiles) {
       if (isMissing) continue
-      yield { name: fileName(id), path: await files.localPath(id), isPacked: isPacked(filename) }
+      yield { name: filePathOf(id), path: await files.localPath(id), isCompressed: isCompressed(filename) }
     }
   }
 
   /** Members with the names that identify them on other servers, their roles and grants. */
   function readPermissions({ workspaceId }: Resource): PackagePermissions {
-    function grantsOn(table: 'notebooks' | 'notes', gone: string) {
+    function grantsOn(table: 'notebooks' | 'notes', deletedColumn: string) {
       return db
         .prepare(
           `SELECT node_grants.userId AS sourceUserId, ${table}.id AS thing, right, mayDownload, mayReshare
            FROM node_grants JOIN ${table} ON node = '${table.slice(0, -1)}:' || ${table}.id
-           WHERE workspaceId = ? AND ${gone} = 0 AND source <> 'publication'
+           WHERE workspaceId = ? AND ${deletedColumn} = 0 AND source <> 'publication'
              AND (isAway = 0 OR right = 'none')
              AND (kind = 'override' OR NOT EXISTS (
                SELECT 1 FROM node_grants AS nearer
@@ -292,57 +298,64 @@ export function createPackages({ settings, db, access, files, documents, schedul
 }
 
 /** Lists missing files with the title of a note that shows them. */
-function nameMissing(view: Database, exportedFiles: readonly PackageFile[], noteIds: readonly string[]): MissingFiles {
-  const lost = exportedFiles.filter(({ isMissing }) => isMissing)
-  const findTitle = view
+function describeMissingFiles(
+  snapshot: Database,
+  exportedFiles: readonly PackageFile[],
+  noteIds: readonly string[],
+): MissingFiles {
+  const missing = exportedFiles.filter(({ isMissing }) => isMissing)
+  const findTitle = snapshot
     .prepare(
       `SELECT title FROM notes WHERE id = COALESCE(@noteId, (SELECT noteId FROM file_uses
          WHERE attachmentId = @id AND noteId IN (SELECT value FROM json_each(@notes))))`,
     )
     .pluck()
   const notes = JSON.stringify(noteIds)
-  const failures = lost.slice(0, maxNamed).map(({ id, noteId, filename }) => {
+  const failures = missing.slice(0, maxNamedFiles).map(({ id, noteId, filename }) => {
     const noteTitle = findTitle.get({ id, noteId, notes }) as string | undefined
     return { src: sliceText(filename, 0, 100), noteTitle: noteTitle && sliceText(noteTitle, 0, 100) }
   })
-  return { failed: lost.length, failures }
+  return { failed: missing.length, failures }
 }
 
 /** Identifies this server in packages. Never changes, so that later imports recognize their source. */
 function instanceId(db: Database): string {
-  const known = readSetting(db, 'instanceId')
-  if (known) return known
+  const storedId = readSetting(db, 'instanceId')
+  if (storedId) return storedId
   const id = randomUUID()
   writeSetting(db, 'instanceId', id)
   return id
 }
 
-function nodesOf(view: Database, { id, includesFoldersBelow }: NonNullable<PackageRequest['notebook']>): Set<string> {
+function findNodes(
+  snapshot: Database,
+  { id, includesFoldersBelow }: NonNullable<PackageRequest['notebook']>,
+): Set<string> {
   const root = notebookKey(id)
-  const all = subtree(view, root)
+  const all = subtree(snapshot, root)
   if (includesFoldersBelow) return new Set(all)
-  const direct = view.prepare("SELECT 'note:' || id FROM notes WHERE notebookId = ?").pluck().all(id) as string[]
+  const direct = snapshot.prepare("SELECT 'note:' || id FROM notes WHERE notebookId = ?").pluck().all(id) as string[]
   return new Set([root, ...direct])
 }
 
 async function writeLines<T>(
-  piece: (work: () => string) => Promise<string>,
+  runTask: (work: () => string) => Promise<string>,
   path: string,
   items: readonly T[],
-  recordOf: (item: T) => object,
+  toRecord: (item: T) => object,
 ): Promise<void> {
   const file = createWriteStream(path, { mode: 0o600 })
-  const written = finished(file)
-  // Errors are thrown where `written` is awaited. This avoids an unhandled rejection before.
-  written.catch(() => {})
+  const completion = finished(file)
+  // Errors are thrown where `completion` is awaited. This avoids an unhandled rejection before.
+  completion.catch(() => {})
   for (const [index, item] of items.entries()) {
-    const hasRoom = file.write(await piece(() => `${JSON.stringify(recordOf(item))}\n`))
+    const hasBufferSpace = file.write(await runTask(() => `${JSON.stringify(toRecord(item))}\n`))
     if (file.errored) break
-    if (!hasRoom) await Promise.race([new Promise<void>((resolve) => file.once('drain', resolve)), written])
-    else if (index % portion === portion - 1) await nextTurn()
+    if (!hasBufferSpace) await Promise.race([new Promise<void>((resolve) => file.once('drain', resolve)), completion])
+    else if (index % recordsPerTurn === recordsPerTurn - 1) await yieldToOthers()
   }
   file.end()
-  await written
+  await completion
 }
 
 async function hashOf(path: string): Promise<string> {

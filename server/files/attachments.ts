@@ -45,7 +45,7 @@ type Scope = 'note' | 'view' | GuestScope
 
 export type Attachments = ReturnType<typeof createAttachments>
 /** A file on the disk whose record isn't stored yet. */
-export type ReceivedFile = Awaited<ReturnType<Attachments['arrive']>>
+export type ReceivedFile = Awaited<ReturnType<Attachments['receiveContent']>>
 
 /** Bytes. */
 const maxFileSize = 2 ** 30
@@ -98,12 +98,12 @@ export function createAttachments(services: Services) {
     return user ? `${url}&user=${user}` : url
   }
 
-  function signedAddresses(ids: readonly string[], scope: GuestScope): Record<string, string> {
+  function signedUrls(ids: readonly string[], scope: GuestScope): Record<string, string> {
     return Object.fromEntries(ids.map((id) => [id, signedUrl(id, scope)]))
   }
 
   /** Signed URLs for those of the files that the user may read, by id. `serve` checks the user's rights again. */
-  function addressesFor(user: Principal, ids: readonly string[]): Record<string, string> {
+  function signedUrlsFor(user: Principal, ids: readonly string[]): Record<string, string> {
     const grantee = user.token ? `${user.id}.${user.token.id}` : user.id
     const urls: Record<string, string> = {}
     for (const id of ids) {
@@ -146,9 +146,9 @@ export function createAttachments(services: Services) {
     const grantee = scope === 'note' || scope === 'view' ? user : ''
     if (!areEqual(sig, signatureOf(id, exp, scope ?? '', grantee))) return undefined
     const right = isShareScope(scope)
-      ? shareLinks.opensFile(scope, id)
+      ? shareLinks.findFileRight(scope, id)
       : isPublicationScope(scope)
-        ? publications.opensFile(scope, id)
+        ? publications.findFileRight(scope, id)
         : currentRight(id, grantee)
     if (right && Number(exp) * 1000 > Date.now()) return right
     throw new HttpError(410, 'ATTACHMENT_LINK_EXPIRED', {
@@ -192,14 +192,14 @@ export function createAttachments(services: Services) {
       }
       if (!upload) throw invalid('The file is missing.', '缺少文件')
       const completed = upload
-      return transaction(() => record(user, completed, locate(fields)))
+      return transaction(() => storeRecord(user, completed, locate(fields)))
     } catch (error) {
       if (upload) await files.remove(upload.id)
       throw error
     }
   }
 
-  /** Writes content from the server itself to the disk. Call `record` afterwards to store its record, or `drop`. */
+  /** Writes content from the server itself to the disk. Call `storeRecord` afterwards to store its record, or `deleteFile`. */
   async function receiveContent(
     content: Uint8Array | Readable,
     file: Pick<StoredFile, 'filename' | 'mimeType'> & Partial<Pick<StoredFile, 'id'>>,
@@ -211,13 +211,13 @@ export function createAttachments(services: Services) {
     return {
       ...stored,
       /** Call in a transaction. */
-      record: (user: Principal, location: FileLocation) => record(user, stored, location),
-      drop: () => files.remove(stored.id),
+      storeRecord: (user: Principal, location: FileLocation) => storeRecord(user, stored, location),
+      deleteFile: () => files.remove(stored.id),
     }
   }
 
   /** Stores content from the server itself, such as a downloaded picture. */
-  async function keep(
+  async function storeContent(
     user: Principal,
     bytes: Uint8Array,
     file: Pick<StoredFile, 'filename' | 'mimeType'>,
@@ -225,14 +225,14 @@ export function createAttachments(services: Services) {
   ): Promise<LibraryFile> {
     const stored = await receiveContent(bytes, file)
     try {
-      return transaction(() => stored.record(user, location))
+      return transaction(() => stored.storeRecord(user, location))
     } catch (error) {
-      await stored.drop()
+      await stored.deleteFile()
       throw error
     }
   }
 
-  function record(
+  function storeRecord(
     user: Principal,
     file: StoredFile,
     { noteId = null, workspaceId = null, folderId = null, isDirect = 0 }: FileLocation,
@@ -243,7 +243,7 @@ export function createAttachments(services: Services) {
     const category = categoryOf(mimeType)
     const url = `/api/attachments/${id}`
     const fields = { id, filename, mimeType, size, hash, category, url, createdAt, folderId, ...(noteId && { noteId }) }
-    return { ...fields, accessUrls: addressesFor(user, [id]) }
+    return { ...fields, accessUrls: signedUrlsFor(user, [id]) }
   }
 
   /**
@@ -289,7 +289,7 @@ export function createAttachments(services: Services) {
     })
   }
 
-  return { receive, arrive: receiveContent, keep, serve, signedAddresses, addressesFor, directUrl }
+  return { receive, receiveContent: receiveContent, storeContent, serve, signedUrls, signedUrlsFor, directUrl }
 }
 
 export function categoryOf(mimeType: string): Attachment['category'] {

@@ -5,7 +5,7 @@ import { deflateSync } from 'node:zlib'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import { wordWith } from '../tests/testDocuments'
-import { documentMarkdown } from './documentText'
+import { readDocumentMarkdown } from './documentText'
 import { inflatesBeyondLimit } from './unpackedDocuments'
 
 it('keeps the numbers of a list in a Word document that a paragraph interrupts', async () => {
@@ -27,7 +27,7 @@ it('keeps the numbers of a list in a Word document that a paragraph interrupts',
   })
   const path = join(await mkdtemp(join(tmpdir(), 'sorna-documents-')), 'steps')
   await writeFile(path, file)
-  expect(await documentMarkdown(path, 'steps.docx')).toBe('1. Open\n2. Turn\n\nHot\n\n3. Close')
+  expect(await readDocumentMarkdown(path, 'steps.docx')).toBe('1. Open\n2. Turn\n\nHot\n\n3. Close')
   await rm(dirname(path), { recursive: true })
 })
 

@@ -10,7 +10,7 @@ type Kind = 'docx' | 'doc' | 'pdf' | 'html' | 'csv' | 'tsv' | 'txt' | 'md' | 'js
 /** Milliseconds. A thousand pages take a few seconds. Other documents wait meanwhile. */
 const readTimeout = 20_000
 /** Documents may be malicious, so they are only read in a worker thread. */
-const read = createWorkQueue<{ kind: Kind; path: string }>(
+const readInWorker = createWorkQueue<{ kind: Kind; path: string }>(
   new URL('./documentTextStart.mjs', import.meta.url),
   readTimeout,
 )
@@ -31,12 +31,12 @@ const kinds: Readonly<Record<string, Kind>> = {
 
 export const documentExtensions: readonly string[] = Object.keys(kinds)
 
-export async function documentText(path: string, filename: string): Promise<string> {
-  return (await documentMarkdown(path, filename)).replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '')
+export async function readDocumentText(path: string, filename: string): Promise<string> {
+  return (await readDocumentMarkdown(path, filename)).replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '')
 }
 
 /** The document as Markdown. Pictures of Word files are included as data URLs. */
-export async function documentMarkdown(path: string, filename: string): Promise<string> {
+export async function readDocumentMarkdown(path: string, filename: string): Promise<string> {
   const kind = kinds[extname(filename).toLowerCase()]
   if (!kind) {
     throw new HttpError(415, 'UNKNOWN_DOCUMENT', {
@@ -45,9 +45,9 @@ export async function documentMarkdown(path: string, filename: string): Promise<
     })
   }
   try {
-    const text = (await read({ kind, path })) as string
-    const isPage = kind === 'docx' || kind === 'html'
-    return (isPage ? (await convertText({ text, from: 'html', to: 'markdown' })).content : text).trim()
+    const text = (await readInWorker({ kind, path })) as string
+    const isHtml = kind === 'docx' || kind === 'html'
+    return (isHtml ? (await convertText({ text, from: 'html', to: 'markdown' })).content : text).trim()
   } catch {
     throw new HttpError(422, 'UNREADABLE_DOCUMENT', {
       en: 'This document is damaged, protected or too large to be read.',

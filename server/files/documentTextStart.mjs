@@ -10,22 +10,23 @@ const [{ paragraphs, readPlain }, { inflatesBeyondLimit }] = await Promise.all([
 
 const readers = {
   async docx(bytes) {
-    const [{ default: mammoth }, { default: archives }, { JSDOM }, { markNumbers, keepNumbers }] = await Promise.all([
-      import('mammoth'),
-      import('mammoth/lib/zipfile.js'),
-      import('jsdom'),
-      tsImport('../../src/files/wordImport/numbers.ts', import.meta.url),
-    ])
+    const [{ default: mammoth }, { default: archives }, { JSDOM }, { markListNumbers, restoreListNumbers }] =
+      await Promise.all([
+        import('mammoth'),
+        import('mammoth/lib/zipfile.js'),
+        import('jsdom'),
+        tsImport('../../src/files/wordImport/listNumbers.ts', import.meta.url),
+      ])
     const file = await archives.openArrayBuffer(bytes)
     const textOf = (path) => (file.exists(path) ? file.read(path, 'utf-8') : '')
     const [document, numbering, styles] = await Promise.all(
       ['document', 'numbering', 'styles'].map((part) => textOf(`word/${part}.xml`)),
     )
     // Documents with another encoding or namespace prefix are converted without their list numbers.
-    if (document.includes('<w:body')) file.write('word/document.xml', markNumbers(document, numbering, styles))
+    if (document.includes('<w:body')) file.write('word/document.xml', markListNumbers(document, numbering, styles))
     const { value } = await mammoth.convertToHtml({ file })
     const { body } = new JSDOM(value).window.document
-    keepNumbers(body)
+    restoreListNumbers(body)
     return body.innerHTML
   },
 

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import type { AttachmentHealthReport } from '@/api/routes/admin'
 import type { RichTextNode } from '@/content/formats'
 import { HttpError, notFound } from '../httpError'
@@ -8,8 +8,8 @@ import { saveText } from '../notes/notes'
 import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
 import type { SignedInUser } from '../types'
-import { orphans } from './fileLibrary'
-import { fileAddress } from './fileUses'
+import { orphanCondition } from './fileLibrary'
+import { fileUrlPattern } from './fileUses'
 
 interface StoredFile {
   id: string
@@ -19,7 +19,7 @@ interface StoredFile {
 }
 
 /** Notes that are read at once. */
-const portion = 50
+const notesPerTurn = 50
 const maxAddressLength = 500
 
 /** Finds and repairs records without a file, and references in notes without a record. */
@@ -35,10 +35,10 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     for (const [index, row] of rows.entries()) {
       if ((await files.sizeOf(row.id)) > 0 || row.size === 0) present += 1
       else missing.push(row)
-      if (index % 500 === 0) await nextTurn()
+      if (index % 500 === 0) await yieldToOthers()
     }
     const danglingReferences = await findDangling(hosts)
-    const orphan = orphans(graceHours)
+    const orphan = orphanCondition(graceHours)
     const reclaimableBytes = db
       .prepare(`SELECT COALESCE(SUM(size), 0) FROM attachments WHERE ${orphan.sql}`)
       .pluck()
@@ -64,22 +64,22 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
   /** Finds references to files without a record. Reads notes in small portions, so that other requests can run. */
   async function findDangling(hosts: ReadonlySet<string>): Promise<AttachmentHealthReport['danglingReferences']> {
     const found: AttachmentHealthReport['danglingReferences'] = []
-    const known = new Set(db.prepare('SELECT id FROM attachments').pluck().all() as string[])
+    const existingIds = new Set(db.prepare('SELECT id FROM attachments').pluck().all() as string[])
     const read = db.prepare(
       `SELECT rowid, id, title, content FROM notes WHERE rowid > ? AND instr(content, '/api/attachments/') > 0
-       ORDER BY rowid LIMIT ${portion}`,
+       ORDER BY rowid LIMIT ${notesPerTurn}`,
     )
-    let last = 0
+    let lastRowId = 0
     for (;;) {
-      const notes = read.all(last) as { rowid: number; id: string; title: string; content: string }[]
+      const notes = read.all(lastRowId) as { rowid: number; id: string; title: string; content: string }[]
       for (const { id: noteId, title: noteTitle, content } of notes) {
-        for (const attachmentId of ownFilesIn(content, hosts)) {
-          if (!known.has(attachmentId)) found.push({ attachmentId, noteId, noteTitle })
+        for (const attachmentId of localFileIdsIn(content, hosts)) {
+          if (!existingIds.has(attachmentId)) found.push({ attachmentId, noteId, noteTitle })
         }
       }
-      if (notes.length < portion) return found
-      last = notes.at(-1)?.rowid ?? last
-      await nextTurn()
+      if (notes.length < notesPerTurn) return found
+      lastRowId = notes.at(-1)?.rowid ?? lastRowId
+      await yieldToOthers()
     }
   }
 
@@ -89,23 +89,23 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     content: Readable,
     { mustMatch }: { mustMatch: boolean },
   ): Promise<{ repairedRows: number; size: number }> {
-    const lost = db.prepare('SELECT size, hash FROM attachments WHERE id = ?').get(id) as
+    const missingFile = db.prepare('SELECT size, hash FROM attachments WHERE id = ?').get(id) as
       | { size: number; hash: string | null }
       | undefined
-    if (!lost) throw notFound()
-    const arrived = await files.receive(content)
-    if (mustMatch && (lost.hash ? arrived.hash !== lost.hash : arrived.size !== lost.size)) {
-      await arrived.discard()
+    if (!missingFile) throw notFound()
+    const upload = await files.receive(content)
+    if (mustMatch && (missingFile.hash ? upload.hash !== missingFile.hash : upload.size !== missingFile.size)) {
+      await upload.discard()
       throw new HttpError(409, 'ANOTHER_FILE', {
         en: 'This file is not the missing one.',
         zh: '所选文件与缺失的文件内容不同',
       })
     }
-    await arrived.commit(id)
+    await upload.commit(id)
     // The object in the bucket is missing or outdated, so the file counts as local again.
     db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
-    db.prepare('UPDATE attachments SET size = ?, hash = ? WHERE id = ?').run(arrived.size, arrived.hash, id)
-    return { repairedRows: 1, size: arrived.size }
+    db.prepare('UPDATE attachments SET size = ?, hash = ? WHERE id = ?').run(upload.size, upload.hash, id)
+    return { repairedRows: 1, size: upload.size }
   }
 
   /** Removes references to files without a record. Each note is saved with a new version and a history entry. */
@@ -125,16 +125,16 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     for (const noteId of noteIds) {
       const note = library.find(noteId)
       if (!note) continue
-      const named = [...ownFilesIn(note.content, hosts)].filter((id) => deletedIds.has(id))
-      if (named.length === 0) continue
+      const removedIds = [...localFileIdsIn(note.content, hosts)].filter((id) => deletedIds.has(id))
+      if (removedIds.length === 0) continue
       const content = withoutFiles(note.content, note.contentFormat, (text) =>
-        ownFilesIn(text, hosts).some((id) => deletedIds.has(id)),
+        localFileIdsIn(text, hosts).some((id) => deletedIds.has(id)),
       )
       const saved = transaction(() =>
         saveText(library, { id: note.userId }, note, { content, contentText: note.contentText }, note.version),
       )
       if (saved !== 'saved') continue
-      referencesRemoved += named.length
+      referencesRemoved += removedIds.length
       notesUpdated += 1
       library.realtime.publishNoteUpdated(note, user)
     }
@@ -148,11 +148,11 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
  * The ids of this server's files that the text refers to. URLs of other sorna-note servers have the same paths and are left
  * out. `hosts`: the host names of this server.
  */
-function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
+function localFileIdsIn(text: string, hosts: ReadonlySet<string>): string[] {
   const found = new Set<string>()
-  for (const match of text.matchAll(fileAddress)) {
-    const before = text.slice(Math.max(0, match.index - maxAddressLength), match.index)
-    const start = before.split(/[\s"'<>()[\]\\]/).at(-1) ?? ''
+  for (const match of text.matchAll(fileUrlPattern)) {
+    const precedingText = text.slice(Math.max(0, match.index - maxAddressLength), match.index)
+    const start = precedingText.split(/[\s"'<>()[\]\\]/).at(-1) ?? ''
     const host = /^(?:[a-z][\w+.-]*:)?\/\/([^/]*)/i.exec(start)?.[1]
     if (host === undefined || hosts.has(host.toLowerCase())) found.add((match[1] ?? '').toLowerCase())
   }
@@ -160,24 +160,24 @@ function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
 }
 
 /** Removes embedded files, and links to files but not their text. */
-function withoutFiles(content: string, format: string, isGone: (text: string) => boolean): string {
-  const isGoneAddress = (address: unknown) => typeof address === 'string' && isGone(address)
+function withoutFiles(content: string, format: string, hasDeletedFile: (text: string) => boolean): string {
+  const isDeletedUrl = (address: unknown) => typeof address === 'string' && hasDeletedFile(address)
   if (format === 'tiptap-json') {
     function clean(node: RichTextNode): RichTextNode {
       return {
         ...node,
-        ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isGoneAddress(attrs?.href)) }),
+        ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isDeletedUrl(attrs?.href)) }),
         ...(node.content && {
-          content: node.content.filter(({ attrs }) => !isGoneAddress(attrs?.src ?? attrs?.href)).map(clean),
+          content: node.content.filter(({ attrs }) => !isDeletedUrl(attrs?.src ?? attrs?.href)).map(clean),
         }),
       }
     }
     return JSON.stringify(clean(parseStoredJson<RichTextNode>(content)))
   }
   return content
-    .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (isGone(tag) ? '' : tag))
-    .replace(/(!?)\[((?:[^\][]|\[[^\]]*\])*)\]\(([^()\s]+(?:\s+"[^"]*")?)\)/g, (link, isPicture, words, address) =>
-      isGone(address) ? (isPicture ? '' : words) : link,
+    .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (hasDeletedFile(tag) ? '' : tag))
+    .replace(/(!?)\[((?:[^\][]|\[[^\]]*\])*)\]\(([^()\s]+(?:\s+"[^"]*")?)\)/g, (link, isPicture, linkText, address) =>
+      hasDeletedFile(address) ? (isPicture ? '' : linkText) : link,
     )
-    .replace(/\s(?:href|src)="[^"]*"/gi, (attribute) => (isGone(attribute) ? '' : attribute))
+    .replace(/\s(?:href|src)="[^"]*"/gi, (attribute) => (hasDeletedFile(attribute) ? '' : attribute))
 }

@@ -4,7 +4,7 @@ import { countOf } from '../requests/input'
 import type { Services } from '../services'
 import type { Principal, Resource } from '../types'
 import { type Attachments, categoryOf } from './attachments'
-import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
+import { filesInUse, filesOfNote, textsWithFiles } from './fileUses'
 import { hasThumbnail } from './thumbnails'
 
 export interface StoredFile {
@@ -27,11 +27,11 @@ interface Condition {
 
 const hour = 3_600_000
 /** Hours. */
-export const usualGrace = 24
+export const defaultGraceHours = 24
 /** Hours for files that no text has referred to yet: the text may wait on a device that is offline. */
-const graceUnnamed = 30 * 24
+const unreferencedGraceHours = 30 * 24
 
-const orders: Record<string, string> = {
+const sortClauses: Record<string, string> = {
   created_desc: 'createdAt DESC, rowid DESC',
   created_asc: 'createdAt, rowid',
   size_desc: 'size DESC, rowid DESC',
@@ -51,17 +51,17 @@ const allUses = `SELECT attachmentId, noteId FROM file_uses WHERE noteId IS NOT 
  * SQL condition for unused files: not uploaded in the library, not referred to by any text or history, and unused for the
  * grace period, in which a removal can be undone.
  */
-export function orphans(graceHours: number): Condition {
-  const before = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
+export function orphanCondition(graceHours: number): Condition {
+  const timestampBefore = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
   return {
     sql: `IIF(isDirect = 0 AND MAX(createdAt, COALESCE(freeSince, '')) <= IIF(isNamed, ?, ?)
-        AND id NOT IN (${fileHolders.join(' UNION ALL ')}),
+        AND id NOT IN (${filesInUse.join(' UNION ALL ')}),
       NOT EXISTS (SELECT 1 FROM (${textsWithFiles.join(' UNION ALL ')}) WHERE instr(text, attachments.id) > 0), 0)`,
-    values: [before(graceHours), before(Math.max(graceHours, graceUnnamed))],
+    values: [timestampBefore(graceHours), timestampBefore(Math.max(graceHours, unreferencedGraceHours))],
   }
 }
 
-interface Use {
+interface FileUse {
   attachmentId: string
   noteId: string
   title: string
@@ -73,17 +73,17 @@ interface Use {
 }
 
 /** Lists the files of a space that a user may see. */
-export function createFileLibrary({ db, access }: Services, { addressesFor, directUrl }: Attachments) {
+export function createFileLibrary({ db, access }: Services, { signedUrlsFor, directUrl }: Attachments) {
   /** The user's own files, those of readable notes, and the workspace's. Files of notes in `locked` folders are left out. */
-  function shownIn(user: Principal, space: Resource, locked: ReadonlySet<string>): Condition {
+  function visibleInSpace(user: Principal, space: Resource, locked: ReadonlySet<string>): Condition {
     const notes = access.rowFilter(user, space, 'read', { locked })
     // Correlated, so that SQLite checks single files and doesn't list all notes first.
     const readable = `SELECT 1 FROM notes WHERE ${notes.where} AND notes.id`
-    const isClosed = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
+    const excludesLocked = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
       SELECT id FROM notes WHERE notebookId IN (SELECT value FROM json_each(?))))`
     // The cheapest condition first: it is true for most files.
-    const parts = [
-      `(userId = ? AND workspaceId IS ? ${locked.size > 0 ? isClosed : ''})`,
+    const alternatives = [
+      `(userId = ? AND workspaceId IS ? ${locked.size > 0 ? excludesLocked : ''})`,
       `EXISTS (SELECT 1 FROM file_uses WHERE attachmentId = attachments.id AND EXISTS (${readable} = file_uses.noteId))`,
       `(isNamed = 0 AND EXISTS (${readable} = attachments.noteId))`,
     ]
@@ -91,47 +91,47 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     if (locked.size > 0) values.push(JSON.stringify([...locked]))
     values.push(...notes.values, ...notes.values)
     if (space.workspaceId) {
-      parts.push('(workspaceId = ? AND isDirect = 1)')
+      alternatives.push('(workspaceId = ? AND isDirect = 1)')
       values.push(space.workspaceId)
     }
     // In IIF(), or the query planner would collect the files of all notes first.
-    return { sql: `IIF(${parts.join(' OR ')}, 1, 0)`, values }
+    return { sql: `IIF(${alternatives.join(' OR ')}, 1, 0)`, values }
   }
 
-  function list(user: Principal, shown: Condition, query: FileListQuery) {
-    const chosen = filters(user, query)
+  function list(user: Principal, visible: Condition, query: FileListQuery) {
+    const filterConditions = createFilters(user, query)
     const pageSize = countOf(query.pageSize, 50, 200)
     const page = countOf(query.page, 1)
-    const conditions = [shown, ...chosen]
+    const conditions = [visible, ...filterConditions]
     const where = conditions.map(({ sql }) => sql).join(' AND ')
     const values = conditions.flatMap(({ values }) => values)
     const rows = db
       .prepare(
         `SELECT ${fields} FROM attachments WHERE ${where}
-         ORDER BY ${orders[query.sort ?? ''] ?? orders.created_desc} LIMIT ? OFFSET ?`,
+         ORDER BY ${sortClauses[query.sort ?? ''] ?? sortClauses.created_desc} LIMIT ? OFFSET ?`,
       )
       .all(...values, pageSize, (page - 1) * pageSize) as StoredFile[]
     return { rows, total: count(where, values) }
   }
 
   const changes = db.prepare('SELECT total_changes()').pluck()
-  let counted = { question: '', total: 0 }
+  let cachedCount = { cacheKey: '', total: 0 }
 
   /** Caches the last result, since each page of a list needs the same total. */
   function count(where: string, values: readonly unknown[]): number {
-    const question = JSON.stringify([changes.get(), where, values])
-    if (counted.question !== question) {
+    const cacheKey = JSON.stringify([changes.get(), where, values])
+    if (cachedCount.cacheKey !== cacheKey) {
       const total = db
         .prepare(`SELECT COUNT(*) FROM attachments WHERE ${where}`)
         .pluck()
         .get(...values)
-      counted = { question, total: total as number }
+      cachedCount = { cacheKey, total: total as number }
     }
-    return counted.total
+    return cachedCount.total
   }
 
-  function stats(user: Principal, shown: Condition): Omit<FileStats, 'storage'> {
-    const orphan = orphans(usualGrace)
+  function stats(user: Principal, visible: Condition): Omit<FileStats, 'storage'> {
+    const orphan = orphanCondition(defaultGraceHours)
     const count = db
       .prepare(
         `SELECT COUNT(*) AS total, COALESCE(SUM(size), 0) AS totalBytes,
@@ -140,22 +140,22 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
            COALESCE(SUM(isOrphan), 0) AS orphans
          FROM (SELECT size, mimeType, isDirect = 1 AND userId = ? AS isMine, ${orphan.sql} AS isOrphan,
              id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL) AS isNamedNow
-           FROM attachments WHERE ${shown.sql})`,
+           FROM attachments WHERE ${visible.sql})`,
       )
-      .get(user.id, ...orphan.values, ...shown.values) as Record<string, number>
-    const { total = 0, totalBytes = 0, images = 0, mine = 0, referenced = 0, orphans: free = 0 } = count
+      .get(user.id, ...orphan.values, ...visible.values) as Record<string, number>
+    const { total = 0, totalBytes = 0, images = 0, mine = 0, referenced = 0, orphans: orphaned = 0 } = count
     return {
       total,
       totalBytes,
       images: { count: images },
       files: { count: total - images },
       myUploads: { total: mine, referenced, unreferenced: mine - referenced },
-      unreferenced: { count: free },
+      unreferenced: { count: orphaned },
     }
   }
 
   /** The readable notes that show these files. The note that a file was uploaded to comes first. */
-  function usesOf(user: Principal, rows: readonly StoredFile[], locked: ReadonlySet<string>): Map<string, Use[]> {
+  function usesOf(user: Principal, rows: readonly StoredFile[], locked: ReadonlySet<string>): Map<string, FileUse[]> {
     const ids = JSON.stringify(rows.map(({ id }) => id))
     const found = db
       .prepare(
@@ -167,17 +167,17 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
          JOIN notes ON notes.id = uses.noteId LEFT JOIN notebooks ON notebooks.id = notes.notebookId
          ORDER BY notes.createdAt, notes.id`,
       )
-      .all({ ids }) as Use[]
+      .all({ ids }) as FileUse[]
     const readable = new Map<string, boolean>()
-    function mayRead({ noteId, notebookId }: Use): boolean {
-      const isKnown = readable.get(noteId)
-      if (isKnown !== undefined) return isKnown
+    function mayRead({ noteId, notebookId }: FileUse): boolean {
+      const cached = readable.get(noteId)
+      if (cached !== undefined) return cached
       const resource = access.noteResource(noteId)
       const isReadable = resource !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', resource)
       readable.set(noteId, isReadable)
       return isReadable
     }
-    const uses = new Map<string, Use[]>(rows.map(({ id }) => [id, []]))
+    const uses = new Map<string, FileUse[]>(rows.map(({ id }) => [id, []]))
     for (const use of found) if (mayRead(use)) uses.get(use.attachmentId)?.push(use)
     for (const { id, noteId } of rows) uses.get(id)?.sort((a, b) => +(b.noteId === noteId) - +(a.noteId === noteId))
     return uses
@@ -245,7 +245,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
               notebookIcon: first.notebookIcon,
             },
           }),
-          accessUrls: addressesFor(user, [id]),
+          accessUrls: signedUrlsFor(user, [id]),
           references: (uses.get(id) ?? []).map((use, index) => ({
             id: use.noteId,
             title: use.title,
@@ -273,10 +273,10 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return db.prepare(`SELECT ${fields} FROM attachments WHERE id = ?`).get(id) as StoredFile | undefined
   }
 
-  return { shownIn, inNote, list, stats, mayChange, describe, describePage, otherUsesOf, find }
+  return { visibleInSpace, usedInNote, list, stats, mayChange, describe, describePage, otherUsesOf, find }
 }
 
-function inNote(user: Principal, noteId: string): Condition {
+function usedInNote(user: Principal, noteId: string): Condition {
   return {
     sql: `id IN (${filesOfNote.replaceAll('@noteId', '?')}
       UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?)`,
@@ -284,16 +284,16 @@ function inNote(user: Principal, noteId: string): Condition {
   }
 }
 
-function filters(user: Principal, query: FileListQuery): Condition[] {
-  const chosen: Condition[] = []
-  const add = (sql: string, ...values: unknown[]) => chosen.push({ sql, values })
-  const named = 'id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)'
+function createFilters(user: Principal, query: FileListQuery): Condition[] {
+  const conditions: Condition[] = []
+  const add = (sql: string, ...values: unknown[]) => conditions.push({ sql, values })
+  const isReferenced = 'id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)'
   if (query.category === 'image') add("mimeType GLOB 'image/*'")
   if (query.category === 'file') add("mimeType NOT GLOB 'image/*'")
-  if (query.filter === 'unreferenced') chosen.push(orphans(usualGrace))
+  if (query.filter === 'unreferenced') conditions.push(orphanCondition(defaultGraceHours))
   if (query.filter === 'myUploads') {
     add('isDirect = 1 AND userId = ?', user.id)
-    if (query.myUploadsRef) add(query.myUploadsRef === 'referenced' ? named : `NOT ${named}`)
+    if (query.myUploadsRef) add(query.myUploadsRef === 'referenced' ? isReferenced : `NOT ${isReferenced}`)
   }
   if (query.mime) add('mimeType = ?', query.mime.toLowerCase())
   if (query.folderId) add('folderId = ?', query.folderId)
@@ -306,5 +306,5 @@ function filters(user: Principal, query: FileListQuery): Condition[] {
   // Not LIKE, in which "%" would be a wildcard.
   const q = query.q?.trim()
   if (q) add('instr(lower(filename), lower(?)) > 0', q)
-  return chosen
+  return conditions
 }

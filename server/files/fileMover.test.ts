@@ -83,7 +83,7 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
 
   await configure(true)
   utimesSync(onDisk, past, past)
-  await mover().step()
+  await mover().runRound()
   expect([...objects.keys()]).toEqual([`/files/notes/${id.slice(0, 2)}/${id}`])
   expect(existsSync(onDisk)).toBe(false)
   const storage = async () => (await admin.ask<FileStats>('/files/stats')).body.storage
@@ -101,10 +101,10 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   const { id: waiting } = (await next.json()) as Attachment
   const waitingPath = join(server.dataFolder, 'files', waiting.slice(0, 2), waiting)
   utimesSync(waitingPath, past, past)
-  await mover().step()
+  await mover().runRound()
   expect(existsSync(waitingPath)).toBe(true)
   isDown = false
-  await mover().step()
+  await mover().runRound()
   expect(objects.size).toBe(2)
 
   // A file that the bucket has lost is reported as missing. Its replacement is moved to the bucket as well.
@@ -118,13 +118,13 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   utimesSync(waitingPath, past, past)
   // The local copy that was fetched for a request expires.
   utimesSync(onDisk, past, past)
-  await mover().step()
+  await mover().runRound()
   expect(objects.size).toBe(2)
   expect(existsSync(onDisk)).toBe(false)
 
   await configure(false)
   expect(await storage()).toEqual({ mode: 'local' })
-  await mover().step()
+  await mover().runRound()
   expect(objects.size).toBe(0)
   expect(await read()).toBe('words')
   expect(readdirSync(join(server.dataFolder, 'files', 'incoming'))).toEqual([])

@@ -120,14 +120,14 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   async function moveToBucket(fileId: string, storageId: string): Promise<void> {
     const path = files.diskPath(fileId)
-    const found = await stat(path).catch(() => undefined)
-    if (!found || Date.now() - found.mtimeMs < minUploadAge) return
+    const stats = await stat(path).catch(() => undefined)
+    if (!stats || Date.now() - stats.mtimeMs < minUploadAge) return
     const hash = createHash('md5')
     for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
     const storage = await connect(storageId)
     const key = objectKey(storageId, fileId)
-    await storage.upload(key, path, found.size, hash.digest('base64'))
-    if ((await storage.sizeOf(key)) !== found.size) throw new Error(`${key} did not arrive whole`)
+    await storage.upload(key, path, stats.size, hash.digest('base64'))
+    if ((await storage.sizeOf(key)) !== stats.size) throw new Error(`${key} did not arrive whole`)
     db.prepare('INSERT OR REPLACE INTO file_places (fileId, storageId) VALUES (?, ?)').run(fileId, storageId)
     await files.deleteLocalCopy(fileId)
   }
@@ -151,7 +151,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   }
 
   /** Runs one round. Files are chosen at random, so that those that always fail don't block the others. */
-  async function step(): Promise<void> {
+  async function runRound(): Promise<void> {
     if (isMoving) return
     isMoving = true
     try {
@@ -176,7 +176,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
   }
 
-  const timer = setInterval(step, roundInterval)
+  const timer = setInterval(runRound, roundInterval)
   timer.unref()
 
   /** Checks a random sample of `limit` files, since a bucket may have hundreds of thousands. */
@@ -208,5 +208,5 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     await (await connect(id)).test(objectKey(id, 'xx').replace(/xx\/xx$/, ''))
   }
 
-  return { config, configure, reset, check, test, step, stop: () => clearInterval(timer) }
+  return { config, configure, reset, check, test, runRound, stop: () => clearInterval(timer) }
 }

@@ -13,7 +13,7 @@ export interface IncomingFile {
   /** SHA-256 of the content. */
   hash: string
   /** The first bytes as latin1. */
-  start(length: number): Promise<string>
+  readStart(length: number): Promise<string>
   /** Stores it under this id. Stored files never change. */
   commit(id: string): Promise<void>
   discard(): Promise<void>
@@ -31,11 +31,11 @@ export type FileStore = ReturnType<typeof createFileStore>
 /** Stores uploaded files by id. Their names and types are in the database. */
 export function createFileStore(dataFolder: string) {
   const folder = join(dataFolder, 'files')
-  const incoming = join(folder, 'incoming')
-  mkdirSync(incoming, { recursive: true, mode: 0o700 })
+  const incomingFolder = join(folder, 'incoming')
+  mkdirSync(incomingFolder, { recursive: true, mode: 0o700 })
   // Deletes the remains of interrupted uploads. Newer files may belong to a running upload.
-  for (const name of readdirSync(incoming)) {
-    if (statSync(join(incoming, name)).mtimeMs < Date.now() - 86_400_000) rmSync(join(incoming, name))
+  for (const name of readdirSync(incomingFolder)) {
+    if (statSync(join(incomingFolder, name)).mtimeMs < Date.now() - 86_400_000) rmSync(join(incomingFolder, name))
   }
 
   let remote: RemoteFiles | undefined
@@ -43,11 +43,11 @@ export function createFileStore(dataFolder: string) {
   /** Path relative to `folder`, also used as the key in buckets. */
   const relativePath = (id: string): string => `${id.slice(0, 2)}/${id}`
 
-  const placeOfSmall = (id: string) => `small/${relativePath(id)}`
+  const relativeThumbnailPath = (id: string) => `small/${relativePath(id)}`
 
   /** `name`: the later id if it is known, so that `remove` also deletes an interrupted upload. */
   async function receive(stream: Readable, name: string = randomUUID()): Promise<IncomingFile> {
-    const path = join(incoming, name)
+    const path = join(incomingFolder, name)
     const drop = () => rm(path, { force: true })
     const target = createWriteStream(path, { flush: true })
     const hash = createHash('sha256')
@@ -71,7 +71,7 @@ export function createFileStore(dataFolder: string) {
       relativePath: `incoming/${name}`,
       hash: hash.digest('hex'),
       discard: drop,
-      start: (length) => startOf(path, length),
+      readStart: (length) => readFirstBytes(path, length),
       async commit(id) {
         await mkdir(dirname(join(folder, relativePath(id))), { recursive: true })
         await rename(path, join(folder, relativePath(id)))
@@ -79,15 +79,15 @@ export function createFileStore(dataFolder: string) {
     }
   }
 
-  let holds = 0
+  let activePostponements = 0
   const postponed = new Set<string>()
 
   /** For backups and exports: keeps deleted files on the disk until the returned function is called. */
   function postponeRemovals(): () => void {
-    holds += 1
+    activePostponements += 1
     return () => {
-      holds -= 1
-      if (holds > 0) return
+      activePostponements -= 1
+      if (activePostponements > 0) return
       const due = [...postponed]
       postponed.clear()
       for (const id of due) remove(id).catch((error) => console.error('A deleted file could not be removed:', error))
@@ -95,38 +95,41 @@ export function createFileStore(dataFolder: string) {
   }
 
   async function remove(id: string): Promise<void> {
-    if (holds > 0) {
+    if (activePostponements > 0) {
       postponed.add(id)
       return
     }
     await rm(diskPath(id), { force: true })
-    await rm(join(folder, placeOfSmall(id)), { force: true })
-    await rm(join(incoming, id), { force: true })
+    await rm(join(folder, relativeThumbnailPath(id)), { force: true })
+    await rm(join(incomingFolder, id), { force: true })
     await remote?.remove(id)
   }
 
   /** The first bytes as latin1. */
-  const start = async (id: string, length: number) => startOf(await localPath(id), length)
+  const readStart = async (id: string, length: number) => readFirstBytes(await localPath(id), length)
 
   /** Bytes. 0 if the file is missing. */
   async function sizeOf(id: string): Promise<number> {
     return (await stat(diskPath(id)).catch(() => undefined))?.size ?? remote?.sizeOf(id) ?? 0
   }
 
-  /** Returns the relative path of the picture's thumbnail. `draw` creates it at the first request. */
-  async function small(id: string, draw: (from: string, to: string) => Promise<void>): Promise<string> {
-    const path = join(folder, placeOfSmall(id))
+  /** Returns the relative path of the picture's thumbnail. `createThumbnail` creates it at the first request. */
+  async function ensureThumbnail(
+    id: string,
+    createThumbnail: (from: string, to: string) => Promise<void>,
+  ): Promise<string> {
+    const path = join(folder, relativeThumbnailPath(id))
     if (!existsSync(path)) {
-      const drawn = join(incoming, randomUUID())
+      const tempPath = join(incomingFolder, randomUUID())
       try {
-        await draw(await localPath(id), drawn)
+        await createThumbnail(await localPath(id), tempPath)
         await mkdir(dirname(path), { recursive: true })
-        await rename(drawn, path)
+        await rename(tempPath, path)
       } finally {
-        await rm(drawn, { force: true })
+        await rm(tempPath, { force: true })
       }
     }
-    return placeOfSmall(id)
+    return relativeThumbnailPath(id)
   }
 
   const diskPath = (id: string) => join(folder, relativePath(id))
@@ -147,11 +150,11 @@ export function createFileStore(dataFolder: string) {
     if (content) await (await receive(content)).commit(id)
   }
 
-  /** Deletes cached copies that weren't used for `age` milliseconds. `isSafe`: whether the file is also in a bucket. */
-  async function deleteUnusedCopies(age: number, isSafe: (id: string) => boolean): Promise<void> {
-    // Only the folders of stored files have two characters; `small` and `incoming` are skipped.
+  /** Deletes cached copies that weren't used for `age` milliseconds. `isInBucket`: whether the file is also in a bucket. */
+  async function deleteUnusedCopies(age: number, isInBucket: (id: string) => boolean): Promise<void> {
+    // Only the folders of stored files have two characters; `ensureThumbnail` and `incomingFolder` are skipped.
     for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
-      for (const id of (await readdir(join(folder, group))).filter(isSafe)) {
+      for (const id of (await readdir(join(folder, group))).filter(isInBucket)) {
         const { atimeMs, mtimeMs } = await stat(diskPath(id))
         if (Date.now() - Math.max(atimeMs, mtimeMs) > age) await rm(diskPath(id), { force: true })
       }
@@ -181,13 +184,13 @@ export function createFileStore(dataFolder: string) {
     receive,
     remove,
     postponeRemovals,
-    start,
+    readStart,
     sizeOf,
-    small,
+    ensureThumbnail,
   }
 }
 
-async function startOf(path: string, length: number): Promise<string> {
+async function readFirstBytes(path: string, length: number): Promise<string> {
   const file = await open(path)
   const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0).finally(() => file.close())
   return buffer.toString('latin1', 0, bytesRead)

@@ -3,20 +3,20 @@ import { createIncrementalReader } from '../scheduling/incrementalReader'
 import type { Access, Database, Principal, Space } from '../types'
 
 /**
- * The files of a text that was copied from a note, an old version or an archive. `named`: all files that the source
+ * The files of a text that was copied from a note, an old version or an archive. `referenced`: all files that the source
  * refers to. `shown`: those that it may show. The copy shows no others, since its author didn't add any reference.
  */
 export interface InheritedFiles {
-  named: ReadonlySet<string>
+  referenced: ReadonlySet<string>
   shown: ReadonlySet<string>
 }
 
-export const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
+export const fileUrlPattern = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 const idLength = 36
-/** Characters, longer than any match of `fileAddress`. */
-const maxAddress = 100
+/** Characters, longer than any match of `fileUrlPattern`. */
+const maxUrlLength = 100
 /** Characters that are searched without a pause. */
-const portion = 1_000_000
+const searchStep = 1_000_000
 
 /**
  * SQL: the files that the note `@noteId` shows. A new upload counts before the note's text is saved. Once any text has
@@ -44,7 +44,7 @@ export const resourcesWithFile: readonly string[] = [
 ]
 
 /** SQL: ids of files in use, which the clean-up keeps. Add a query for each new table with references to files. */
-export const fileHolders: readonly string[] = [
+export const filesInUse: readonly string[] = [
   'SELECT attachmentId FROM file_uses',
   'SELECT attachmentId FROM note_version_files',
 ]
@@ -57,15 +57,15 @@ export const textsWithFiles: readonly string[] = [
 ]
 
 export function isFileInUse(db: Database, id: string): boolean {
-  return fileHolders.some((select) => db.prepare(`SELECT 1 FROM (${select}) WHERE attachmentId = ?`).get(id))
+  return filesInUse.some((select) => db.prepare(`SELECT 1 FROM (${select}) WHERE attachmentId = ?`).get(id))
 }
 
 /** The ids of all files that a text refers to. There may be hundreds of thousands. */
-export const filesNamedIn = createIncrementalReader<Set<string>>(function* (text) {
+export const findReferencedFiles = createIncrementalReader<Set<string>>(function* (text) {
   const ids = new Set<string>()
-  for (let from = 0; from < text.length; from += portion) {
+  for (let from = 0; from < text.length; from += searchStep) {
     if (from > 0) yield
-    const found = text.slice(from, from + portion + maxAddress).match(fileAddress) ?? []
+    const found = text.slice(from, from + searchStep + maxUrlLength).match(fileUrlPattern) ?? []
     // Twice as fast as `matchAll`.
     for (const address of found) ids.add(address.slice(-idLength).toLowerCase())
   }
@@ -83,8 +83,8 @@ interface FileServices {
   access: Access
 }
 
-type Holder = 'noteId' | 'taskId'
-type Source = Partial<Record<Holder, string>>
+type ResourceColumn = 'noteId' | 'taskId'
+type TextSource = Partial<Record<ResourceColumn, string>>
 
 /**
  * Records which files a text shows after a save. A reference is checked when it is added, and only counts if its author
@@ -94,76 +94,77 @@ type Source = Partial<Record<Holder, string>>
 export function recordFileUses(
   { db, access }: FileServices,
   writer: Principal,
-  column: Holder,
-  holderId: string,
+  column: ResourceColumn,
+  resourceId: string,
   { before, after, origin }: TextChange,
 ): void {
-  function idsIn(table: string): Set<string> {
+  function findFileIds(table: string): Set<string> {
     return new Set(
-      db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(holderId) as string[],
+      db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(resourceId) as string[],
     )
   }
 
-  const named = filesNamedIn(after)
-  const namedBefore = before === after ? named : filesNamedIn(before)
-  const shown = idsIn('file_uses')
-  if (named.size === 0 && namedBefore.size === 0 && shown.size === 0) return
-  const refused = idsIn('refused_files')
+  const referenced = findReferencedFiles(after)
+  const referencedBefore = before === after ? referenced : findReferencedFiles(before)
+  const shown = findFileIds('file_uses')
+  if (referenced.size === 0 && referencedBefore.size === 0 && shown.size === 0) return
+  const refused = findFileIds('refused_files')
   const isUploadedThere = db.prepare('SELECT 1 FROM attachments WHERE id = ? AND noteId = ?')
 
-  function comesAnew(id: string) {
+  function isNewReference(id: string) {
     return (
       origin?.shown.has(id) ||
-      (column === 'noteId' && isUploadedThere.get(id, holderId)) ||
-      !(refused.has(id) || namedBefore.has(id) || origin?.named.has(id))
+      (column === 'noteId' && isUploadedThere.get(id, resourceId)) ||
+      !(refused.has(id) || referencedBefore.has(id) || origin?.referenced.has(id))
     )
   }
 
   for (const id of shown) {
-    if (!named.has(id)) db.prepare(`DELETE FROM file_uses WHERE ${column} = ? AND attachmentId = ?`).run(holderId, id)
+    if (!referenced.has(id))
+      db.prepare(`DELETE FROM file_uses WHERE ${column} = ? AND attachmentId = ?`).run(resourceId, id)
   }
-  const refuse = db.prepare(
+  const insertRefused = db.prepare(
     `INSERT OR IGNORE INTO refused_files (${column}, attachmentId) SELECT ?, id FROM attachments WHERE id = ?`,
   )
-  for (const id of existing(db, named, namedBefore)) {
+  for (const id of findExistingFiles(db, referenced, referencedBefore)) {
     if (shown.has(id)) continue
     const isFromTemplate = column === 'taskId' && origin?.shown.has(id)
-    const isShown = isFromTemplate || (comesAnew(id) && mayShow({ db, access }, writer, column, holderId, id))
-    if (named.has(id) && isShown) use(db, column, holderId, id)
-    else if (!refused.has(id)) refuse.run(holderId, id)
+    const isShown = isFromTemplate || (isNewReference(id) && mayShow({ db, access }, writer, column, resourceId, id))
+    if (referenced.has(id) && isShown) insertFileUse(db, column, resourceId, id)
+    else if (!refused.has(id)) insertRefused.run(resourceId, id)
   }
 }
 
 /** The ids with a record. Avoids one query per id, since a text may contain hundreds of thousands of invented ones. */
-function existing(db: Database, ...named: readonly ReadonlySet<string>[]): string[] {
-  const most = named.reduce((sum, { size }) => sum + size, 0)
-  const isNamed = (id: string) => named.some((ids) => ids.has(id))
+function findExistingFiles(db: Database, ...referenced: readonly ReadonlySet<string>[]): string[] {
+  const maxCount = referenced.reduce((sum, { size }) => sum + size, 0)
+  const isNamed = (id: string) => referenced.some((ids) => ids.has(id))
   const count = db.prepare('SELECT COUNT(*) FROM attachments').pluck().get() as number
-  if (count < most) return (db.prepare('SELECT id FROM attachments').pluck().all() as string[]).filter(isNamed)
+  if (count < maxCount) return (db.prepare('SELECT id FROM attachments').pluck().all() as string[]).filter(isNamed)
   const find = db.prepare('SELECT 1 FROM attachments WHERE id = ?')
-  return [...new Set(named.flatMap((ids) => [...ids]))].filter((id) => find.get(id))
+  return [...new Set(referenced.flatMap((ids) => [...ids]))].filter((id) => find.get(id))
 }
 
 /** For a text that was generated from tasks: the files in it that tasks of the space show. */
-export function shownByTasks(db: Database, space: Space, text: string): string[] {
+export function findFilesShownByTasks(db: Database, space: Space, text: string): string[] {
   const find = db.prepare(
     `SELECT 1 FROM file_uses JOIN tasks ON tasks.id = taskId
      WHERE attachmentId = ? AND ${spaceFilter(space, 'tasks.')} LIMIT 1`,
   )
-  return [...filesNamedIn(text)].filter((id) => find.get(id, spaceValue(space)))
+  return [...findReferencedFiles(text)].filter((id) => find.get(id, spaceValue(space)))
 }
 
 /**
  * For a new task with text of a note or of another task, which another user may have written. The task shows the files that
  * the source shows and that its author may share.
  */
-export function inheritedFilesForTask(services: FileServices, writer: Principal, text: string, from: Source) {
-  const shown = filesShownIn(services.db, from).filter((id) => mayShow(services, writer, 'taskId', '', id))
+export function inheritedFilesForTask(services: FileServices, writer: Principal, text: string, from: TextSource) {
+  const shown = findFilesShownIn(services.db, from).filter((id) => mayShow(services, writer, 'taskId', '', id))
   return inheritedFilesFrom(text, shown)
 }
 
 /** Also for deleted notes and tasks, since clients may still have their text. */
-export function filesShownIn(db: Database, { noteId, taskId }: Source): string[] {
+export function findFilesShownIn(db: Database, { noteId, taskId }: TextSource): string[] {
   const find = taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
   const deletedUses = 'SELECT attachmentId FROM gone_file_uses WHERE thing = COALESCE(@taskId, @noteId)'
   return db
@@ -173,9 +174,9 @@ export function filesShownIn(db: Database, { noteId, taskId }: Source): string[]
 }
 
 /** Whether the reference was refused. The file's owner still sees it in the text, but exports and copies leave it out. */
-export function isOnlyNamed(db: Database, column: Holder, holderId: string, id: string): boolean {
+export function isReferenceRefused(db: Database, column: ResourceColumn, resourceId: string, id: string): boolean {
   const has = (table: string) =>
-    !!db.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ? AND attachmentId = ?`).get(holderId, id)
+    !!db.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ? AND attachmentId = ?`).get(resourceId, id)
   return has('refused_files') && !has('file_uses')
 }
 
@@ -183,31 +184,31 @@ export function isOnlyNamed(db: Database, column: Holder, holderId: string, id: 
 export function recordFileUse(
   services: FileServices,
   writer: Principal,
-  column: Holder,
-  holderId: string,
+  column: ResourceColumn,
+  resourceId: string,
   id: string,
 ): boolean {
-  if (!mayShow(services, writer, column, holderId, id)) return false
-  use(services.db, column, holderId, id)
+  if (!mayShow(services, writer, column, resourceId, id)) return false
+  insertFileUse(services.db, column, resourceId, id)
   return true
 }
 
-function use(db: Database, column: Holder, holderId: string, id: string): void {
-  db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
+function insertFileUse(db: Database, column: ResourceColumn, resourceId: string, id: string): void {
+  db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(resourceId, id)
 }
 
 function mayShow(
   { db, access }: FileServices,
   writer: Principal,
-  column: Holder,
-  holderId: string,
+  column: ResourceColumn,
+  resourceId: string,
   id: string,
 ): boolean {
   const right = access.fileRight(writer, id)
   if (right === 'none') return false
   if (right === 'download' || isMedia(db, id)) return true
   // A document without the right to download must not be added to a note that allows downloads.
-  const note = column === 'noteId' ? access.noteResource(holderId) : undefined
+  const note = column === 'noteId' ? access.noteResource(resourceId) : undefined
   return note !== undefined && !access.mayDownload(writer, note)
 }
 
@@ -215,12 +216,12 @@ function mayShow(
 export function inheritedFilesOf(db: Database, { id, content }: { id: string; content: string }): InheritedFiles {
   const refused = db.prepare('SELECT attachmentId FROM refused_files WHERE noteId = ?').pluck().all(id) as string[]
   const shown = db.prepare(filesOfNote).pluck().all({ noteId: id }) as string[]
-  return { named: new Set([...filesNamedIn(content), ...refused]), shown: new Set(shown) }
+  return { referenced: new Set([...findReferencedFiles(content), ...refused]), shown: new Set(shown) }
 }
 
 /** For an imported text, with the files that were imported with it. */
 export function inheritedFilesFrom(text: string, shown: Iterable<string> = []): InheritedFiles {
-  return { named: filesNamedIn(text), shown: new Set(shown) }
+  return { referenced: findReferencedFiles(text), shown: new Set(shown) }
 }
 
 /** Whether texts display the file itself. Also true for deleted files, so that requests for them get 404. */

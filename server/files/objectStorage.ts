@@ -36,7 +36,7 @@ export async function openObjectStorage(settings: StorageSettings) {
   const { S3Client, PutObjectCommand, GetObjectCommand, HeadObjectCommand, DeleteObjectCommand } = await import(
     '@aws-sdk/client-s3'
   )
-  const network = settings.allowPrivateNetwork ? {} : { lookup: publicLookup }
+  const agentOptions = settings.allowPrivateNetwork ? {} : { lookup: publicLookup }
   const client = new S3Client({
     endpoint: settings.endpoint,
     region: settings.region || 'auto',
@@ -47,41 +47,43 @@ export async function openObjectStorage(settings: StorageSettings) {
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',
     requestHandler: {
-      httpAgent: new HttpAgent(network),
-      httpsAgent: new HttpsAgent(network),
+      httpAgent: new HttpAgent(agentOptions),
+      httpsAgent: new HttpsAgent(agentOptions),
       connectionTimeout: requestTimeout,
       socketTimeout,
     },
   })
   const { bucket: Bucket } = settings
-  const soon = () => ({ abortSignal: AbortSignal.timeout(requestTimeout) })
+  const withTimeout = () => ({ abortSignal: AbortSignal.timeout(requestTimeout) })
 
   async function put(Key: string, Body: string | Uint8Array, type: string, cache = 'no-cache'): Promise<void> {
     const command = new PutObjectCommand({ Bucket, Key, Body, ContentType: type, CacheControl: cache })
-    await client.send(command, soon()).catch(explain)
+    await client.send(command, withTimeout()).catch(throwStorageError)
   }
 
   async function remove(Key: string): Promise<void> {
-    await client.send(new DeleteObjectCommand({ Bucket, Key }), soon()).catch(explain)
+    await client.send(new DeleteObjectCommand({ Bucket, Key }), withTimeout()).catch(throwStorageError)
   }
 
   /** For files of any size. The storage verifies the checksum. */
   async function upload(Key: string, path: string, size: number, md5: string): Promise<void> {
     const Body = createReadStream(path)
     const command = new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 })
-    await client.send(command).catch(explain)
+    await client.send(command).catch(throwStorageError)
   }
 
   /** undefined: the object doesn't exist. */
   function download(Key: string): Promise<Readable | undefined> {
-    return ifThere(async () =>
-      Readable.from(explained((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
+    return ignoreNotFound(async () =>
+      Readable.from(translateErrors((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
     )
   }
 
   /** undefined: the object doesn't exist. */
   function sizeOf(Key: string): Promise<number | undefined> {
-    return ifThere(async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0)
+    return ignoreNotFound(
+      async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), withTimeout())).ContentLength ?? 0,
+    )
   }
 
   return {
@@ -99,26 +101,26 @@ export async function openObjectStorage(settings: StorageSettings) {
   }
 }
 
-async function ifThere<T>(ask: () => Promise<T>): Promise<T | undefined> {
+async function ignoreNotFound<T>(request: () => Promise<T>): Promise<T | undefined> {
   try {
-    return await ask()
+    return await request()
   } catch (error) {
     const { $metadata } = error as { $metadata?: { httpStatusCode?: number } }
     if ($metadata?.httpStatusCode === 404) return undefined
-    return explain(error)
+    return throwStorageError(error)
   }
 }
 
-async function* explained(content: Readable) {
+async function* translateErrors(content: Readable) {
   try {
     yield* content
   } catch (error) {
-    explain(error)
+    throwStorageError(error)
   }
 }
 
 /** Throws the storage's error as a text for administrators. Its status codes would look like this server's own. */
-function explain(error: unknown): never {
+function throwStorageError(error: unknown): never {
   const { name, message, $metadata } = error as Error & { $metadata?: { httpStatusCode?: number } }
   const status = $metadata?.httpStatusCode
   console.warn('The storage of files:', message)

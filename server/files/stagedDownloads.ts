@@ -11,15 +11,15 @@ interface StagedDownload {
 
 /** Per user, since each download uses disk space. */
 const maxStaged = 20
-const keep = createResponseRetention(maxStaged)
-const staged = new WeakMap<FileStore, Map<string, StagedDownload>>()
+const retainDownload = createResponseRetention(maxStaged)
+const downloadsByStore = new WeakMap<FileStore, Map<string, StagedDownload>>()
 
 /** Makes an export available for a while to anyone with the returned token, so that browsers can download it by URL. */
 export function stageDownload(files: FileStore, download: StagedDownload, userId: string): string {
   const token = randomBytes(32).toString('base64url')
   const downloads = downloadsOf(files)
   downloads.set(token, download)
-  keep(userId, () => {
+  retainDownload(userId, () => {
     downloads.delete(token)
     // A later start of the server deletes the file if this fails.
     download.file.discard().catch((error) => console.error('An export could not be deleted:', error))
@@ -28,9 +28,9 @@ export function stageDownload(files: FileStore, download: StagedDownload, userId
 }
 
 function downloadsOf(files: FileStore): Map<string, StagedDownload> {
-  const known = staged.get(files) ?? new Map<string, StagedDownload>()
-  staged.set(files, known)
-  return known
+  const storeDownloads = downloadsByStore.get(files) ?? new Map<string, StagedDownload>()
+  downloadsByStore.set(files, storeDownloads)
+  return storeDownloads
 }
 
 export const findStagedDownload = (files: FileStore, token: string) => downloadsOf(files).get(token)

@@ -2,7 +2,7 @@ import type { AttachmentStorageConfig } from '@/api/routes/admin'
 import type { FileStats } from '@/api/routes/files'
 import { readSetting } from '../data/siteSettings'
 import { parseStoredJson } from '../requests/json'
-import { connectionFingerprint } from '../rights/connections'
+import { connectionFingerprint } from '../rights/serviceConnections'
 import type { Services } from '../services'
 
 export const storageConfigSetting = 'storage.bucket'
@@ -34,6 +34,6 @@ export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'setti
 export function storageInUse(config: AttachmentStorageConfig): NonNullable<FileStats['storage']> {
   const { enabled, endpoint, bucket, accessKeyId, secretAccessKeySet, prefix } = config
   if (!enabled) return { mode: 'local' }
-  const isWhole = endpoint && bucket && accessKeyId && secretAccessKeySet
-  return { mode: isWhole ? 'object' : 'fallback', bucket, prefix }
+  const isComplete = endpoint && bucket && accessKeyId && secretAccessKeySet
+  return { mode: isComplete ? 'object' : 'fallback', bucket, prefix }
 }

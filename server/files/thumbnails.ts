@@ -4,24 +4,24 @@ import { currentClient } from '../scheduling/scheduler'
 import type { FileStore } from './fileStore'
 
 /** SVG is left out: such files are small, and may contain scripts. */
-const drawable = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
+const thumbnailTypes = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
 const maxSide = 480
 const maxPixels = 200_000_000
 /** For pictures that are decoded as a whole, with up to 5 bytes per pixel. */
-const maxWholePixels = 40_000_000
+const maxDecodedPixels = 40_000_000
 /** For pictures that need about 25 bytes per pixel: AVIF, and more than 8 bits per channel. */
 const maxHeavyPixels = 16_000_000
 /** Seconds. */
 const drawTimeout = 30
-const maxAtOnce = 2
-let library: ReturnType<typeof loadSharp> | undefined
-const withSlot = createFairSemaphore(maxAtOnce)
-const drawing = new Map<string, Promise<string | undefined>>()
+const maxConcurrent = 2
+let sharpModule: ReturnType<typeof loadSharp> | undefined
+const withSlot = createFairSemaphore(maxConcurrent)
+const pendingThumbnails = new Map<string, Promise<string | undefined>>()
 
 export async function hasThumbnail(mimeType: string): Promise<boolean> {
-  if (!drawable.test(mimeType)) return false
-  library ??= loadSharp()
-  return (await library) !== undefined
+  if (!thumbnailTypes.test(mimeType)) return false
+  sharpModule ??= loadSharp()
+  return (await sharpModule) !== undefined
 }
 
 /** undefined on the few platforms without a build of the library: pages then show the original pictures. */
@@ -34,24 +34,24 @@ function loadSharp(): Promise<SharpConstructor | undefined> {
 
 /** Relative path of the picture's thumbnail, which is created at the first request. undefined: it can't be created. */
 export function thumbnailPath(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
-  const known = drawing.get(id)
-  if (known) return known
-  const place = drawThumbnail(files, id, mimeType).finally(() => drawing.delete(id))
-  drawing.set(id, place)
-  return place
+  const pending = pendingThumbnails.get(id)
+  if (pending) return pending
+  const thumbnail = drawThumbnail(files, id, mimeType).finally(() => pendingThumbnails.delete(id))
+  pendingThumbnails.set(id, thumbnail)
+  return thumbnail
 }
 
 async function drawThumbnail(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
   if (!(await hasThumbnail(mimeType))) return undefined
-  const sharp = await library
+  const sharp = await sharpModule
   try {
-    return await files.small(id, (from, to) =>
+    return await files.ensureThumbnail(id, (from, to) =>
       withSlot(currentClient.getStore() ?? '', async () => {
         if (!sharp) return
         const { format, depth, isProgressive } = await sharp(from, { limitInputPixels: maxPixels }).metadata()
         const isReadInRows = (format === 'png' || format === 'jpeg') && !isProgressive
         const isHeavy = format === 'heif' || depth !== 'uchar'
-        await sharp(from, { limitInputPixels: isReadInRows ? maxPixels : isHeavy ? maxHeavyPixels : maxWholePixels })
+        await sharp(from, { limitInputPixels: isReadInRows ? maxPixels : isHeavy ? maxHeavyPixels : maxDecodedPixels })
           .timeout({ seconds: drawTimeout })
           .rotate()
           .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })

@@ -13,7 +13,7 @@ const maxUnpacked = 64 * 2 ** 20
 const maxLayers = 8
 const image = RegExp(`^${namePattern('/Image')}$`)
 const kindOfStream = RegExp(`${namePattern('/Subtype')}\\s*(/[\\w#]+)`, 'g')
-const holdsObjects = RegExp(`${namePattern('/First')}\\b`)
+const objectStreamKey = RegExp(`${namePattern('/First')}\\b`)
 /** Keys of streams that are read for text, in pages and fonts. Their value may be an array in an object of its own. */
 const textKeys = ['/Contents', '/ToUnicode', '/Encoding', '/FontFile', '/FontFile2', '/FontFile3']
   .map(namePattern)
@@ -37,41 +37,44 @@ async function sizeOfTexts(archive: Buffer): Promise<number> {
 /** For PDF. Streams that are declared as images are counted as well if a page refers to them as its text. */
 function isOversizedPdf(document: Buffer): boolean {
   const pictures: { number: number; start: number }[] = []
-  const read = new Set<number>()
-  let left = maxUnpacked
-  let last = 0
+  const textObjects = new Set<number>()
+  let remaining = maxUnpacked
+  let searchedUntil = 0
   for (let end = document.indexOf('stream'); end !== -1; end = document.indexOf('stream', end + 6)) {
     if (document.toString('latin1', end - 3, end) !== 'end') {
-      const before = document.toString('latin1', last, end)
-      for (const number of numbersIn(before)) read.add(number)
-      const at = before.lastIndexOf('obj')
-      const about = before.slice(at)
+      const precedingText = document.toString('latin1', searchedUntil, end)
+      for (const number of findTextObjects(precedingText)) textObjects.add(number)
+      const dictionaryStart = precedingText.lastIndexOf('obj')
+      const dictionary = precedingText.slice(dictionaryStart)
       const start = document.indexOf('\n', end) + 1
-      const isList = holdsObjects.test(about)
-      if (!isList && isPicture(about)) {
+      const isObjectStream = objectStreamKey.test(dictionary)
+      if (!isObjectStream && isPicture(dictionary)) {
         pictures.push({
-          number: Number.parseInt(/\d+\s+\d+\s*$/.exec(before.slice(0, at).slice(-40))?.[0] ?? '', 10),
+          number: Number.parseInt(
+            /\d+\s+\d+\s*$/.exec(precedingText.slice(0, dictionaryStart).slice(-40))?.[0] ?? '',
+            10,
+          ),
           start,
         })
       } else {
-        left = budgetAfter(document.subarray(start), left, (unpacked) => {
-          if (isList) for (const number of numbersIn(unpacked.toString('latin1'))) read.add(number)
+        remaining = inflateWithinBudget(document.subarray(start), remaining, (unpacked) => {
+          if (isObjectStream) for (const number of findTextObjects(unpacked.toString('latin1'))) textObjects.add(number)
         })
       }
-      if (left <= 0) return true
+      if (remaining <= 0) return true
     }
-    last = end + 6
+    searchedUntil = end + 6
   }
-  for (const number of numbersIn(document.toString('latin1', last))) read.add(number)
+  for (const number of findTextObjects(document.toString('latin1', searchedUntil))) textObjects.add(number)
   for (const { number, start } of pictures) {
-    if (read.has(number)) left = budgetAfter(document.subarray(start), left)
-    if (left <= 0) return true
+    if (textObjects.has(number)) remaining = inflateWithinBudget(document.subarray(start), remaining)
+    if (remaining <= 0) return true
   }
   return false
 }
 
-function isPicture(about: string): boolean {
-  const kinds = [...about.matchAll(kindOfStream)]
+function isPicture(dictionary: string): boolean {
+  const kinds = [...dictionary.matchAll(kindOfStream)]
   return kinds.length > 0 && kinds.every(([, kind = '']) => image.test(kind))
 }
 
@@ -79,7 +82,7 @@ function isPicture(about: string): boolean {
  * Object numbers of streams that are read for text. Searches with and without comments: whether a % begins one or belongs
  * to a string is only known after parsing.
  */
-function* numbersIn(objects: string): Generator<number> {
+function* findTextObjects(objects: string): Generator<number> {
   for (const text of new Set([objects, objects.replace(/%.*/g, ' ')])) {
     for (const [names] of text.matchAll(textReferences)) {
       for (const [, number] of names.matchAll(/(\d+)\s+\d+\s+R/g)) yield Number(number)
@@ -96,34 +99,34 @@ function namePattern(name: string): string {
 }
 
 /** Inflates a stream through all its layers. Returns what remains of the budget (bytes), 0 if it is exceeded. */
-function budgetAfter(stream: Buffer, budget: number, onUnpacked: (bytes: Buffer) => void = () => {}): number {
-  let left = budget
+function inflateWithinBudget(stream: Buffer, budget: number, onUnpacked: (bytes: Buffer) => void = () => {}): number {
+  let remaining = budget
   let bytes = stream
   for (let layer = 0; layer < maxLayers; layer += 1) {
-    const packed = deflatedIn(bytes)
-    if (!packed) return left
+    const deflated = findDeflatedData(bytes)
+    if (!deflated) return remaining
     // Decoding counts as well: a file of many encoded streams would be decoded to its end for each of them.
-    if (packed !== bytes) left -= packed.length
-    if (left <= 0) return 0
+    if (deflated !== bytes) remaining -= deflated.length
+    if (remaining <= 0) return 0
     try {
       // Like the readers, accepts streams without a valid end.
-      const options = { maxOutputLength: left, finishFlush: constants.Z_SYNC_FLUSH }
-      bytes = inflateRawSync(packed.subarray(2), options)
+      const options = { maxOutputLength: remaining, finishFlush: constants.Z_SYNC_FLUSH }
+      bytes = inflateRawSync(deflated.subarray(2), options)
     } catch (error) {
-      return codeOf(error) === 'ERR_BUFFER_TOO_LARGE' ? 0 : left
+      return codeOf(error) === 'ERR_BUFFER_TOO_LARGE' ? 0 : remaining
     }
     onUnpacked(bytes)
-    left -= bytes.length
-    if (left <= 0) return 0
+    remaining -= bytes.length
+    if (remaining <= 0) return 0
   }
   return 0
 }
 
 /** The deflated data of a stream, decoded from hexadecimal or ASCII85 if necessary. undefined: it isn't deflated. */
-function deflatedIn(bytes: Buffer): Buffer | undefined {
+function findDeflatedData(bytes: Buffer): Buffer | undefined {
   if (isDeflated(bytes)) return bytes
-  const from = [fromHex, fromAscii85].find((decode) => isDeflated(decode(bytes.subarray(0, 100))))
-  return from?.(bytes)
+  const decoder = [fromHex, fromAscii85].find((decode) => isDeflated(decode(bytes.subarray(0, 100))))
+  return decoder?.(bytes)
 }
 
 const isDeflated = (bytes: Buffer) => bytes.length > 2 && (bytes[0] ?? 0) % 16 === 8 && bytes.readUInt16BE() % 31 === 0

@@ -9,10 +9,10 @@ import { HttpError } from '../httpError'
 import { parseJson } from '../requests/json'
 
 /**
- * An entry to write: its content, a file on the disk, or a stream that is opened when the entry is written. `isPacked`: the
+ * An entry to write: its content, a file on the disk, or a stream that is opened when the entry is written. `isCompressed`: the
  * content is compressed already. By default, the file extension decides.
  */
-export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
+export type ZipPart = { name: string; time?: Date; isCompressed?: boolean } & (
   | { bytes: Buffer | string }
   | { path: string }
   | { open(): Readable | Promise<Readable> }
@@ -25,10 +25,10 @@ interface ArchiveEntry {
   crc32: number
   /** The stream fails at its end if the checksum doesn't match. */
   open(): Promise<Readable>
-  /** Throws if the entry is larger than `most` bytes, by default 64 MB. */
-  bytes(most?: number): Promise<Buffer>
+  /** Throws if the entry is larger than `maxSize` bytes, by default 64 MB. */
+  bytes(maxSize?: number): Promise<Buffer>
   /** undefined if `parseJson` refuses the content. */
-  json(most?: number): Promise<unknown>
+  json(maxSize?: number): Promise<unknown>
 }
 
 export interface Archive {
@@ -37,7 +37,7 @@ export interface Archive {
   close(): void
 }
 
-const packed =
+const compressedExtensions =
   /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|woff2?|gz|7z|rar)$/i
 
 /** Limits for uploaded archives: entries, bytes of an entry in memory, bytes that are read even on a full disk. */
@@ -49,7 +49,7 @@ const utf8 = 0x800
 const utf8Name = 0x7075
 
 /** Whether files with this extension are compressed already. */
-export const isPacked = (filename: string) => packed.test(filename)
+export const isCompressed = (filename: string) => compressedExtensions.test(filename)
 
 /**
  * Creates an archive of any size as a stream. Requests the parts one by one, so that they never have to be in memory or on
@@ -60,11 +60,11 @@ export function zipStream(parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Re
   const output = archive.outputStream as Readable
   const fail = (error: unknown) => output.destroy(error as Error)
   archive.on('error', fail)
-  addAll(archive, parts, output).catch(fail)
+  addParts(archive, parts, output).catch(fail)
   return output
 }
 
-async function addAll(
+async function addParts(
   archive: ZipFile,
   parts: Iterable<ZipPart> | AsyncIterable<ZipPart>,
   output: Readable,
@@ -73,7 +73,7 @@ async function addAll(
     if (output.destroyed) return
     const options = {
       mtime: part.time ?? new Date(),
-      compress: !(part.isPacked ?? isPacked(part.name)),
+      compress: !(part.isCompressed ?? isCompressed(part.name)),
       mode: 0o100644,
     }
     if ('bytes' in part) {
@@ -82,15 +82,15 @@ async function addAll(
     }
     const source = 'path' in part ? createReadStream(part.path) : await part.open()
     await new Promise<void>((resolve, reject) => {
-      function end(): void {
-        output.off('close', end)
+      function finishPart(): void {
+        output.off('close', finishPart)
         // Still open if the client has disconnected.
         source.destroy()
         resolve()
       }
       source.once('error', reject)
-      source.once('close', end)
-      output.once('close', end)
+      source.once('close', finishPart)
+      output.once('close', finishPart)
       archive.addReadStream(source, part.name, options)
     })
   }
@@ -116,7 +116,7 @@ export async function openZip(path: string, { maxBytes }: { maxBytes?: number } 
   )
   try {
     if (source.entryCount > maxFiles) throw new ArchiveError('too many files')
-    const entries = await readEntries(source, maxBytes ?? roomBeside(path))
+    const entries = await readEntries(source, maxBytes ?? availableBytes(path))
     return { entries, close: () => source.close() }
   } catch (error) {
     source.close()
@@ -125,7 +125,7 @@ export async function openZip(path: string, { maxBytes }: { maxBytes?: number } 
 }
 
 /** Half of the free disk space, since others write at the same time. */
-function roomBeside(path: string): number {
+function availableBytes(path: string): number {
   const { bavail, bsize, blocks } = statfsSync(path)
   // Some file systems report no sizes.
   return blocks === 0 ? Number.POSITIVE_INFINITY : (bavail * bsize) / 2
@@ -133,10 +133,10 @@ function roomBeside(path: string): number {
 
 async function readEntries(source: ZipSource, maxBytes: number): Promise<Entries> {
   const entries = new Entries()
-  const unmarked: { name: Buffer; entry: ZippedFile }[] = []
-  const size = { unpacked: -source.fileSize, maxBytes }
-  function add(written: string, entry: ZippedFile): void {
-    const name = written.replaceAll('\\', '/').normalize('NFC')
+  const undeclaredNames: { name: Buffer; entry: ZippedFile }[] = []
+  const totals = { inflatedSize: -source.fileSize, maxBytes }
+  function addEntry(rawName: string, entry: ZippedFile): void {
+    const name = rawName.replaceAll('\\', '/').normalize('NFC')
     if (name.endsWith('/') || isMacMetadataFile(name)) return
     if (name.startsWith('/') || /^[a-z]:/i.test(name) || name.split('/').includes('..')) {
       throw new ArchiveError(`a file leads out of the archive: ${name}`)
@@ -144,18 +144,18 @@ async function readEntries(source: ZipSource, maxBytes: number): Promise<Entries
     entry.name = name
     entries.set(name, entry)
   }
-  for await (const found of source.eachEntry()) {
-    const { fileNameRaw, extraFields, generalPurposeBitFlag: flags } = found
-    if (found.isEncrypted()) throw new ArchiveError('behind a password')
-    size.unpacked += found.uncompressedSize
-    const entry = new ZippedFile(source, size, found)
+  for await (const zipEntry of source.eachEntry()) {
+    const { fileNameRaw, extraFields, generalPurposeBitFlag: flags } = zipEntry
+    if (zipEntry.isEncrypted()) throw new ArchiveError('behind a password')
+    totals.inflatedSize += zipEntry.uncompressedSize
+    const entry = new ZippedFile(source, totals, zipEntry)
     if ((flags & utf8) !== 0 || extraFields.some(({ id }) => id === utf8Name)) {
-      add(getFileNameLowLevel(flags, fileNameRaw, extraFields, false), entry)
-    } else if (fileNameRaw.every((byte) => byte < 0x80)) add(fileNameRaw.toString('latin1'), entry)
-    else unmarked.push({ name: fileNameRaw, entry })
+      addEntry(getFileNameLowLevel(flags, fileNameRaw, extraFields, false), entry)
+    } else if (fileNameRaw.every((byte) => byte < 0x80)) addEntry(fileNameRaw.toString('latin1'), entry)
+    else undeclaredNames.push({ name: fileNameRaw, entry })
   }
-  const readName = createArchiveNameDecoder(unmarked.map(({ name }) => name))
-  for (const { name, entry } of unmarked) add(readName(name), entry)
+  const readName = createArchiveNameDecoder(undeclaredNames.map(({ name }) => name))
+  for (const { name, entry } of undeclaredNames) addEntry(readName(name), entry)
   return entries
 }
 
@@ -168,7 +168,7 @@ class Entries extends Map<string, ArchiveEntry> {
   }
 }
 
-type Place = Pick<
+type EntryLocation = Pick<
   Entry,
   'compressionMethod' | 'compressedSize' | 'uncompressedSize' | 'relativeOffsetOfLocalHeader' | 'generalPurposeBitFlag'
 >
@@ -178,17 +178,17 @@ class ZippedFile implements ArchiveEntry {
   name = ''
   readonly size: number
   readonly crc32: number
-  private readonly place: Place
+  private readonly location: EntryLocation
 
   constructor(
     private readonly source: ZipSource,
-    private readonly whole: { unpacked: number; maxBytes: number },
+    private readonly totals: { inflatedSize: number; maxBytes: number },
     entry: Entry,
   ) {
     const { compressionMethod, compressedSize, uncompressedSize, relativeOffsetOfLocalHeader } = entry
     this.size = uncompressedSize
     this.crc32 = entry.crc32
-    this.place = Object.assign(Object.create(Entry.prototype), {
+    this.location = Object.assign(Object.create(Entry.prototype), {
       compressionMethod,
       compressedSize,
       uncompressedSize,
@@ -198,46 +198,46 @@ class ZippedFile implements ArchiveEntry {
   }
 
   async open() {
-    this.refuseFlood()
+    this.requireDiskSpace()
     return this.read()
   }
 
-  private refuseFlood() {
-    if (this.whole.unpacked > this.whole.maxBytes) throw noRoom()
+  private requireDiskSpace() {
+    if (this.totals.inflatedSize > this.totals.maxBytes) throw diskSpaceError()
   }
 
-  async bytes(most = maxInMemory) {
-    if (this.size > most) throw new ArchiveError(`too large: ${this.name}`)
+  async bytes(maxSize = maxInMemory) {
+    if (this.size > maxSize) throw new ArchiveError(`too large: ${this.name}`)
     // Small entries such as manifests can be read on a full disk, too.
-    if (this.size > maxAlwaysRead) this.refuseFlood()
+    if (this.size > maxAlwaysRead) this.requireDiskSpace()
     return collect(await this.read())
   }
 
-  async json(most?: number) {
-    return parseJson(await this.bytes(most))
+  async json(maxSize?: number) {
+    return parseJson(await this.bytes(maxSize))
   }
 
   private async read() {
-    const fault = (error: Error) => ('syscall' in error ? error : new ArchiveError(`damaged: ${this.name}`))
-    const stream = await this.source.openReadStreamPromise(this.place as Entry).catch((error) => {
-      throw fault(error)
+    const toArchiveError = (error: Error) => ('syscall' in error ? error : new ArchiveError(`damaged: ${this.name}`))
+    const stream = await this.source.openReadStreamPromise(this.location as Entry).catch((error) => {
+      throw toArchiveError(error)
     })
-    const checked = checksummed(this.crc32, this.name)
-    stream.on('error', (error) => checked.destroy(fault(error)))
+    const checked = createChecksumVerifier(this.crc32, this.name)
+    stream.on('error', (error) => checked.destroy(toArchiveError(error)))
     // If a reader stops early, the archive's file would stay open.
     checked.on('close', () => stream.destroy())
     return stream.pipe(checked)
   }
 }
 
-function noRoom(): HttpError {
+function diskSpaceError(): HttpError {
   return new HttpError(507, 'ARCHIVE_TOO_LARGE', {
     en: 'The server does not have enough disk space to unpack this archive.',
     zh: '该压缩包解压后过大，服务器磁盘空间不足',
   })
 }
 
-function checksummed(expected: number, name: string): Transform {
+function createChecksumVerifier(expected: number, name: string): Transform {
   let sum = 0
   return new Transform({
     transform(chunk: Buffer, _, done) {

@@ -22,7 +22,7 @@ interface ArticleImportOptions {
 }
 
 /** Headers of a browser: the host refuses other clients. */
-const asBrowser = {
+const browserHeaders = {
   'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0 Safari/537.36',
   Referer: `https://${articleHost}/`,
 }
@@ -36,37 +36,39 @@ export function importArticle(
   options: ArticleImportOptions,
   onProgress: OnProgress,
 ): Promise<UrlImportAnswer> {
-  return withSlot(options.user.id, () => importNow(context, link, options, onProgress))
+  return withSlot(options.user.id, () => importPage(context, link, options, onProgress))
 }
 
-async function importNow(
+async function importPage(
   context: ImportContext,
   link: string,
   { user, space, notebookId, localize }: ArticleImportOptions,
   onProgress: OnProgress,
 ): Promise<UrlImportAnswer> {
-  const page = await fetchExternal(link, { headers: asBrowser, maxBytes: 20 * 2 ** 20, timeout: 60_000 })
-  if (!isArticleLink(page.url)) throw noArticle('')
+  const page = await fetchExternal(link, { headers: browserHeaders, maxBytes: 20 * 2 ** 20, timeout: 60_000 })
+  if (!isArticleLink(page.url)) throw noArticleError('')
   const article = readArticlePage(page.bytes.toString('utf8'))
-  if ('refusal' in article) throw noArticle(article.refusal)
-  const shown = new Set<string>()
+  if ('refusal' in article) throw noArticleError(article.refusal)
+  const pictureUrls = new Set<string>()
   const html = { content: article.html, contentFormat: 'html' } as const
   await replacePictures(html, (address) => {
-    shown.add(address)
+    pictureUrls.add(address)
     return undefined
   })
   const importedFiles = await importFiles(
     context,
-    shown,
-    (address) => fetchPicture(address, { headers: { ...asBrowser } }),
+    pictureUrls,
+    (address) => fetchPicture(address, { headers: { ...browserHeaders } }),
     (current, total) => onProgress({ phase: 'files', current, total, message: article.title }),
   )
   try {
-    const text = await replacePictures(html, (address) => importedFiles.places.get(address))
-    const source = [article.account, article.author].filter((name, index, all) => name && all.indexOf(name) === index)
+    const text = await replacePictures(html, (address) => importedFiles.urls.get(address))
+    const sourceNames = [article.account, article.author].filter(
+      (name, index, all) => name && all.indexOf(name) === index,
+    )
     const note = await convertText({
       text: [
-        `<p><a href="${escapeHtml(link)}">${escapeHtml(source.join(' · ') || link)}</a></p>`,
+        `<p><a href="${escapeHtml(link)}">${escapeHtml(sourceNames.join(' · ') || link)}</a></p>`,
         article.isPreview &&
           `<p><em>${localize({ en: 'Paid article: preview only', zh: '付费文章，仅含试读部分' })}</em></p>`,
         text,
@@ -92,7 +94,7 @@ async function importNow(
 }
 
 /** `reason`: the page's own explanation, or ''. */
-function noArticle(reason: string): HttpError {
+function noArticleError(reason: string): HttpError {
   return new HttpError(422, 'NO_ARTICLE', {
     en: reason || 'There is no article at this address, or its site wants to see a person first.',
     zh: reason || '该链接没有可导入的文章，或网站要求先进行人工验证',

@@ -1,6 +1,6 @@
 import { parse, parseFragment, type DefaultTreeAdapterTypes as Tree } from 'parse5'
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
-import { isTimeWithinReach } from '@/lib/dateKeys'
+import { isSupportedTime } from '@/lib/dateKeys'
 import { type Literal, readScriptObject } from './scriptLiteral'
 
 interface Article {
@@ -52,7 +52,7 @@ export function readArticlePage(page: string): Article | { refusal: string } {
     html,
     account: textOf(byId('js_name')) || stringOrEmpty(data.nick_name),
     author: textOf(byId('js_author_name')) || meta('author') || stringOrEmpty(data.author),
-    ...(seconds > 0 && isTimeWithinReach(seconds * 1000) && { publishedAt: new Date(seconds * 1000) }),
+    ...(seconds > 0 && isSupportedTime(seconds * 1000) && { publishedAt: new Date(seconds * 1000) }),
     isPreview: Number(data.is_pay_subscribe) === 1,
   }
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { openDatabase, transactionOf } from '../data/db'
+import { createTransaction, openDatabase } from '../data/db'
 import type { Attachments } from '../files/attachments'
 import { createFileStore } from '../files/fileStore'
 import type { Services } from '../services'
@@ -14,9 +14,9 @@ test('deletes all files after a disk error, also those still being downloaded', 
   const folder = mkdtempSync(join(tmpdir(), 'sorna-bring-'))
   const db = openDatabase(folder)
   const files = createFileStore(folder)
-  const services = { db, files, transaction: transactionOf(db) } as Services
+  const services = { db, files, transaction: createTransaction(db) } as Services
   const attachments = {
-    async arrive(bytes: Uint8Array, { id }: { id: string }) {
+    async receiveContent(bytes: Uint8Array, { id }: { id: string }) {
       const incoming = await files.receive(Readable.from([bytes]))
       await incoming.commit(id)
       return { id }

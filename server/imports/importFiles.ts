@@ -15,7 +15,7 @@ export interface ImportedFile {
 export interface ImportedFiles {
   /** Pass these to `storeImportedNotes`, which stores their records. */
   files: ReceivedFile[]
-  places: Map<string, string>
+  urls: Map<string, string>
   failed: string[]
   /** Deletes the files. Call if the notes can't be stored. */
   discard(): Promise<void>
@@ -29,14 +29,14 @@ export async function importFiles(
   { services, attachments }: Pick<ImportContext, 'services' | 'attachments'>,
   sources: Iterable<string>,
   open: (source: string) => Promise<ImportedFile>,
-  onNext: (done: number, total: number, source: string) => void = () => {},
+  onProgress: (done: number, total: number, source: string) => void = () => {},
 ): Promise<ImportedFiles> {
   const pendingFiles = createPendingFiles(services)
   const ids = new Map([...new Set(sources)].map((source) => [source, randomUUID() as string]))
   pendingFiles.register(ids.values())
   const result: ImportedFiles = {
     files: [],
-    places: new Map(),
+    urls: new Map(),
     failed: [],
     discard: () => pendingFiles.discard(ids.values()),
   }
@@ -45,13 +45,13 @@ export async function importFiles(
   try {
     await forEachConcurrent([...ids], async ([source, id]) => {
       if (failure) return
-      onNext(done, ids.size, source)
+      onProgress(done, ids.size, source)
       try {
         const { bytes, filename, mimeType } = await open(source)
-        result.files.push(await attachments.arrive(bytes, { id, filename, mimeType }))
-        result.places.set(source, `/api/attachments/${id}`)
+        result.files.push(await attachments.receiveContent(bytes, { id, filename, mimeType }))
+        result.urls.set(source, `/api/attachments/${id}`)
       } catch (error) {
-        if (isOwnFault(error)) {
+        if (isServerFault(error)) {
           // Thrown after the other downloads have ended, so that their files are deleted as well.
           failure = error
           return
@@ -70,4 +70,4 @@ export async function importFiles(
 }
 
 /** Errors of this server's disk or database, not of the source. */
-const isOwnFault = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test(codeOf(error) ?? '')
+const isServerFault = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test(codeOf(error) ?? '')

@@ -9,7 +9,7 @@ export function textOf(value: unknown): string {
 }
 
 /** For short values such as names, numbers and paths. Longer ones are cut. */
-export const nameIn = (value: unknown) => shortName(textOf(value))
+export const shortTextOf = (value: unknown) => shortName(textOf(value))
 
 export function listOf(value: unknown): Json[] {
   return Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []

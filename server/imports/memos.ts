@@ -16,9 +16,9 @@ import { createTextSpool, type SpooledText } from './textSpool'
 import type { CloudImportOptions } from './xiaomi/jobs'
 
 /** Characters, not counting embedded pictures. Longer texts would need too much memory, and are stored unconverted. */
-const maxConverted = 4_000_000
+const maxConvertedLength = 4_000_000
 
-interface MemoOrder extends CloudImportOptions {
+interface MemoImportOptions extends CloudImportOptions {
   folder: LocalizedText
   /** Whether the service may return HTML. */
   hasMarkup: boolean
@@ -30,36 +30,36 @@ interface MemoOrder extends CloudImportOptions {
 export async function importMemos(
   context: ImportContext,
   memos: readonly SpooledText<Input>[],
-  { user, space, notebookId, localize, folder, hasMarkup, zone }: MemoOrder,
+  { user, space, notebookId, localize, folder, hasMarkup, zone }: MemoImportOptions,
   onProgress: OnProgress,
 ): Promise<{ success: boolean; count: number }> {
   const texts = createTextSpool(context.services.settings.dataFolder)
-  const ownFolder = localize(folder)
+  const importFolderName = localize(folder)
   try {
     const notes: ImportedNote[] = []
     for (const [index, memo] of memos.entries()) {
-      notes.push(await read(await memo(), index))
+      notes.push(await toNote(await memo(), index))
     }
-    const { count } = await storeImportedNotes(context, user, space, notes, { notebookId, folder: ownFolder })
+    const { count } = await storeImportedNotes(context, user, space, notes, { notebookId, folder: importFolderName })
     return { success: true, count }
   } finally {
-    await texts.drop()
+    await texts.close()
   }
 
-  async function read(memo: Input, index: number): Promise<ImportedNote> {
-    const written = textOf(memo, 'title', anyLength)?.trim()
-    const title = written ? shortName(written) : localize({ en: 'Untitled note', zh: '未命名笔记' })
+  async function toNote(memo: Input, index: number): Promise<ImportedNote> {
+    const sentTitle = textOf(memo, 'title', anyLength)?.trim()
+    const title = sentTitle ? shortName(sentTitle) : localize({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })
     const content = textOf(memo, 'content', anyLength) ?? ''
     if (!fitsNote(content)) throw textTooLong(title)
-    const inside = textOf(memo, 'folder')?.trim()
-    const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
+    const subfolder = textOf(memo, 'folder')?.trim()
+    const modifiedAt = parseDate(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
     return {
-      text: await texts.hold(await convert(content, hasMarkup)),
+      text: await texts.add(await convert(content, hasMarkup)),
       title,
-      folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [shortName(inside)] : [])],
-      createdAt: dateIn(textOf(memo, 'createDate'), zone) ?? changed,
-      updatedAt: changed,
+      folders: [...(notebookId ? [] : [importFolderName]), ...(subfolder ? [shortName(subfolder)] : [])],
+      createdAt: parseDate(textOf(memo, 'createDate'), zone) ?? modifiedAt,
+      updatedAt: modifiedAt,
     }
   }
 }
@@ -67,22 +67,26 @@ export async function importMemos(
 /** Never throws: a memo that can't be converted is stored as plain text. */
 async function convert(content: string, hasMarkup: boolean): Promise<ConvertedText> {
   const to = 'tiptap-json'
-  const isLong = content.length > maxConverted && withoutPictureData(content).length > maxConverted
-  if (isLong) return { content, contentText: sliceText(content, 0, maxConverted), contentFormat: 'markdown' }
+  const isLong = content.length > maxConvertedLength && withoutPictureData(content).length > maxConvertedLength
+  if (isLong) return { content, contentText: sliceText(content, 0, maxConvertedLength), contentFormat: 'markdown' }
   try {
-    return await convertText({ text: hasMarkup && isMarkup(content) ? content : paragraphs(content), from: 'html', to })
+    return await convertText({
+      text: hasMarkup && isMarkup(content) ? content : toParagraphs(content),
+      from: 'html',
+      to,
+    })
   } catch (error) {
     console.warn('A memo could not be converted:', error)
   }
   try {
-    return await convertText({ text: paragraphs(content), from: 'html', to })
+    return await convertText({ text: toParagraphs(content), from: 'html', to })
   } catch {
     // Too long for any conversion: stored unchanged, as Markdown.
     return { content, contentText: content, contentFormat: 'markdown' }
   }
 }
 
-function paragraphs(text: string): string {
+function toParagraphs(text: string): string {
   return text
     .split(/\r?\n/)
     .map((line) => `<p>${escapeHtmlText(line)}</p>`)
@@ -90,10 +94,10 @@ function paragraphs(text: string): string {
 }
 
 /** Server timestamp of a date with year, month and day. Relative ones such as "yesterday" are ignored. */
-export function dateIn(text: string | undefined, zone: string): string | undefined {
-  const found = /(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})(?:\D{1,3}?(\d{1,2}):(\d{2}))?/.exec(text ?? '')
-  if (!found) return undefined
-  const [year, month, day, hour = '12', minute = '00'] = found.slice(1).map((part) => part?.padStart(2, '0'))
+export function parseDate(text: string | undefined, zone: string): string | undefined {
+  const match = /(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})(?:\D{1,3}?(\d{1,2}):(\d{2}))?/.exec(text ?? '')
+  if (!match) return undefined
+  const [year, month, day, hour = '12', minute = '00'] = match.slice(1).map((part) => part?.padStart(2, '0'))
   const local = `${year}-${month}-${day}T${hour}:${minute}`
   if (Number.isNaN(Date.parse(`${local}Z`))) return undefined
   return serverTimestamp(new Date(instantOf(local, zone)))

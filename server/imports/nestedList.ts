@@ -8,23 +8,27 @@ export interface ListItem {
   start?: number
 }
 
-export function nestedList(items: readonly ListItem[]): string {
+export function renderNestedList(items: readonly ListItem[]): string {
   const [first] = items
   if (!first) return ''
   const level = items.reduce((least, item) => Math.min(least, item.level), first.level)
   let html = ''
-  for (let at = 0; at < items.length; ) {
-    const { kind, start = 1 } = items[at] as ListItem
+  for (let index = 0; index < items.length; ) {
+    const { kind, start = 1 } = items[index] as ListItem
     let list = ''
-    while (at < items.length && ((items[at] as ListItem).kind === kind || (items[at] as ListItem).level > level)) {
-      const item = items[at] as ListItem
+    while (
+      index < items.length &&
+      ((items[index] as ListItem).kind === kind || (items[index] as ListItem).level > level)
+    ) {
+      const item = items[index] as ListItem
       if (list && item.start && item.level === level) break
-      at += 1
-      const inside: ListItem[] = []
-      while (at < items.length && (items[at] as ListItem).level > level) inside.push(items[at++] as ListItem)
+      index += 1
+      const children: ListItem[] = []
+      while (index < items.length && (items[index] as ListItem).level > level) children.push(items[index++] as ListItem)
       const isTask = kind === 'task'
       const attributes = isTask ? ` data-type="taskItem" data-checked="${item.isChecked === true}"` : ''
-      const text = item.level > level ? nestedList([item, ...inside]) : `<p>${item.html}</p>${nestedList(inside)}`
+      const text =
+        item.level > level ? renderNestedList([item, ...children]) : `<p>${item.html}</p>${renderNestedList(children)}`
       list += `<li${attributes}>${text}</li>`
     }
     if (kind === 'order') html += `<ol${start > 1 ? ` start="${start}"` : ''}>${list}</ol>`

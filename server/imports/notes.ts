@@ -1,21 +1,21 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import type { ImportBatchResult } from '@/api/importBatches'
 import type { ConvertedText } from '@/content/conversionJobs'
 import { fitsNote } from '@/content/noteLimits'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import type { Attachments, ReceivedFile } from '../files/attachments'
-import { filesNamedIn, inheritedFilesFrom } from '../files/fileUses'
-import { mediaEnding, mediaTypeOf } from '../files/mediaType'
+import { findReferencedFiles, inheritedFilesFrom } from '../files/fileUses'
+import { mediaExtension, mediaTypeOf } from '../files/mediaType'
 import { createPendingFiles } from '../files/pendingFiles'
 import type { StoredNotebook } from '../notes/folderFields'
 import { insertNotebook } from '../notes/folders'
 import { crossWorkspace, type Library } from '../notes/library'
-import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead } from '../notes/notes'
+import { findNoteHead, firstSortOrder, insertNote, type NoteFields, type NoteHead } from '../notes/notes'
 import { indexPendingNotes } from '../notes/searchIndex'
 import { addTagsByName } from '../notes/tags'
 import {
-  findPlaced,
+  findTreeRow,
   isSameSpace,
   listedFolder,
   maxDepth,
@@ -41,8 +41,8 @@ export interface ImportedNote extends Omit<NoteFields, 'notebookId'> {
   folderIcon?: string
   /** For notes that other notes of the list link to. */
   id?: string
-  /** Id of the parent note, which has to come earlier in the list. `folders` is ignored then. */
-  below?: string
+  /** Id of the parent note, which has to come earlier in the list. `findOrCreateFolder` is ignored then. */
+  parentNoteId?: string
   icon?: string
   tags?: string[]
 }
@@ -53,11 +53,11 @@ interface ImportTarget {
   /** Name of the folder for notes without one, if there is no target. */
   folder: string
   /** Number of notes in this list and all later ones: reserves positions for them in the sort order. */
-  room?: number
+  remainingCount?: number
   /** The notes' files, from `importFiles`. The caller deletes them after a failure. */
   files?: ReceivedFile[]
   /** Called in the last transaction, with all notes in their order, to store further records. */
-  alsoStore?(notes: readonly NoteHead[]): void
+  storeRelated?(notes: readonly NoteHead[]): void
 }
 
 export interface ImportContext {
@@ -66,15 +66,15 @@ export interface ImportContext {
   attachments: Attachments
 }
 
-interface FiledNotes extends ImportBatchResult {
+interface StoredNotes extends ImportBatchResult {
   stored: NoteHead[]
 }
 
 /** A text whose embedded pictures were replaced by files. */
-type ReadText = Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'> & { content: string }
+type ImportedText = Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'> & { content: string }
 
 // Limits per transaction, so that other requests can run. Names are those of folders and tags.
-const maxAtOnce = 100
+const maxNotesAtOnce = 100
 const maxFilesAtOnce = 500
 const maxNamesAtOnce = 1000
 const maxCharactersAtOnce = 8 * 2 ** 20
@@ -97,9 +97,9 @@ export async function storeImportedNotes(
   space: Resource,
   notes: readonly ImportedNote[],
   target: ImportTarget,
-): Promise<FiledNotes> {
+): Promise<StoredNotes> {
   const { access, db, transaction, scheduler, realtime } = services
-  access.requireTransfer(user, space, 'import')
+  access.requireTransferEnabled(user, space, 'import')
   const pictures = new Map<string, ReceivedFile>()
   const stored: NoteHead[] = []
   /** Records of the portions so far, which are rolled back after a failure. */
@@ -108,49 +108,51 @@ export async function storeImportedNotes(
   try {
     const fileIds = new Set(target.files?.map(({ id }) => id))
     const cachedLibrary = withStatementCache(library)
-    let first = 0
+    let topSortOrder = 0
     /** A text that was read already, but didn't fit into the last portion. */
-    let ahead: ReadText | undefined
+    let pendingText: ImportedText | undefined
 
     /** Reads the texts of the next portion, and writes their embedded pictures to the disk. */
-    async function readPortion(from: number): Promise<ReadText[]> {
-      const texts: ReadText[] = []
+    async function readPortion(from: number): Promise<ImportedText[]> {
+      const texts: ImportedText[] = []
       let size = 0
-      let names = 0
-      for (const note of notes.slice(from, from + maxAtOnce)) {
-        const { content = '', contentText, contentFormat } = ahead ?? (await note.text?.()) ?? note
-        ahead = { content: await extractPictures(content, pictures, attachments), contentText, contentFormat }
-        if (!fitsNote(ahead.content)) throw textTooLong(note.title)
-        size += ahead.content.length
-        names += (note.folders?.length ?? 0) + (note.tags?.length ?? 0)
-        if (texts.length > 0 && (size > maxCharactersAtOnce || names > maxNamesAtOnce)) return texts
-        texts.push(ahead)
-        ahead = undefined
+      let nameCount = 0
+      for (const note of notes.slice(from, from + maxNotesAtOnce)) {
+        const { content = '', contentText, contentFormat } = pendingText ?? (await note.text?.()) ?? note
+        pendingText = { content: await extractPictures(content, pictures, attachments), contentText, contentFormat }
+        if (!fitsNote(pendingText.content)) throw textTooLong(note.title)
+        size += pendingText.content.length
+        nameCount += (note.folders?.length ?? 0) + (note.tags?.length ?? 0)
+        if (texts.length > 0 && (size > maxCharactersAtOnce || nameCount > maxNamesAtOnce)) return texts
+        texts.push(pendingText)
+        pendingText = undefined
       }
       return texts
     }
 
-    function storePortion(from: number, texts: readonly ReadText[], files: readonly ReceivedFile[]) {
+    function storePortion(from: number, texts: readonly ImportedText[], files: readonly ReceivedFile[]) {
       const to = from + texts.length
       const { db } = cachedLibrary
-      const made: string[] = []
+      const createdKeys: string[] = []
       const isAtTop = target.notebookId === spaceValue(space)
       const root = targetFolder(library, user, space, target.notebookId)
-      const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
+      const { parent, ...location } = library.locationForNewNode(user, root, space.workspaceId)
       // Levels of folders that fit above the notes.
       const levelsLeft = Math.max(0, maxDepth - pathOf(db, parent).length)
-      made.push(...recordFiles(files, place))
+      createdKeys.push(...storeFileRecords(files, location))
       if (from === 0) {
-        first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
+        topSortOrder = firstSortOrder(db, location) - Math.max(notes.length, target.remainingCount ?? 0) + 1
       }
-      const isOpen = (node: NodeKey) => library.access.may(user, 'write', { ...place, node })
-      const folders = folderFinder(cachedLibrary, place, isOpen, (folder) => made.push(folder))
-      const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
-      const filed = notes.slice(from, to).map((arriving, at) => {
-        const { folders: path = [], folderIcon, below, icon, tags = [], text: _, ...note } = arriving
-        const text = texts[at] as ReadText
-        const index = from + at
-        const names = joinDeepest(namesBelow(path, root, isAtTop ? [] : [target.folder]), levelsLeft)
+      const isWritable = (node: NodeKey) => library.access.may(user, 'write', { ...location, node })
+      const findOrCreateFolder = createFolderFinder(cachedLibrary, location, isWritable, (folder) =>
+        createdKeys.push(folder),
+      )
+      const assignFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
+      const storedNotes = notes.slice(from, to).map((importedNote, offset) => {
+        const { folders: path = [], folderIcon, parentNoteId, icon, tags = [], text: _, ...note } = importedNote
+        const text = texts[offset] as ImportedText
+        const index = from + offset
+        const folderNames = joinDeepest(relativeFolderNames(path, root, isAtTop ? [] : [target.folder]), levelsLeft)
         const id = note.id ?? randomUUID()
         const {
           content: __,
@@ -159,57 +161,58 @@ export async function storeImportedNotes(
         } = insertNote(cachedLibrary, user, {
           ...note,
           ...text,
-          ...place,
+          ...location,
           id,
           isIndexedLater,
-          sortOrder: note.sortOrder ?? first + index,
+          sortOrder: note.sortOrder ?? topSortOrder + index,
           origin: inheritedFilesFrom(text.content, fileIds),
           parent:
             // The parent may have been deleted since it was stored.
-            below && findPlaced(db, noteKey(below))?.isTrashed === 0
-              ? noteKey(below)
-              : names.reduce(
-                  (above, name, at) => folders(above, name, at === names.length - 1 ? folderIcon : ''),
+            parentNoteId && findTreeRow(db, noteKey(parentNoteId))?.isTrashed === 0
+              ? noteKey(parentNoteId)
+              : folderNames.reduce(
+                  (parentFolder, name, offset) =>
+                    findOrCreateFolder(parentFolder, name, offset === folderNames.length - 1 ? folderIcon : ''),
                   parent,
                 ),
         })
-        for (const fileId of fileIds.size > 0 ? filesNamedIn(text.content) : []) {
-          if (fileIds.has(fileId)) giveFile.run(id, fileId)
+        for (const fileId of fileIds.size > 0 ? findReferencedFiles(text.content) : []) {
+          if (fileIds.has(fileId)) assignFile.run(id, fileId)
         }
         if (icon) db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, icon)
         addTagsByName(
           db,
-          place,
+          location,
           id,
           tags.slice(0, maxTags).map((name) => ({ name, color: '#58a6ff' })),
         )
-        made.push(noteKey(id))
+        createdKeys.push(noteKey(id))
         return head
       })
-      if (to < notes.length) markProvisional(db, made)
+      if (to < notes.length) markProvisional(db, createdKeys)
       else {
-        target.alsoStore?.([...stored, ...filed])
+        target.storeRelated?.([...stored, ...storedNotes])
         if (provisional.length > 0) confirmProvisional(db, provisional)
       }
-      return { filed, made }
+      return { storedNotes, createdKeys }
     }
 
-    function recordFiles(files: readonly ReceivedFile[], { workspaceId }: Pick<Space, 'workspaceId'>): string[] {
-      for (const file of files) file.record(user, { workspaceId })
+    function storeFileRecords(files: readonly ReceivedFile[], { workspaceId }: Pick<Space, 'workspaceId'>): string[] {
+      for (const file of files) file.storeRecord(user, { workspaceId })
       createPendingFiles(services).confirm(files.map(({ id }) => id))
       return files.map(({ id }) => `file:${id}`)
     }
 
     /** Stores the records of many files in separate transactions, before their notes. */
-    async function storeEarly(files: readonly ReceivedFile[]): Promise<void> {
+    async function storeFilesFirst(files: readonly ReceivedFile[]): Promise<void> {
       await scheduler.runInPortions(user.id, files, (portion) => {
-        const made = transaction(() => {
+        const storedKeys = transaction(() => {
           const root = targetFolder(library, user, space, target.notebookId)
-          const things = recordFiles(portion, library.placeFor(user, root, space.workspaceId))
-          markProvisional(db, things)
-          return things
+          const fileKeys = storeFileRecords(portion, library.locationForNewNode(user, root, space.workspaceId))
+          markProvisional(db, fileKeys)
+          return fileKeys
         })
-        provisional.push(...made)
+        provisional.push(...storedKeys)
       })
     }
 
@@ -217,14 +220,14 @@ export async function storeImportedNotes(
       const from = stored.length
       const known = pictures.size
       const texts = await readPortion(from)
-      const fresh = [...(from === 0 ? (target.files ?? []) : []), ...[...pictures.values()].slice(known)]
-      for (const { id } of fresh) fileIds.add(id)
-      const isMuch = fresh.length > maxFilesAtOnce
-      if (isMuch) await storeEarly(fresh)
-      const store = () => transaction(() => storePortion(from, texts, isMuch ? [] : fresh))
-      const { filed, made } = from === 0 ? store() : await scheduler.runTask(user.id, store)
-      stored.push(...filed)
-      provisional.push(...made)
+      const newFiles = [...(from === 0 ? (target.files ?? []) : []), ...[...pictures.values()].slice(known)]
+      for (const { id } of newFiles) fileIds.add(id)
+      const hasManyFiles = newFiles.length > maxFilesAtOnce
+      if (hasManyFiles) await storeFilesFirst(newFiles)
+      const store = () => transaction(() => storePortion(from, texts, hasManyFiles ? [] : newFiles))
+      const { storedNotes, createdKeys } = from === 0 ? store() : await scheduler.runTask(user.id, store)
+      stored.push(...storedNotes)
+      provisional.push(...createdKeys)
     } while (stored.length < notes.length)
   } catch (error) {
     if (provisional.length > 0) {
@@ -232,7 +235,7 @@ export async function storeImportedNotes(
       notifyImported(realtime, space)
     }
     const known = new Set(provisional)
-    for (const picture of pictures.values()) if (!known.has(`file:${picture.id}`)) await picture.drop()
+    for (const picture of pictures.values()) if (!known.has(`file:${picture.id}`)) await picture.deleteFile()
     throw error
   }
   if (isIndexedLater) {
@@ -241,10 +244,10 @@ export async function storeImportedNotes(
     })
   }
   notifyImported(realtime, space)
-  return { ...answerFor(space, stored), stored }
+  return { ...toResult(space, stored), stored }
 }
 
-function answerFor(space: Resource, stored: readonly NoteHead[]): ImportBatchResult {
+function toResult(space: Resource, stored: readonly NoteHead[]): ImportBatchResult {
   const notebookIds = [...new Set(stored.map(listedFolder))]
   return {
     success: true,
@@ -267,36 +270,38 @@ export function storeImportedNotesOnce(
   notes: readonly ImportedNote[],
   target: ImportTarget,
 ): Promise<ImportBatchResult> {
-  const before = runningImports.get(user.id)?.catch(() => {}) // Its own request reports the error.
-  const own = fileMissing()
-  runningImports.set(user.id, own)
-  const forget = () => {
-    if (runningImports.get(user.id) === own) runningImports.delete(user.id)
+  const previousImport = runningImports.get(user.id)?.catch(() => {}) // Its own request reports the error.
+  const currentImport = storeMissing()
+  runningImports.set(user.id, currentImport)
+  const removeEntry = () => {
+    if (runningImports.get(user.id) === currentImport) runningImports.delete(user.id)
   }
-  own.then(forget, forget)
-  return own
+  currentImport.then(removeEntry, removeEntry)
+  return currentImport
 
-  async function fileMissing(): Promise<ImportBatchResult> {
-    await before
+  async function storeMissing(): Promise<ImportBatchResult> {
+    await previousImport
     const { db } = withStatementCache(context.services)
-    const holders: (NoteHead | undefined)[] = []
+    const notesWithId: (NoteHead | undefined)[] = []
     for (const { id } of notes) {
-      holders.push(id ? findNoteHead(db, id) : undefined)
-      if (holders.length % 500 === 0) await nextTurn()
+      notesWithId.push(id ? findNoteHead(db, id) : undefined)
+      if (notesWithId.length % 500 === 0) await yieldToOthers()
     }
-    const known = holders.map((note) =>
+    const alreadyStored = notesWithId.map((note) =>
       note && note.userId === user.id && !note.isTrashed && isSameSpace(space, note) ? note : undefined,
     )
     // Notes whose id is taken by another note get a new one.
-    const rest = notes
-      .map((note, index) => (holders[index] ? { ...note, id: undefined } : note))
-      .filter((_, index) => !known[index])
+    const remaining = notes
+      .map((note, index) => (notesWithId[index] ? { ...note, id: undefined } : note))
+      .filter((_, index) => !alreadyStored[index])
     const stored =
-      rest.length > 0 || notes.length === 0 ? (await storeImportedNotes(context, user, space, rest, target)).stored : []
-    const fresh = stored.values()
-    return answerFor(
+      remaining.length > 0 || notes.length === 0
+        ? (await storeImportedNotes(context, user, space, remaining, target)).stored
+        : []
+    const newlyStored = stored.values()
+    return toResult(
       space,
-      known.flatMap((note) => note ?? fresh.next().value ?? []),
+      alreadyStored.flatMap((note) => note ?? newlyStored.next().value ?? []),
     )
   }
 }
@@ -316,15 +321,15 @@ export function targetFolder(
 
 /**
  * The folder names of a note relative to `root`. Archives of a folder begin with its own name, which is left out.
- * `otherwise`: for notes without a folder.
+ * `fallback`: for notes without a folder.
  */
-function namesBelow(
+function relativeFolderNames(
   path: readonly string[],
   root: StoredNotebook | undefined,
-  otherwise: readonly string[],
+  fallback: readonly string[],
 ): readonly string[] {
   const names = path.map((name) => name.trim().normalize('NFC')).filter(Boolean)
-  if (names.length === 0) return root ? [] : otherwise
+  if (names.length === 0) return root ? [] : fallback
   return root && names[0] === root.name.trim() ? names.slice(1) : names
 }
 
@@ -338,34 +343,34 @@ function joinDeepest(names: readonly string[], levels: number): readonly string[
  * Returns a function that finds a folder by name, or creates it. Never returns folders that have a password or that the user
  * may not write in.
  */
-function folderFinder(
+function createFolderFinder(
   { db }: Pick<Services, 'db'>,
-  place: Space,
-  isOpen: (folder: NodeKey) => boolean,
-  onMade: (folder: NodeKey) => void,
+  space: Space,
+  isWritable: (folder: NodeKey) => boolean,
+  onCreated: (folder: NodeKey) => void,
 ): (parent: NodeKey | null, name: string, icon?: string) => NodeKey {
-  const known = new Map<string, NodeKey>()
+  const cache = new Map<string, NodeKey>()
   const find = db
     .prepare(
-      `SELECT id FROM notebooks WHERE ${spaceFilter(place)} AND isDeleted = 0 AND passwordHash IS NULL
+      `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0 AND passwordHash IS NULL
          AND treeParent IS ? AND name = ?`,
     )
     .pluck()
   return (parent: NodeKey | null, name: string, icon = ''): NodeKey => {
     const key = `${parent}/${name}`
-    const folder = known.get(key) ?? foundFolder(parent, name) ?? newFolder(parent, name, icon)
-    known.set(key, folder)
+    const folder = cache.get(key) ?? findFolder(parent, name) ?? createFolder(parent, name, icon)
+    cache.set(key, folder)
     return folder
   }
 
-  function foundFolder(parent: NodeKey | null, name: string): NodeKey | undefined {
-    const ids = find.all(spaceValue(place), parent, name) as string[]
-    return ids.map(notebookKey).find(isOpen)
+  function findFolder(parent: NodeKey | null, name: string): NodeKey | undefined {
+    const ids = find.all(spaceValue(space), parent, name) as string[]
+    return ids.map(notebookKey).find(isWritable)
   }
 
-  function newFolder(parent: NodeKey | null, name: string, icon: string): NodeKey {
-    const folder = notebookKey(insertNotebook(db, place, { name, icon, parent }))
-    onMade(folder)
+  function createFolder(parent: NodeKey | null, name: string, icon: string): NodeKey {
+    const folder = notebookKey(insertNotebook(db, space, { name, icon, parent }))
+    onCreated(folder)
     return folder
   }
 }
@@ -384,8 +389,8 @@ async function extractPictures(
     const bytes = Buffer.from(data, 'base64')
     const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
     if (!mimeType?.startsWith('image/')) continue
-    const filename = `image-${pictures.size + 1}.${mediaEnding(mimeType)}`
-    pictures.set(key, await attachments.arrive(bytes, { filename, mimeType }))
+    const filename = `image-${pictures.size + 1}.${mediaExtension(mimeType)}`
+    pictures.set(key, await attachments.receiveContent(bytes, { filename, mimeType }))
   }
   return replacePictureData(text, ({ data }) => {
     const picture = pictures.get(fingerprint(data))
@@ -402,7 +407,7 @@ export function requireImportSpace(
   user: Principal,
   workspaceId?: string,
 ): Resource {
-  const space = access.of('notes').openSpace(user, workspaceId, 'write')
-  access.requireTransfer(user, space, 'import')
+  const space = access.forModule('notes').openSpace(user, workspaceId, 'write')
+  access.requireTransferEnabled(user, space, 'import')
   return space
 }

@@ -64,7 +64,7 @@ function replaceInNodes(content: string, replaceUrl: ReplaceUrl): string {
 const unescapeUrl = (escaped: string) => escaped.replaceAll('&amp;', '&').trim()
 
 /** URLs of pictures on other servers, in the order of the text, including duplicates. */
-export async function remotePictures(text: NoteText): Promise<string[]> {
+export async function findRemotePictures(text: NoteText): Promise<string[]> {
   const found: string[] = []
   if (!/https?:/i.test(text.content)) return found
   await replacePictures(text, (url) => {

@@ -11,26 +11,30 @@ import type { Database, Principal } from '../types'
  * were used in the meantime.
  */
 
-/** Call in the transaction that stores the records. `things`: keys of folders and notes, and `file:<id>`. */
-export function markProvisional(db: Database, things: readonly string[]): void {
+/** Call in the transaction that stores the records. `recordKeys`: keys of folders and notes, and `file:<id>`. */
+export function markProvisional(db: Database, recordKeys: readonly string[]): void {
   const insert = db.prepare('INSERT OR IGNORE INTO arriving_things (thing) VALUES (?)')
-  for (const key of things) insert.run(key)
+  for (const key of recordKeys) insert.run(key)
 }
 
 /** Call in the last transaction. */
-export function confirmProvisional(db: Database, things: readonly string[]): void {
-  db.prepare('DELETE FROM arriving_things WHERE thing IN (SELECT value FROM json_each(?))').run(JSON.stringify(things))
+export function confirmProvisional(db: Database, recordKeys: readonly string[]): void {
+  db.prepare('DELETE FROM arriving_things WHERE thing IN (SELECT value FROM json_each(?))').run(
+    JSON.stringify(recordKeys),
+  )
 }
 
 /** Deletes provisional records after a failure, in portions. Never throws. */
 export async function rollBackProvisional(
   services: Services,
   user: Pick<Principal, 'id'>,
-  things: readonly string[],
+  recordKeys: readonly string[],
 ): Promise<void> {
   const { db, transaction, scheduler } = services
   try {
-    await scheduler.runInPortions(user.id, [...things].reverse(), (portion) => transaction(() => rollBack(db, portion)))
+    await scheduler.runInPortions(user.id, [...recordKeys].reverse(), (portion) =>
+      transaction(() => rollBack(db, portion)),
+    )
     await removeDeletedFiles(services)
   } catch (error) {
     console.error('A failed import will be rolled back at the next start:', error)
@@ -38,7 +42,7 @@ export async function rollBackProvisional(
 }
 
 /** Call in a transaction, with the newest records first, so that folders are empty when they are deleted. */
-function rollBack(db: Database, things: readonly string[]): void {
+function rollBack(db: Database, recordKeys: readonly string[]): void {
   const findUsed = db.prepare(
     `SELECT 1 FROM notes WHERE id = @id AND (version > 1
        OR EXISTS (SELECT 1 FROM note_documents WHERE noteId = @id AND isAhead = 1)
@@ -49,7 +53,7 @@ function rollBack(db: Database, things: readonly string[]): void {
        AND NOT EXISTS (SELECT 1 FROM notebooks WHERE treeParent = 'notebook:' || @id)`,
   )
   const dropFile = db.prepare('DELETE FROM attachments WHERE id = ?')
-  for (const key of things) {
+  for (const key of recordKeys) {
     const node = splitNodeKey(key)
     if (!node) {
       const id = key.slice('file:'.length)
@@ -57,11 +61,11 @@ function rollBack(db: Database, things: readonly string[]): void {
     } else if (node.table === 'notebooks') dropEmptyFolder.run(node)
     else if (!findUsed.get(node)) deleteNote(db, node.id)
   }
-  confirmProvisional(db, things)
+  confirmProvisional(db, recordKeys)
 }
 
 /** Rolls back imports that a stop of the server has interrupted. Call before the first request. */
 export function rollBackUnfinished(db: Database): void {
-  const things = db.prepare('SELECT thing FROM arriving_things ORDER BY rowid DESC').pluck().all() as string[]
-  if (things.length > 0) db.transaction(() => rollBack(db, things)).immediate()
+  const recordKeys = db.prepare('SELECT thing FROM arriving_things ORDER BY rowid DESC').pluck().all() as string[]
+  if (recordKeys.length > 0) db.transaction(() => rollBack(db, recordKeys)).immediate()
 }

@@ -4,7 +4,7 @@ import type { ImageLocalizationJob, ImageLocalizationScan } from '@/api/imageLoc
 import type { ContentFormat, Note } from '@/api/records'
 import { invalid } from '../httpError'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
-import { remotePictures, replacePictures } from './pictureAddresses'
+import { findRemotePictures, replacePictures } from './pictureAddresses'
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 let whileFetching = async () => {}
@@ -59,9 +59,9 @@ test.each([
   ['![a][b] <img src=http://x.test/a.png>\n\n[b]: <http://x.test/b.png> "B"', 'markdown', 2],
 ] as const)('finds and replaces remote pictures in %s', async (content, contentFormat, count) => {
   const text = { content, contentFormat }
-  expect(await remotePictures(text)).toHaveLength(count)
+  expect(await findRemotePictures(text)).toHaveLength(count)
   const replaced = await replacePictures(text, (address) => (address.startsWith('http://x.test') ? '/new' : undefined))
-  expect(await remotePictures({ content: replaced, contentFormat })).toHaveLength(0)
+  expect(await findRemotePictures({ content: replaced, contentFormat })).toHaveLength(0)
   expect(replaced.split('/new')).toHaveLength(count + 1)
 })
 

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import type {
   ImageLocalizationJob,
   ImageLocalizationScan,
@@ -18,10 +18,10 @@ import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { beginVersion } from '../notes/versions'
 import { parseStoredJson } from '../requests/json'
 import { createLruCache, type LruCache } from '../scheduling/lruCache'
-import { tooMuchAtOnce } from '../scheduling/scheduler'
+import { tooManyRequests } from '../scheduling/scheduler'
 import type { Services } from '../services'
 import type { SignedInUser } from '../types'
-import { remotePictures, replacePictures } from './pictureAddresses'
+import { findRemotePictures, replacePictures } from './pictureAddresses'
 
 export interface ImageImportOptions {
   user: SignedInUser
@@ -32,14 +32,14 @@ export interface ImageImportOptions {
 
 interface ActiveJob {
   job: ImageLocalizationJob
-  order: ImageImportOptions
+  options: ImageImportOptions
   /** Downloads by URL, so that each picture is only fetched once per job. */
-  fetched: LruCache<Promise<Fetched>>
+  downloads: LruCache<Promise<DownloadResult>>
   /** Ids of files that this job has created. */
-  brought: Set<string>
+  createdFileIds: Set<string>
 }
 
-type Fetched = { fileId: string } | { code: string; message: string }
+type DownloadResult = { fileId: string } | { code: string; message: string }
 type NoteResult = ImageLocalizationJob['noteResults'][number]['status']
 
 interface StoredJob {
@@ -48,20 +48,20 @@ interface StoredJob {
 }
 
 /** Milliseconds since the last edit. Notes edited more recently are processed last. */
-const quietDelay = 60_000
+const recentEditPeriod = 60_000
 /** Stored jobs per user, and their total length in characters. */
-const keptJobs = 50
-const maxKept = 16 * 2 ** 20
+const maxStoredJobs = 50
+const maxStoredLength = 16 * 2 ** 20
 /** Queued and running jobs per user. */
-const maxActive = 5
+const maxActiveJobs = 5
 /** Notes in the active jobs of all users. */
-const maxNotesUnderWay = 500_000
+const maxActiveNotes = 500_000
 const maxFailures = 500
-const maxFetched = 10_000
+const maxCachedDownloads = 10_000
 /** Milliseconds between updates of a job's record. */
-const storeEvery = 2000
+const storeInterval = 2000
 /** The pause after an update, as a multiple of its duration: the records of long jobs are large. */
-const shareOfTime = 100
+const pauseFactor = 100
 const summaryOfChange = '网络图片本地化'
 
 /** Jobs that download the remote pictures of notes and store them as files. */
@@ -70,42 +70,44 @@ export function createImageJobs(services: Services, library: Library) {
   const attachments = createAttachments(services)
   const active = new Map<string, ActiveJob>()
   /** The latest job of each user, which the next one waits for. */
-  const lastOf = new Map<string, Promise<void>>()
+  const latestJobs = new Map<string, Promise<void>>()
   let isStopped = false
 
-  const findOwn = db.prepare('SELECT job, selection FROM image_jobs WHERE id = ? AND userId = ?')
-  const listOwn = db.prepare('SELECT job, selection FROM image_jobs WHERE userId = ? ORDER BY createdAt DESC LIMIT ?')
+  const selectJob = db.prepare('SELECT job, selection FROM image_jobs WHERE id = ? AND userId = ?')
+  const selectJobs = db.prepare(
+    'SELECT job, selection FROM image_jobs WHERE userId = ? ORDER BY createdAt DESC LIMIT ?',
+  )
   const update = db.prepare('UPDATE image_jobs SET job = ? WHERE id = ?')
-  const dropOld = db.prepare(
+  const deleteOldJobs = db.prepare(
     `DELETE FROM image_jobs WHERE id IN (
        SELECT id FROM (
          SELECT id, ROW_NUMBER() OVER latest AS place, SUM(LENGTH(selection) + LENGTH(job)) OVER latest AS size
          FROM image_jobs WHERE userId = @id WINDOW latest AS (ORDER BY createdAt DESC, id))
-       WHERE place > ${keptJobs} OR (place > ${maxActive} AND size > ${maxKept}))`,
+       WHERE place > ${maxStoredJobs} OR (place > ${maxActiveJobs} AND size > ${maxStoredLength}))`,
   )
   const findDuplicate = db
     .prepare("SELECT id FROM attachments WHERE userId = ? AND hash = ? AND mimeType LIKE 'image/%'")
     .pluck()
 
-  function writable({ user, locked }: ImageImportOptions, id: string): StoredNote | undefined {
+  function findWritableNote({ user, locked }: ImageImportOptions, id: string): StoredNote | undefined {
     const note = library.find(id)
-    const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
-    return isOpen && access.of('notes').may(user, 'write', note) ? note : undefined
+    const isUnlocked = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
+    return isUnlocked && access.forModule('notes').may(user, 'write', note) ? note : undefined
   }
 
   /** Filters out notes that don't exist or that the user may not read. */
-  async function readableNotes({ user }: ImageImportOptions, ids: readonly string[]): Promise<string[]> {
-    const there: string[] = []
+  async function filterReadable({ user }: ImageImportOptions, ids: readonly string[]): Promise<string[]> {
+    const readableIds: string[] = []
     await scheduler.runInPortions(user.id, ids, (portion) => {
       for (const id of portion) {
         const note = access.noteResource(id)
-        if (note && access.of('notes').may(user, 'read', note)) there.push(id)
+        if (note && access.forModule('notes').may(user, 'read', note)) readableIds.push(id)
       }
     })
-    return there
+    return readableIds
   }
 
-  function notesIn({ user }: ImageImportOptions, scope: ImageLocalizationScope): string[] {
+  function findNoteIds({ user }: ImageImportOptions, scope: ImageLocalizationScope): string[] {
     if ('noteIds' in scope) return [...new Set(scope.noteIds)]
     const { id } = library.notebook(user, scope.notebookId, 'read')
     return subtree(db, notebookKey(id)).flatMap((key) => {
@@ -122,12 +124,12 @@ export function createImageJobs(services: Services, library: Library) {
     const addresses = new Set<string>()
     let remoteReferenceCount = 0
     let skippedNoteCount = 0
-    const ids = notesIn(options, scope)
-    const there = await readableNotes(options, ids)
-    skippedNoteCount += ids.length - there.length
-    for (const id of there) {
-      await nextTurn()
-      const note = writable(options, id)
+    const ids = findNoteIds(options, scope)
+    const readableIds = await filterReadable(options, ids)
+    skippedNoteCount += ids.length - readableIds.length
+    for (const id of readableIds) {
+      await yieldToOthers()
+      const note = findWritableNote(options, id)
       const found = note && (await picturesOf(note))
       if (!found) {
         skippedNoteCount += 1
@@ -154,7 +156,7 @@ export function createImageJobs(services: Services, library: Library) {
     checkLimits(user)
     const selection =
       'noteIds' in scope
-        ? { ...scope, noteIds: await readableNotes(options, [...new Set(scope.noteIds)]) }
+        ? { ...scope, noteIds: await filterReadable(options, [...new Set(scope.noteIds)]) }
         : (await scan(options, scope)).snapshot
     if (selection.noteIds.length === 0) {
       throw invalid('There is nothing to do in these notes.', '没有需要处理的笔记')
@@ -185,20 +187,25 @@ export function createImageJobs(services: Services, library: Library) {
         JSON.stringify(selection),
         JSON.stringify(job),
       )
-      dropOld.run({ id: user.id })
+      deleteOldJobs.run({ id: user.id })
     })
-    const started: ActiveJob = { job, order: options, fetched: createLruCache(maxFetched), brought: new Set() }
-    active.set(job.id, started)
-    const turn = (lastOf.get(user.id) ?? Promise.resolve())
-      .then(() => run(started, selection))
+    const activeJob: ActiveJob = {
+      job,
+      options: options,
+      downloads: createLruCache(maxCachedDownloads),
+      createdFileIds: new Set(),
+    }
+    active.set(job.id, activeJob)
+    const queuedRun = (latestJobs.get(user.id) ?? Promise.resolve())
+      .then(() => run(activeJob, selection))
       .catch((error: unknown) => {
         if (!isStopped) console.error('Keeping pictures from the web has failed:', error)
         active.delete(job.id)
       })
       .then(() => {
-        if (lastOf.get(user.id) === turn) lastOf.delete(user.id)
+        if (latestJobs.get(user.id) === queuedRun) latestJobs.delete(user.id)
       })
-    lastOf.set(user.id, turn)
+    latestJobs.set(user.id, queuedRun)
     return structuredClone(job)
   }
 
@@ -206,52 +213,54 @@ export function createImageJobs(services: Services, library: Library) {
   function checkLimits(user: SignedInUser): void {
     const all = [...active.values()]
     const notes = all.reduce((sum, { job }) => sum + job.summary.totalNotes, 0)
-    if (all.filter(({ order: options }) => options.user.id === user.id).length < maxActive && notes < maxNotesUnderWay)
+    if (all.filter(({ options }) => options.user.id === user.id).length < maxActiveJobs && notes < maxActiveNotes)
       return
-    throw tooMuchAtOnce()
+    throw tooManyRequests()
   }
 
-  async function run(started: ActiveJob, selection: NoteSelection): Promise<void> {
-    const { job } = started
-    let storeAt = performance.now() + storeEvery
+  async function run(activeJob: ActiveJob, selection: NoteSelection): Promise<void> {
+    const { job } = activeJob
+    let storeAt = performance.now() + storeInterval
     function storeNow(): void {
-      const begun = performance.now()
+      const startedAt = performance.now()
       update.run(JSON.stringify(job), job.id)
       const now = performance.now()
-      storeAt = now + Math.max(storeEvery, (now - begun) * shareOfTime)
+      storeAt = now + Math.max(storeInterval, (now - startedAt) * pauseFactor)
     }
-    async function work(id: string): Promise<void> {
+    async function processNote(id: string): Promise<void> {
       job.currentNoteTitle = findNoteHead(db, id)?.title
-      const status = await localize(started, id, selection.expectedVersions[id]).catch((error: unknown): NoteResult => {
-        if (!isStopped) report(started, id, error)
-        return 'failed'
-      })
+      const status = await localize(activeJob, id, selection.expectedVersions[id]).catch(
+        (error: unknown): NoteResult => {
+          if (!isStopped) report(activeJob, id, error)
+          return 'failed'
+        },
+      )
       if (isStopped) return
       job.noteResults.push({ noteId: id, status })
       job.summary.processedNotes += 1
       if (performance.now() > storeAt) storeNow()
     }
-    const isOver = () => isStopped || job.cancelRequested
-    if (!isOver()) job.status = 'running'
+    const shouldStop = () => isStopped || job.cancelRequested
+    if (!shouldStop()) job.status = 'running'
     // Notes that are probably being edited, and come last.
-    const later: string[] = []
+    const recentlyEdited: string[] = []
     for (const id of selection.noteIds) {
       // Lets other requests run, also if there is nothing to download.
-      await nextTurn()
-      if (isOver()) break
+      await yieldToOthers()
+      if (shouldStop()) break
       const { updatedAt = '' } = findNoteHead(db, id) ?? {}
-      if (updatedAt > serverTimestamp(new Date(Date.now() - quietDelay))) later.push(id)
-      else await work(id)
+      if (updatedAt > serverTimestamp(new Date(Date.now() - recentEditPeriod))) recentlyEdited.push(id)
+      else await processNote(id)
     }
-    for (const id of later) {
-      await nextTurn()
-      if (!isOver()) await work(id)
+    for (const id of recentlyEdited) {
+      await yieldToOthers()
+      if (!shouldStop()) await processNote(id)
     }
     if (isStopped) return
-    const isAll = job.noteResults.every(({ status }) => status === 'completed')
+    const isComplete = job.noteResults.every(({ status }) => status === 'completed')
     job.status = job.cancelRequested
       ? 'cancelled'
-      : isAll
+      : isComplete
         ? 'completed'
         : job.summary.updatedNotes > 0
           ? 'partial'
@@ -262,57 +271,57 @@ export function createImageJobs(services: Services, library: Library) {
     active.delete(job.id)
   }
 
-  async function localize(started: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
-    const { job, order: options } = started
+  async function localize(activeJob: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
+    const { job, options } = activeJob
     const { user } = options
-    const note = writable(options, id)
+    const note = findWritableNote(options, id)
     if (!note) throw notFound()
-    if (expected !== undefined && expected !== note.version) return conflict(started, id)
-    const shown = await picturesOf(note)
-    if (!shown) {
-      report(started, id, invalid('This text can not be read.', '无法解析笔记内容', 'PARSE_ERROR'))
+    if (expected !== undefined && expected !== note.version) return reportConflict(activeJob, id)
+    const pictureUrls = await picturesOf(note)
+    if (!pictureUrls) {
+      report(activeJob, id, invalid('This text can not be read.', '无法解析笔记内容', 'PARSE_ERROR'))
       return 'parse_error'
     }
-    const places = new Map<string, string>()
-    await forEachConcurrent([...new Set(shown)], async (address) => {
+    const newUrls = new Map<string, string>()
+    await forEachConcurrent([...new Set(pictureUrls)], async (address) => {
       if (isStopped || job.cancelRequested) return
       job.currentUrl = address
-      const known = started.fetched.get(address)
-      if (known) job.summary.reusedDownloads += 1
-      const fetching = known ?? keepPicture(started, address, id)
-      started.fetched.set(address, fetching)
-      const fetched = await fetching
-      if ('fileId' in fetched) places.set(address, `/api/attachments/${fetched.fileId}`)
-      else if (job.failures.length < maxFailures) job.failures.push({ noteId: id, ...fetched, url: address })
+      const cached = activeJob.downloads.get(address)
+      if (cached) job.summary.reusedDownloads += 1
+      const fetching = cached ?? storePicture(activeJob, address, id)
+      activeJob.downloads.set(address, fetching)
+      const result = await fetching
+      if ('fileId' in result) newUrls.set(address, `/api/attachments/${result.fileId}`)
+      else if (job.failures.length < maxFailures) job.failures.push({ noteId: id, ...result, url: address })
     })
     if (isStopped) return 'failed'
-    if (places.size === 0) return shown.length === 0 ? 'completed' : 'failed'
-    const content = await replacePictures(note, (address) => places.get(address))
+    if (newUrls.size === 0) return pictureUrls.length === 0 ? 'completed' : 'failed'
+    const content = await replacePictures(note, (address) => newUrls.get(address))
     const saved = transaction(() => {
-      const now = writable(options, id)
-      if (!now || now.version !== note.version || now.content !== note.content) return undefined
-      beginVersion(services, now, 'edit', summaryOfChange)
-      saveText(library, user, now, { content }, now.version, 'edit', summaryOfChange)
-      return now
+      const current = findWritableNote(options, id)
+      if (!current || current.version !== note.version || current.content !== note.content) return undefined
+      beginVersion(services, current, 'edit', summaryOfChange)
+      saveText(library, user, current, { content }, current.version, 'edit', summaryOfChange)
+      return current
     })
     if (!saved) {
-      await deleteUnused(started, places)
-      return conflict(started, id)
+      await deleteUnused(activeJob, newUrls)
+      return reportConflict(activeJob, id)
     }
     // Without a connection, so that the requesting client is notified as well.
     const actor = { id: user.id, connectionId: null }
     realtime.publishNoteUpdated(saved, actor)
-    library.tellListed(actor, saved)
+    library.publishListItem(actor, saved)
     job.summary.updatedNotes += 1
-    job.summary.localizedReferences += shown.filter((address) => places.has(address)).length
-    return shown.every((address) => places.has(address)) ? 'completed' : 'partial'
+    job.summary.localizedReferences += pictureUrls.filter((address) => newUrls.has(address)).length
+    return pictureUrls.every((address) => newUrls.has(address)) ? 'completed' : 'partial'
   }
 
-  async function keepPicture(
-    { job, order: { user, localize }, brought }: ActiveJob,
+  async function storePicture(
+    { job, options: { user, localize }, createdFileIds }: ActiveJob,
     address: string,
     noteId: string,
-  ): Promise<Fetched> {
+  ): Promise<DownloadResult> {
     try {
       const { bytes, ...picture } = await fetchPicture(address)
       if (isStopped) throw notFound()
@@ -324,52 +333,55 @@ export function createImageJobs(services: Services, library: Library) {
         job.summary.deduplicatedAttachments += 1
         return { fileId: duplicate }
       }
-      const { id } = await attachments.keep(user, bytes, picture, { noteId })
-      brought.add(id)
+      const { id } = await attachments.storeContent(user, bytes, picture, { noteId })
+      createdFileIds.add(id)
       return { fileId: id }
     } catch (error) {
       job.summary.failedUrls += 1
-      return reasonOf(error, localize)
+      return toFailure(error, localize)
     }
   }
 
   /** Deletes new files if their note could not be saved. Files that existed before the job stay. */
-  async function deleteUnused({ fetched, brought }: ActiveJob, places: ReadonlyMap<string, string>): Promise<void> {
-    for (const [address, place] of places) {
+  async function deleteUnused(
+    { downloads, createdFileIds }: ActiveJob,
+    newUrls: ReadonlyMap<string, string>,
+  ): Promise<void> {
+    for (const [address, place] of newUrls) {
       const id = place.split('/').at(-1) ?? ''
-      if (!brought.has(id) || isFileInUse(db, id)) continue
-      fetched.forget(address)
+      if (!createdFileIds.has(id) || isFileInUse(db, id)) continue
+      downloads.forget(address)
       db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
       await files.remove(id)
     }
   }
 
-  function conflict(started: ActiveJob, noteId: string): NoteResult {
+  function reportConflict(activeJob: ActiveJob, noteId: string): NoteResult {
     const message = { en: 'This note was changed in the meantime.', zh: '笔记在此期间已被修改' }
-    report(started, noteId, new HttpError(409, 'VERSION_CONFLICT', message))
+    report(activeJob, noteId, new HttpError(409, 'VERSION_CONFLICT', message))
     return 'conflict'
   }
 
-  function report({ job, order: options }: ActiveJob, noteId: string, error: unknown): void {
-    if (job.failures.length < maxFailures) job.failures.push({ noteId, ...reasonOf(error, options.localize) })
+  function report({ job, options }: ActiveJob, noteId: string, error: unknown): void {
+    if (job.failures.length < maxFailures) job.failures.push({ noteId, ...toFailure(error, options.localize) })
   }
 
   /** The current state of a job. Jobs that a restart has interrupted count as failed, and so do their remaining notes. */
-  function read({ job: text, selection }: StoredJob): ImageLocalizationJob {
+  function readJob({ job: text, selection }: StoredJob): ImageLocalizationJob {
     const job = parseStoredJson<ImageLocalizationJob>(text)
     const running = active.get(job.id)
     if (running) return running.job
     if (job.status !== 'queued' && job.status !== 'running') return job
     const done = new Set(job.noteResults.map(({ noteId }) => noteId))
-    const rest = parseStoredJson<NoteSelection>(selection).noteIds.filter((id) => !done.has(id))
-    const left = rest.map((noteId) => ({ noteId, status: 'failed' as const }))
-    return { ...job, status: 'failed', noteResults: [...job.noteResults, ...left] }
+    const unprocessed = parseStoredJson<NoteSelection>(selection).noteIds.filter((id) => !done.has(id))
+    const failedResults = unprocessed.map((noteId) => ({ noteId, status: 'failed' as const }))
+    return { ...job, status: 'failed', noteResults: [...job.noteResults, ...failedResults] }
   }
 
   function find(user: SignedInUser, id: string): ImageLocalizationJob {
-    const row = findOwn.get(id, user.id) as StoredJob | undefined
+    const row = selectJob.get(id, user.id) as StoredJob | undefined
     if (!row) throw notFound()
-    return read(row)
+    return readJob(row)
   }
 
   function cancel(user: SignedInUser, id: string): ImageLocalizationJob {
@@ -389,7 +401,7 @@ export function createImageJobs(services: Services, library: Library) {
     scan,
     create,
     find,
-    list: (user: SignedInUser, limit: number) => (listOwn.all(user.id, limit) as StoredJob[]).map(read),
+    list: (user: SignedInUser, limit: number) => (selectJobs.all(user.id, limit) as StoredJob[]).map(readJob),
     cancel,
     retry,
     /** Call before the database is closed. */
@@ -401,14 +413,14 @@ export function createImageJobs(services: Services, library: Library) {
 
 async function picturesOf(note: StoredNote): Promise<string[] | undefined> {
   try {
-    return await remotePictures(note)
+    return await findRemotePictures(note)
   } catch {
     // Invalid rich text, which the caller reports.
     return undefined
   }
 }
 
-function reasonOf(error: unknown, localize: Localize): { code: string; message: string } {
+function toFailure(error: unknown, localize: Localize): { code: string; message: string } {
   if (error instanceof HttpError) return { code: error.code, message: localize(error.text) }
   console.error('A picture from the web could not be kept:', error)
   return { code: 'SERVER_ERROR', message: localize(serverError) }

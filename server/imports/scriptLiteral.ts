@@ -7,126 +7,126 @@ const maxDepth = 50
  * (also in the page's own function `JsDecode('…')`), numbers, booleans and null. All other expressions are read as null.
  */
 export function readScriptObject(script: string, name: string): Record<string, Literal> | undefined {
-  const assigned = script.indexOf(`${name} = {`)
-  if (assigned === -1) return undefined
-  let at = assigned + name.length + 3
+  const start = script.indexOf(`${name} = {`)
+  if (start === -1) return undefined
+  let position = start + name.length + 3
 
-  function blanks(): void {
+  function skipBlanks(): void {
     for (;;) {
-      while (/\s/.test(script[at] ?? '')) at += 1
-      const end = script.startsWith('//', at) ? '\n' : script.startsWith('/*', at) ? '*/' : undefined
+      while (/\s/.test(script[position] ?? '')) position += 1
+      const end = script.startsWith('//', position) ? '\n' : script.startsWith('/*', position) ? '*/' : undefined
       if (!end) return
-      const found = script.indexOf(end, at)
-      at = found === -1 ? script.length : found + end.length
+      const found = script.indexOf(end, position)
+      position = found === -1 ? script.length : found + end.length
     }
   }
 
-  function text(): string {
-    const quote = script[at]
-    const from = at + 1
-    at = from
-    while (at < script.length && script[at] !== quote) at += script[at] === '\\' ? 2 : 1
-    at += 1
-    return withoutEscapes(script.slice(from, at - 1))
+  function readString(): string {
+    const quote = script[position]
+    const from = position + 1
+    position = from
+    while (position < script.length && script[position] !== quote) position += script[position] === '\\' ? 2 : 1
+    position += 1
+    return unescapeString(script.slice(from, position - 1))
   }
 
-  function value(depth: number): Literal {
-    blanks()
-    const next = script[at] ?? ''
-    if (depth > maxDepth || at >= script.length) throw new SyntaxError('This is no plain object.')
-    if (next === '{') return record(depth)
-    if (next === '[') return list(depth)
-    let read: Literal = null
-    if (next === '"' || next === "'") read = text()
+  function readValue(depth: number): Literal {
+    skipBlanks()
+    const next = script[position] ?? ''
+    if (depth > maxDepth || position >= script.length) throw new SyntaxError('This is no plain object.')
+    if (next === '{') return readRecord(depth)
+    if (next === '[') return readList(depth)
+    let result: Literal = null
+    if (next === '"' || next === "'") result = readString()
     else {
-      const word = /[\w$.-]*/y
-      word.lastIndex = at
-      const found = word.exec(script)?.[0] ?? ''
-      at += found.length
-      if (found === 'JsDecode' && /['"]/.test(script[at + 1] ?? '')) {
-        at += 1
-        read = text()
-        at += 1
-      } else if (found === 'true' || found === 'false') read = found === 'true'
-      else if (found && !Number.isNaN(Number(found))) read = Number(found)
+      const pattern = /[\w$.-]*/y
+      pattern.lastIndex = position
+      const found = pattern.exec(script)?.[0] ?? ''
+      position += found.length
+      if (found === 'JsDecode' && /['"]/.test(script[position + 1] ?? '')) {
+        position += 1
+        result = readString()
+        position += 1
+      } else if (found === 'true' || found === 'false') result = found === 'true'
+      else if (found && !Number.isNaN(Number(found))) result = Number(found)
     }
     const isNumber = /\s*\*\s*1\b/y
-    isNumber.lastIndex = at
-    const made = isNumber.exec(script)?.[0]
-    if (made) {
-      at += made.length
-      read = Number(read)
+    isNumber.lastIndex = position
+    const multiplication = isNumber.exec(script)?.[0]
+    if (multiplication) {
+      position += multiplication.length
+      result = Number(result)
     }
     skipRest()
-    return read
+    return result
   }
 
   /** Skips the rest of an expression that isn't a literal. */
   function skipRest(): void {
-    let open = 0
-    for (; at < script.length; at += 1) {
-      const next = script[at] ?? ''
+    let openBrackets = 0
+    for (; position < script.length; position += 1) {
+      const next = script[position] ?? ''
       if (next === '"' || next === "'") {
-        text()
-        at -= 1
-      } else if ('([{'.includes(next)) open += 1
-      else if (open === 0 && ',]}'.includes(next)) return
-      else if (')]}'.includes(next)) open -= 1
+        readString()
+        position -= 1
+      } else if ('([{'.includes(next)) openBrackets += 1
+      else if (openBrackets === 0 && ',]}'.includes(next)) return
+      else if (')]}'.includes(next)) openBrackets -= 1
     }
   }
 
-  function record(depth: number): Record<string, Literal> {
-    const read: Record<string, Literal> = Object.create(null)
-    at += 1
+  function readRecord(depth: number): Record<string, Literal> {
+    const result: Record<string, Literal> = Object.create(null)
+    position += 1
     for (;;) {
-      blanks()
-      const next = script[at]
+      skipBlanks()
+      const next = script[position]
       if (next === '}') break
       if (next === ',') {
-        at += 1
+        position += 1
         continue
       }
       let key: string
-      if (next === '"' || next === "'") key = text()
+      if (next === '"' || next === "'") key = readString()
       else {
-        const word = /[\w$]+/y
-        word.lastIndex = at
-        key = word.exec(script)?.[0] ?? ''
+        const pattern = /[\w$]+/y
+        pattern.lastIndex = position
+        key = pattern.exec(script)?.[0] ?? ''
         if (!key) throw new SyntaxError('This is no plain object.')
-        at += key.length
+        position += key.length
       }
-      blanks()
-      if (script[at] !== ':') throw new SyntaxError('This is no plain object.')
-      at += 1
-      read[key] = value(depth + 1)
+      skipBlanks()
+      if (script[position] !== ':') throw new SyntaxError('This is no plain object.')
+      position += 1
+      result[key] = readValue(depth + 1)
     }
-    at += 1
-    return read
+    position += 1
+    return result
   }
 
-  function list(depth: number): Literal[] {
-    const read: Literal[] = []
-    at += 1
+  function readList(depth: number): Literal[] {
+    const result: Literal[] = []
+    position += 1
     for (;;) {
-      blanks()
-      if (script[at] === ']') break
-      if (script[at] === ',') at += 1
-      else read.push(value(depth + 1))
+      skipBlanks()
+      if (script[position] === ']') break
+      if (script[position] === ',') position += 1
+      else result.push(readValue(depth + 1))
     }
-    at += 1
-    return read
+    position += 1
+    return result
   }
 
   try {
-    return record(0)
+    return readRecord(0)
   } catch {
     // Not a plain object. The caller uses the rest of the page.
     return undefined
   }
 }
 
-function withoutEscapes(written: string): string {
-  return written.replace(
+function unescapeString(escaped: string): string {
+  return escaped.replace(
     /\\(?:x([0-9a-f]{2})|u([0-9a-f]{4})|([\s\S]))/gi,
     (_, two?: string, four?: string, one = '') => {
       const code = two ?? four

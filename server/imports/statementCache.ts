@@ -8,9 +8,9 @@ export function withStatementCache<T extends { db: Database }>(services: T): T {
   const { db } = services
   const statements = new Map<string, ReturnType<Database['prepare']>>()
   function prepare(sql: string) {
-    const known = statements.get(sql)
+    const cached = statements.get(sql)
     // The last caller may have called `pluck`.
-    if (known) return known.reader ? known.pluck(false) : known
+    if (cached) return cached.reader ? cached.pluck(false) : cached
     const statement = db.prepare(sql)
     statements.set(sql, statement)
     return statement

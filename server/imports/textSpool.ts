@@ -9,13 +9,13 @@ export const textSpoolFolder = 'imports'
 /** Characters. Most imports stay below, and never use the disk. */
 const maxInMemory = 4 * 2 ** 20
 /** Characters that are counted for each text in addition, for its overhead in memory. */
-const shortest = 500
+const overheadPerText = 500
 
 export type SpooledText<T> = () => Promise<T>
 
 /**
  * Buffers the texts of an import until they are stored: 4 million characters in memory, the rest in a temporary file, since
- * all texts together may exceed the memory. `hold` returns a function that reads the text. Call `drop` at the end.
+ * all texts together may exceed the memory. `add` returns a function that reads the text. Call `close` at the end.
  */
 export function createTextSpool<T extends object = ConvertedText>(dataFolder: string) {
   const path = join(dataFolder, 'work', textSpoolFolder, randomUUID())
@@ -23,40 +23,40 @@ export function createTextSpool<T extends object = ConvertedText>(dataFolder: st
   let inMemory = 0
   let end = 0
 
-  async function hold(text: T): Promise<SpooledText<T>> {
-    const length = Object.values(text).reduce((sum, value) => sum + String(value ?? '').length, shortest)
+  async function add(text: T): Promise<SpooledText<T>> {
+    const length = Object.values(text).reduce((sum, value) => sum + String(value ?? '').length, overheadPerText)
     if (inMemory + length <= maxInMemory) {
       inMemory += length
       return async () => text
     }
     const bytes = Buffer.from(JSON.stringify(text))
-    const at = end
+    const offset = end
     end += bytes.length
     file ??= open(path, 'wx+', 0o600)
-    const opened = await file
+    const handle = await file
     // A single call may write only a part.
     for (let done = 0; done < bytes.length; ) {
-      done += (await opened.write(bytes, done, bytes.length - done, at + done)).bytesWritten
+      done += (await handle.write(bytes, done, bytes.length - done, offset + done)).bytesWritten
     }
-    return () => read(opened, at, bytes.length)
+    return () => read(handle, offset, bytes.length)
   }
 
-  async function read(opened: FileHandle, at: number, length: number): Promise<T> {
+  async function read(handle: FileHandle, offset: number, length: number): Promise<T> {
     const bytes = Buffer.alloc(length)
     for (let done = 0; done < length; ) {
-      const { bytesRead } = await opened.read(bytes, done, length - done, at + done)
+      const { bytesRead } = await handle.read(bytes, done, length - done, offset + done)
       if (bytesRead === 0) throw new Error('A text that was held is no longer whole.')
       done += bytesRead
     }
     return parseStoredJson(bytes.toString())
   }
 
-  async function drop(): Promise<void> {
-    const opened = await file?.catch(() => undefined)
-    await opened?.close().catch(() => {})
+  async function close(): Promise<void> {
+    const handle = await file?.catch(() => undefined)
+    await handle?.close().catch(() => {})
     if (file)
       await rm(path, { force: true }).catch((error) => console.error('A temporary file could not be deleted:', error))
   }
 
-  return { hold, drop }
+  return { add, close }
 }

@@ -3,7 +3,7 @@ import { hostname } from 'node:os'
 import { Bonjour, type Service } from 'bonjour-service'
 import packageInfo from '../../package.json' with { type: 'json' }
 
-interface Place {
+interface AnnouncedServer {
   /** What the server listens on: one address, or "0.0.0.0" or "::" for all. */
   host: string
   port: number
@@ -14,23 +14,23 @@ interface Place {
 const maxNameLength = 63
 /** Bytes of the title in the TXT record. */
 const maxTextLength = 200
-const farewellTimeout = 500
+const withdrawTimeout = 500
 
 /**
  * Announces the server by multicast DNS, so that clients in the local network find it. A failure is only logged. Returns the
  * function that withdraws the announcement.
  */
-export function announceServer({ host, port, title }: Place): () => Promise<void> {
-  let isKnown = false
-  function giveUp(error: unknown): void {
-    if (!isKnown) console.warn('Clients in the local network need the address of this server:', String(error))
-    isKnown = true
+export function announceServer({ host, port, title }: AnnouncedServer): () => Promise<void> {
+  let hasLogged = false
+  function logFailure(error: unknown): void {
+    if (!hasLogged) console.warn('Clients in the local network need the address of this server:', String(error))
+    hasLogged = true
   }
   try {
-    const network = new Bonjour({}, giveUp)
+    const network = new Bonjour({}, logFailure)
     // The package doesn't handle socket errors, which would end the process.
     const { mdns } = (network as unknown as { server: { mdns: EventEmitter } }).server
-    mdns.on('error', giveUp)
+    mdns.on('error', logFailure)
     const service = network.publish({
       name: instanceName(title, port),
       type: 'sorna-note',
@@ -39,32 +39,37 @@ export function announceServer({ host, port, title }: Place): () => Promise<void
       txt: { v: packageInfo.version, name: cutToBytes(title, maxTextLength) },
       disableIPv6: host !== '::',
     })
-    if (host !== '0.0.0.0' && host !== '::') announceOnly(host, service)
-    return () => takeBack(network)
+    if (host !== '0.0.0.0' && host !== '::') announceOneAddress(host, service)
+    return () => withdraw(network)
   } catch (error) {
-    giveUp(error)
+    logFailure(error)
     return async () => {}
   }
 }
 
 /** Announces the one address that the server listens on, instead of all addresses of this machine. */
-function announceOnly(address: string, service: Service): void {
+function announceOneAddress(address: string, service: Service): void {
   const records = service.records.bind(service)
-  const own = { name: service.host, type: address.includes(':') ? 'AAAA' : 'A', ttl: 120, data: address } as const
-  service.records = () => [...records().filter(({ type }) => type !== 'A' && type !== 'AAAA'), own]
+  const addressRecord = {
+    name: service.host,
+    type: address.includes(':') ? 'AAAA' : 'A',
+    ttl: 120,
+    data: address,
+  } as const
+  service.records = () => [...records().filter(({ type }) => type !== 'A' && type !== 'AAAA'), addressRecord]
 }
 
-function takeBack(network: Bonjour): Promise<void> {
+function withdraw(network: Bonjour): Promise<void> {
   return new Promise((done) => {
-    setTimeout(done, farewellTimeout).unref()
+    setTimeout(done, withdrawTimeout).unref()
     network.unpublishAll(() => network.destroy(done))
   })
 }
 
 /** Names must be unique in the network, so the machine and an unusual port are part of them. */
 export function instanceName(title: string, port: number, machine = hostname()): string {
-  const place = ` (${machine.slice(0, 30)}${port === 3001 ? '' : `:${port}`})`
-  return cutToBytes(title, maxNameLength - Buffer.byteLength(place)) + place
+  const suffix = ` (${machine.slice(0, 30)}${port === 3001 ? '' : `:${port}`})`
+  return cutToBytes(title, maxNameLength - Buffer.byteLength(suffix)) + suffix
 }
 
 function cutToBytes(text: string, bytes: number): string {

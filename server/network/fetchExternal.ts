@@ -1,7 +1,7 @@
 import { type IncomingMessage, request as requestPlain } from 'node:http'
 import { request as requestSecure } from 'node:https'
 import { HttpError, invalid } from '../httpError'
-import { homeLookup, isClosedHost, isPrivateHost, publicLookup } from './privateNetwork'
+import { isForbiddenHost, isPrivateHost, lanLookup, publicLookup } from './privateNetwork'
 
 export interface ExternalRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
@@ -49,31 +49,31 @@ export async function fetchExternal(
   address: string,
   { maxBytes, timeout, ...request }: ExternalRequest & { maxBytes: number; timeout: number },
 ): Promise<ExternalFile> {
-  const end = AbortSignal.timeout(timeout)
-  const signal = request.signal ? AbortSignal.any([request.signal, end]) : end
+  const timeoutSignal = AbortSignal.timeout(timeout)
+  const signal = request.signal ? AbortSignal.any([request.signal, timeoutSignal]) : timeoutSignal
   try {
     const { status, headers, url, body } = await requestExternal(address, { ...request, signal })
     if (status !== 200) {
       body.destroy()
-      throw failed(status)
+      throw requestError(status)
     }
-    const bytes = await readWithin(body, maxBytes)
+    const bytes = await readBody(body, maxBytes)
     return { bytes, type: headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? '', url }
   } catch (error) {
-    if (error instanceof HttpError && !end.aborted) throw error
-    throw failed(end.aborted ? 'timeout' : 'unreachable')
+    if (error instanceof HttpError && !timeoutSignal.aborted) throw error
+    throw requestError(timeoutSignal.aborted ? 'timeout' : 'unreachable')
   }
 }
 
 /** Like `fetchExternal`, but returns the response of any status, and its body as a stream. */
 export async function requestExternal(address: string, request: ExternalRequest = {}): Promise<ExternalResponse> {
   let { allowPrivateNetwork = false } = request
-  let url = openAddress(address, allowPrivateNetwork)
-  let asked = request
+  let url = parseAllowedUrl(address, allowPrivateNetwork)
+  let currentRequest = request
   for (let hop = 0; hop <= maxRedirects; hop += 1) {
-    const body = await ask(url, asked, allowPrivateNetwork).catch(() => {
+    const body = await sendRequest(url, currentRequest, allowPrivateNetwork).catch(() => {
       // The original error may contain an internal address.
-      throw failed(request.signal?.aborted ? 'timeout' : 'unreachable')
+      throw requestError(request.signal?.aborted ? 'timeout' : 'unreachable')
     })
     const { statusCode: status = 0, headers } = body
     if (status < 300 || status >= 400 || !headers.location) return { status, headers, url: url.href, body }
@@ -81,35 +81,35 @@ export async function requestExternal(address: string, request: ExternalRequest 
     const isSameOrigin =
       URL.canParse(headers.location, url.href) && new URL(headers.location, url).origin === url.origin
     allowPrivateNetwork &&= isSameOrigin
-    url = openAddress(headers.location, allowPrivateNetwork, url)
-    if (!isSameOrigin && !request.sharesHeadersWith?.(url)) asked = { ...asked, headers: undefined }
-    if (status < 307) asked = { ...asked, method: 'GET', body: undefined }
+    url = parseAllowedUrl(headers.location, allowPrivateNetwork, url)
+    if (!isSameOrigin && !request.sharesHeadersWith?.(url)) currentRequest = { ...currentRequest, headers: undefined }
+    if (status < 307) currentRequest = { ...currentRequest, method: 'GET', body: undefined }
   }
-  throw failed('redirects')
+  throw requestError('redirects')
 }
 
-function openAddress(address: string, allowPrivateNetwork: boolean, base?: URL): URL {
+function parseAllowedUrl(address: string, allowPrivateNetwork: boolean, base?: URL): URL {
   const url = URL.canParse(address, base?.href) ? new URL(address, base) : undefined
   if (!url || !/^https?:$/.test(url.protocol)) throw invalid('This is no web address.', '该地址不是有效的网址')
-  if (allowPrivateNetwork ? isClosedHost(url.hostname) : isPrivateHost(url.hostname)) {
+  if (allowPrivateNetwork ? isForbiddenHost(url.hostname) : isPrivateHost(url.hostname)) {
     throw invalid('This address lies in a private network.', '该地址位于内网', 'PRIVATE_ADDRESS')
   }
   return url
 }
 
-function ask(
+function sendRequest(
   url: URL,
-  { method = 'GET', headers: given, body, signal }: ExternalRequest,
+  { method = 'GET', headers: extraHeaders, body, signal }: ExternalRequest,
   allowPrivateNetwork: boolean,
 ): Promise<IncomingMessage> {
   const headers = {
     Accept: '*/*',
     'Accept-Encoding': 'identity',
     'User-Agent': 'Mozilla/5.0 (compatible; sorna-note)',
-    ...given,
+    ...extraHeaders,
     ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
   }
-  const lookup = allowPrivateNetwork ? homeLookup : publicLookup
+  const lookup = allowPrivateNetwork ? lanLookup : publicLookup
   return new Promise((resolve, reject) => {
     const send = url.protocol === 'https:' ? requestSecure : requestPlain
     // No keep-alive agent: reused connections would skip the check in `lookup`.
@@ -117,15 +117,15 @@ function ask(
   })
 }
 
-export async function readWithin(answer: IncomingMessage, maxBytes: number): Promise<Buffer> {
+export async function readBody(response: IncomingMessage, maxBytes: number): Promise<Buffer> {
   const tooLarge = () => new HttpError(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
-  if (Number(answer.headers['content-length']) > maxBytes) {
-    answer.destroy()
+  if (Number(response.headers['content-length']) > maxBytes) {
+    response.destroy()
     throw tooLarge()
   }
   const chunks: Buffer[] = []
   let size = 0
-  for await (const chunk of answer as AsyncIterable<Buffer>) {
+  for await (const chunk of response as AsyncIterable<Buffer>) {
     size += chunk.length
     if (size > maxBytes) throw tooLarge() // leaving the loop ends the download
     chunks.push(chunk)
@@ -134,7 +134,7 @@ export async function readWithin(answer: IncomingMessage, maxBytes: number): Pro
 }
 
 /** `reason`: the HTTP status, or why there was no response. */
-function failed(reason: number | keyof typeof failures): HttpError {
+function requestError(reason: number | keyof typeof failures): HttpError {
   const message =
     typeof reason === 'number'
       ? {

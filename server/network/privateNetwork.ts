@@ -1,7 +1,7 @@
 import { type LookupAddress, lookup } from 'node:dns'
 import { BlockList, isIP, type LookupFunction } from 'node:net'
 
-const closed = new BlockList()
+const nonPublicRanges = new BlockList()
 for (const [network, bits] of [
   ['0.0.0.0', 8],
   ['10.0.0.0', 8],
@@ -14,7 +14,7 @@ for (const [network, bits] of [
   ['198.18.0.0', 15],
   ['224.0.0.0', 3],
 ] as const) {
-  closed.addSubnet(network, bits, 'ipv4')
+  nonPublicRanges.addSubnet(network, bits, 'ipv4')
 }
 
 for (const [network, bits] of [
@@ -24,45 +24,45 @@ for (const [network, bits] of [
   ['fe80::', 10],
   ['ff00::', 8],
 ] as const) {
-  closed.addSubnet(network, bits, 'ipv6')
+  nonPublicRanges.addSubnet(network, bits, 'ipv6')
 }
 
-/** Private networks in which users run their own services. All other addresses in `closed` are always refused. */
-const home = new BlockList()
-home.addSubnet('10.0.0.0', 8, 'ipv4')
-home.addSubnet('100.64.0.0', 10, 'ipv4')
-home.addSubnet('127.0.0.0', 8, 'ipv4')
-home.addSubnet('172.16.0.0', 12, 'ipv4')
-home.addSubnet('192.168.0.0', 16, 'ipv4')
-home.addAddress('::1', 'ipv6')
-home.addSubnet('fc00::', 7, 'ipv6')
+/** Private networks in which users run their own services. All other addresses in `nonPublicRanges` are always refused. */
+const lanRanges = new BlockList()
+lanRanges.addSubnet('10.0.0.0', 8, 'ipv4')
+lanRanges.addSubnet('100.64.0.0', 10, 'ipv4')
+lanRanges.addSubnet('127.0.0.0', 8, 'ipv4')
+lanRanges.addSubnet('172.16.0.0', 12, 'ipv4')
+lanRanges.addSubnet('192.168.0.0', 16, 'ipv4')
+lanRanges.addAddress('::1', 'ipv6')
+lanRanges.addSubnet('fc00::', 7, 'ipv6')
 
 /** Addresses that aren't reachable from the internet, this machine included. */
 export function isPrivateAddress(address: string): boolean {
   const bare = address.replace(/^\[|\]$/g, '')
-  return closed.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
+  return nonPublicRanges.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
 
 /** For host names in URLs. Literal addresses need this check, since they are never looked up. */
 export const isPrivateHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
 
 /** Like `isPrivateHost`, for requests that may go to private networks. */
-export const isClosedHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
+export const isForbiddenHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isForbiddenAddress(host)
 
-function isClosedAddress(address: string): boolean {
+function isForbiddenAddress(address: string): boolean {
   const bare = address.replace(/^\[|\]$/g, '')
-  return isPrivateAddress(bare) && !home.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
+  return isPrivateAddress(bare) && !lanRanges.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
 
 /** DNS lookup for requests on behalf of users. Fails if a name resolves to a private address. */
 export const publicLookup = lookupWithout(isPrivateAddress)
-export const homeLookup = lookupWithout(isClosedAddress)
+export const lanLookup = lookupWithout(isForbiddenAddress)
 
-function lookupWithout(isClosed: (address: string) => boolean): LookupFunction {
+function lookupWithout(isRefused: (address: string) => boolean): LookupFunction {
   return (host, options, callback) => {
     lookup(host, { ...options, all: true }, (error, found) => {
       const addresses = (found as LookupAddress[] | undefined) ?? []
-      if (!error && addresses.some(({ address }) => isClosed(address))) {
+      if (!error && addresses.some(({ address }) => isRefused(address))) {
         callback(new Error(`${host} lies in a private network.`), '', 0)
         return
       }

@@ -4,11 +4,11 @@ import { isPrivateAddress } from './privateNetwork'
 
 /** The key for rate limits: an IPv4 address, or the /64 network of an IPv6 address, which usually belongs to one client. */
 export function networkOf(address: string): string {
-  const [plain = ''] = address.split('%')
-  const embedded = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(plain)?.[1]
+  const [withoutZone = ''] = address.split('%')
+  const embedded = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(withoutZone)?.[1]
   if (embedded) return embedded
-  if (!isIPv6(plain)) return plain
-  const [start = '', end] = plain.split('::')
+  if (!isIPv6(withoutZone)) return withoutZone
+  const [start = '', end] = withoutZone.split('::')
   const groups = (text = '') => text.split(':').filter(Boolean)
   const missing = end === undefined ? 0 : 8 - groups(start).length - groups(end).length
   const all = [...groups(start), ...Array<string>(missing).fill('0'), ...groups(end)]
@@ -32,19 +32,19 @@ export function isForeignPage(request: FastifyRequest): boolean {
  */
 export function isForeignWebPage(request: FastifyRequest): boolean {
   if (!isForeignPage(request)) return false
-  const { origin = '', 'user-agent': program = '' } = request.headers
-  if (origin === 'null') return !/\belectron\//i.test(program)
+  const { origin = '', 'user-agent': userAgent = '' } = request.headers
+  if (origin === 'null') return !/\belectron\//i.test(userAgent)
   if (!URL.canParse(origin)) return true
   const { protocol, hostname } = new URL(origin)
-  const isOfThisDevice = /^(?:(?:.+\.)?localhost|127\.0\.0\.1|\[::1\])$/.test(hostname)
-  return /^https?:$/.test(protocol) && !isOfThisDevice
+  const isLocalhost = /^(?:(?:.+\.)?localhost|127\.0\.0\.1|\[::1\])$/.test(hostname)
+  return /^https?:$/.test(protocol) && !isLocalhost
 }
 
 /**
  * Refuses CORS preflights for `path` from foreign pages. Behind a proxy that rewrites the host, same-origin requests over plain
  * HTTP can't be recognized by their headers, but browsers only send preflights for foreign pages.
  */
-export function closeToForeignPages(app: FastifyInstance, path: string, refusal: () => Error): void {
+export function refuseForeignPreflights(app: FastifyInstance, path: string, refusal: () => Error): void {
   app.addHook('onRequest', async (request) => {
     if (request.method === 'OPTIONS' && pathOf(request.url) === path && isForeignWebPage(request)) throw refusal()
   })
@@ -62,25 +62,25 @@ function pathOf(url: string): string {
 /** Whether the text is an IP address or a network such as 172.16.0.0/12. */
 export function isNetwork(text: string): boolean {
   const [address = '', bits, ...rest] = text.split('/')
-  const most = { 0: -1, 4: 32, 6: 128 }[isIP(address)] ?? -1
-  return rest.length === 0 && most > 0 && (bits === undefined || (/^\d{1,3}$/.test(bits) && Number(bits) <= most))
+  const maxBits = { 0: -1, 4: 32, 6: 128 }[isIP(address)] ?? -1
+  return rest.length === 0 && maxBits > 0 && (bits === undefined || (/^\d{1,3}$/.test(bits) && Number(bits) <= maxBits))
 }
 
 /**
  * Warns once about a proxy that isn't listed in SORNA_TRUSTED_PROXIES: all clients behind it share one address, and so one
  * rate limit. Requests that a proxy on this machine sends for this machine are ignored.
  */
-export function warnOfUnnamedProxy(app: FastifyInstance): void {
-  let isTold = false
-  const plain = (address = '') => address.trim().replace(/^::ffff:/i, '')
+export function warnOfUnlistedProxy(app: FastifyInstance): void {
+  let hasWarned = false
+  const toPlainAddress = (address = '') => address.trim().replace(/^::ffff:/i, '')
   app.addHook('onRequest', async ({ headers, ips = [], socket }) => {
     const forwarded = headers['x-forwarded-for']
     // For a trusted proxy, `ips` also contains the client.
-    if (isTold || !forwarded || ips.length > 1) return
-    const sender = plain(socket.remoteAddress)
-    const visitor = plain(String(forwarded).split(',').at(-1))
-    if (!isIP(sender) || !isPrivateAddress(sender) || [sender, '127.0.0.1', '::1'].includes(visitor)) return
-    isTold = true
+    if (hasWarned || !forwarded || ips.length > 1) return
+    const sender = toPlainAddress(socket.remoteAddress)
+    const client = toPlainAddress(String(forwarded).split(',').at(-1))
+    if (!isIP(sender) || !isPrivateAddress(sender) || [sender, '127.0.0.1', '::1'].includes(client)) return
+    hasWarned = true
     console.warn(
       `A proxy at ${sender} passes on what others ask. Name it, or all of them count as one visitor: SORNA_TRUSTED_PROXIES=${sender}`,
     )

@@ -1,4 +1,4 @@
-import { mediaEnding, mediaTypeOf } from '../files/mediaType'
+import { mediaExtension, mediaTypeOf } from '../files/mediaType'
 import { invalid } from '../httpError'
 import { type ExternalRequest, fetchExternal } from './fetchExternal'
 
@@ -27,5 +27,5 @@ function pictureName(address: string, mimeType: string): string {
   } catch {
     // Invalid percent-encoding: used as it is.
   }
-  return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${mediaEnding(mimeType)}`
+  return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${mediaExtension(mimeType)}`
 }

@@ -57,7 +57,7 @@ export function commentOf(input: Input): CommentText {
   return { id: idOf(input, 'id'), content, parentId: idOf(input, 'parentId'), anchorData }
 }
 
-type Known = { noteId: string; userId: string | null; shareId: string | null } | undefined
+type ExistingComment = { noteId: string; userId: string | null; shareId: string | null } | undefined
 
 /** A user, or a guest of a share link with their nickname. */
 type Commenter = { userId: string } | { guestName: string; shareId: string }
@@ -70,16 +70,16 @@ export function addComment(
   { id: requestedId, content, parentId, anchorData }: CommentText,
 ): NoteComment {
   const find = db.prepare('SELECT noteId, userId, shareId FROM note_comments WHERE id = ?')
-  const existing = requestedId && (find.get(requestedId) as Known)
+  const existing = requestedId && (find.get(requestedId) as ExistingComment)
   if (existing && existing.noteId === note.id) {
-    const isTheirs = 'userId' in author ? existing.userId === author.userId : existing.shareId === author.shareId
-    if (isTheirs) return findComment(db, note.id, requestedId)
+    const isByAuthor = 'userId' in author ? existing.userId === author.userId : existing.shareId === author.shareId
+    if (isByAuthor) return findComment(db, note.id, requestedId)
   }
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
   }
   const isDeleted = requestedId !== undefined && !existing && !isFirstDelivery(db, `comment ${requestedId}`, content)
-  const isByGuestAgain = 'shareId' in author && isLastByGuest(db, note.id)
+  const isAfterGuestComment = 'shareId' in author && isLastByGuest(db, note.id)
   const id = (!existing && requestedId) || randomUUID()
   db.prepare(
     `INSERT INTO note_comments (id, noteId, userId, guestName, shareId, content, parentId, anchorData, createdAt)
@@ -99,7 +99,7 @@ export function addComment(
   const comment = findComment(db, note.id, id)
   // A retry of a comment that was deleted since: the client gets its comment as confirmation, but it isn't kept.
   if (isDeleted) deleteComment(db, id)
-  else if (!isByGuestAgain || !isCommentNewest(db, note.id)) beginVersion({ db }, note, 'comment')
+  else if (!isAfterGuestComment || !isCommentNewest(db, note.id)) beginVersion({ db }, note, 'comment')
   return comment
 }
 

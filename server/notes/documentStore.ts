@@ -9,7 +9,7 @@ import type { Database } from '../types'
 
 /** Updates per document, and their bytes, after which they are packed into its state. */
 const maxChanges = 200
-const maxSize = 4 * 2 ** 20
+const maxChangesSize = 4 * 2 ** 20
 /** Bytes of a document per byte of text. Even after years of editing by many users, it is lower. */
 const usualOverhead = 4
 
@@ -59,7 +59,7 @@ export function createDocumentStore(db: Database) {
   const dropChanges = db.prepare('DELETE FROM note_document_changes WHERE noteId = ?')
   const drop = db.prepare('DELETE FROM note_documents WHERE noteId = ?')
   const markBehind = db.prepare('UPDATE note_documents SET lag = MAX(COALESCE(lag, 0), ?) WHERE noteId = ?')
-  const markFollowed = db.prepare('UPDATE note_documents SET lag = NULL WHERE noteId = ?')
+  const markCaughtUp = db.prepare('UPDATE note_documents SET lag = NULL WHERE noteId = ?')
   const setAhead = db.prepare('UPDATE note_documents SET isAhead = 1, writerId = ? WHERE noteId = ?')
   const setSettled = db.prepare('UPDATE note_documents SET isAhead = 0 WHERE noteId = ?')
   const findAhead = db.prepare('SELECT noteId FROM note_documents WHERE isAhead = 1').pluck()
@@ -90,7 +90,7 @@ export function createDocumentStore(db: Database) {
   }
 
   /** Creates the document of a note. Its origin entry is the server's client id for all later changes. */
-  function make(noteId: string, text: string): void {
+  function create(noteId: string, text: string): void {
     const doc = new Y.Doc()
     doc.transact(() => {
       originOf(doc).push([doc.clientID])
@@ -99,13 +99,13 @@ export function createDocumentStore(db: Database) {
     insert.run(noteId, Y.encodeStateAsUpdate(doc))
   }
 
-  function add(noteId: string, changes: Uint8Array): void {
+  function addUpdate(noteId: string, changes: Uint8Array): void {
     insertChange.run(noteId, changes)
   }
 
-  function pack(noteId: string, doc: Y.Doc): void {
+  function packIfNeeded(noteId: string, doc: Y.Doc): void {
     const { count, bytes } = measureChanges.get(noteId) as { count: number; bytes: number }
-    if (count < maxChanges && bytes < maxSize) return
+    if (count < maxChanges && bytes < maxChangesSize) return
     replace.run(Y.encodeStateAsUpdate(doc), noteId)
     dropChanges.run(noteId)
   }
@@ -124,9 +124,9 @@ export function createDocumentStore(db: Database) {
     updatesOf,
     read,
     write,
-    make,
-    add,
-    pack,
+    create,
+    addUpdate,
+    packIfNeeded,
     /** The document is created again from the note's row when it is next opened. */
     drop: (noteId: string) => drop.run(noteId),
     /**
@@ -136,7 +136,7 @@ export function createDocumentStore(db: Database) {
     lagOf: (noteId: string) => findLag.get(noteId) as number | null | undefined,
     /** Returns false if the note has no document. */
     markBehind: (noteId: string, restored = 0) => markBehind.run(restored, noteId).changes > 0,
-    markFollowed: (noteId: string) => markFollowed.run(noteId),
+    markCaughtUp: (noteId: string) => markCaughtUp.run(noteId),
     /** The document has text that the note's row lacks, written by `writerId`. */
     markAhead: (noteId: string, writerId: string) => setAhead.run(writerId, noteId),
     markSettled: (noteId: string) => setSettled.run(noteId),

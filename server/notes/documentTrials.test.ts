@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import * as Y from 'yjs'
 import type { Note } from '@/api/records'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
-import { openNote, slowChange } from '../tests/testSharedNotes'
+import { createSlowUpdate, openNote } from '../tests/testSharedNotes'
 import { isFastToApply } from './documentTrials'
 
 /** With the structure that the server creates. */
@@ -100,13 +100,13 @@ const read = async ({ id }: Note) => (await ann.ask<Note>(`/notes/${id}`)).body
 it('applies slow updates without blocking others, and refuses those that take over a second', async () => {
   const note = await write('a'.repeat(7000))
   const [page, other] = [await openNote(note, ann), await openNote(note, ann)]
-  page.send(slowChange(Y.encodeStateAsUpdate(page.doc), 6500))
+  page.send(createSlowUpdate(Y.encodeStateAsUpdate(page.doc), 6500))
   await other.type(7000, ' and on')
-  await page.hear()
-  expect(page.line.waiting()).not.toContain('error')
-  expect((await page.line.next('error')).code).toBe('too_large')
-  page.send(slowChange(Y.encodeStateAsUpdate(page.doc), 300))
-  await page.line.next('y:ack')
+  await page.receiveUpdate()
+  expect(page.connection.waiting()).not.toContain('error')
+  expect((await page.connection.next('error')).code).toBe('too_large')
+  page.send(createSlowUpdate(Y.encodeStateAsUpdate(page.doc), 300))
+  await page.connection.next('y:ack')
   expect((await read(note)).content).toBe(`${'x'.repeat(300)}${'a'.repeat(7000)} and on`)
 })
 
@@ -114,10 +114,10 @@ it('rebuilds a document from its note if loading takes too long', async () => {
   const note = await write('a'.repeat(7000))
   const page = await openNote(note, ann)
   await page.type(7000, ' and on')
-  page.line.close()
+  page.connection.close()
   await read(note)
   const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
-  const change = slowChange(Y.encodeStateAsUpdate(page.doc), 6500)
+  const change = createSlowUpdate(Y.encodeStateAsUpdate(page.doc), 6500)
   db.prepare('INSERT INTO note_document_changes (noteId, data) VALUES (?, ?)').run(note.id, change)
   db.close()
   const reopened = await openNote(note, ann)
@@ -131,10 +131,10 @@ it('rebuilds a document that contains much hidden data, and refuses updates of t
   Y.applyUpdate(late, Y.encodeStateAsUpdate(page.doc))
   for (let count = 0; count < 4; count += 1) {
     page.doc.getMap('hidden').set(`${count}`, 'x'.repeat(700_000))
-    await page.line.next('y:ack')
+    await page.connection.next('y:ack')
   }
   await page.type(9, ' And on.')
-  page.line.close()
+  page.connection.close()
   await read(note)
 
   const reopened = await openNote(note, ann)
@@ -142,6 +142,6 @@ it('rebuilds a document that contains much hidden data, and refuses updates of t
   expect(Y.encodeStateAsUpdate(reopened.doc).length).toBeLessThan(1000)
   late.getText('content').insert(0, 'Late. ')
   reopened.send(Y.encodeStateAsUpdate(late))
-  expect((await reopened.line.next('error')).code).toBe('other_history')
+  expect((await reopened.connection.next('error')).code).toBe('other_history')
   expect((await read(note)).content).toBe('One line. And on.')
 })

@@ -9,10 +9,10 @@ import { originOf, textOf } from './documentStore'
  */
 
 /** Milliseconds. */
-const maxWork = 1000
+const maxTestTime = 1000
 /** Stricter, since a document is loaded often. Even after years of editing, loading takes a tenth of this. */
-const maxOpening = 300
-/** Documents below these sizes, in bytes and in structs, load in less than a tenth of `maxOpening`. */
+const maxLoadTime = 300
+/** Documents below these sizes, in bytes and in structs, load in less than a tenth of `maxLoadTime`. */
 const maxLightSize = 256 * 2 ** 10
 const maxLightParts = 500
 /** Limits of ordinary edits, in bytes and in structs: typing, pasting, replacing a word in several places. */
@@ -21,24 +21,24 @@ const maxQuickParts = 20
 /** Maximum number of concurrent items at the position of an insertion. */
 const maxConcurrent = 50
 
-const run = createWorkQueue<{ updates: readonly Uint8Array[]; change?: Uint8Array }>(
+const runInWorker = createWorkQueue<{ updates: readonly Uint8Array[]; change?: Uint8Array }>(
   new URL('./documentTrialStart.mjs', import.meta.url),
-  maxWork,
+  maxTestTime,
 )
 
 /** Returns why the document that consists of `updates` refuses the change, or undefined. */
 export async function tryChange(updates: readonly Uint8Array[], change: Uint8Array): Promise<YjsRefusal | undefined> {
   try {
-    return (await run({ updates, change })) as YjsRefusal | undefined
+    return (await runInWorker({ updates, change })) as YjsRefusal | undefined
   } catch (error) {
     if (error instanceof TookTooLongError) return 'too_large'
     throw error
   }
 }
 
-export async function takesTooLong(updates: readonly Uint8Array[]): Promise<boolean> {
+export async function takesTooLongToLoad(updates: readonly Uint8Array[]): Promise<boolean> {
   try {
-    return ((await run({ updates })) as number) > maxOpening
+    return ((await runInWorker({ updates })) as number) > maxLoadTime
   } catch (error) {
     if (error instanceof TookTooLongError) return true
     throw error
@@ -48,12 +48,12 @@ export async function takesTooLong(updates: readonly Uint8Array[]): Promise<bool
 /** Whether a document is certainly fast to load. false: unknown. */
 export function isFastToLoad(updates: readonly Uint8Array[]): boolean {
   if (updates.reduce((size, { length }) => size + length, 0) > maxLightSize) return false
-  return updates.reduce((count, update) => count + partsOf(update), 0) <= maxLightParts
+  return updates.reduce((count, update) => count + countParts(update), 0) <= maxLightParts
 }
 
-function partsOf(update: Uint8Array): number {
+function countParts(update: Uint8Array): number {
   const decoded = decode(update)
-  return decoded ? decoded.structs.length + rangesOf(decoded).length : Number.POSITIVE_INFINITY
+  return decoded ? decoded.structs.length + deletedRangesOf(decoded).length : Number.POSITIVE_INFINITY
 }
 
 function decode(update: Uint8Array): ReturnType<typeof Y.decodeUpdate> | null {
@@ -64,7 +64,7 @@ function decode(update: Uint8Array): ReturnType<typeof Y.decodeUpdate> | null {
   }
 }
 
-const rangesOf = ({ ds }: ReturnType<typeof Y.decodeUpdate>) =>
+const deletedRangesOf = ({ ds }: ReturnType<typeof Y.decodeUpdate>) =>
   [...ds.clients].flatMap(([client, ranges]) => ranges.map(({ clock, len }) => ({ client, clock, len })))
 
 /** Whether an update is certainly valid and fast to apply: a small text change with few concurrent insertions. */
@@ -72,11 +72,11 @@ export function isFastToApply(doc: Y.Doc, update: Uint8Array): boolean {
   const decoded = update.length <= maxQuickSize ? decode(update) : null
   if (!decoded) return false
   const { structs } = decoded
-  const ranges = rangesOf(decoded)
+  const deletedRanges = deletedRangesOf(decoded)
   const isKnown = (client: number, end: number) => end <= Y.getState(doc.store, client)
   return (
-    structs.length + ranges.length <= maxQuickParts &&
-    ranges.every((range) => isKnown(range.client, range.clock + range.len) && !deletesOrigin(doc, range)) &&
+    structs.length + deletedRanges.length <= maxQuickParts &&
+    deletedRanges.every((range) => isKnown(range.client, range.clock + range.len) && !deletesOrigin(doc, range)) &&
     structs.every(
       (struct, index) =>
         struct instanceof Y.Item &&

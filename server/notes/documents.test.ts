@@ -53,14 +53,14 @@ it('merges simultaneous typing of two pages in one paragraph', async () => {
   expect(first.text()).toBe('One line.\nAnother.')
 
   await Promise.all([first.type(3, ' long'), second.type(8, ' of words')])
-  await Promise.all([first.hear(), second.hear()])
+  await Promise.all([first.receiveUpdate(), second.receiveUpdate()])
   expect(first.text()).toBe('One long line of words.\nAnother.')
   expect(second.text()).toBe(first.text())
 
   const stored = await read(note)
   expect(stored).toMatchObject({ content: first.text(), contentText: first.text(), version: 2 })
   expect((await ann.ask<Note[]>('/search?q=words')).body).toHaveLength(1)
-  expect((await first.line.next('note:updated')).version).toBe(2)
+  expect((await first.connection.next('note:updated')).version).toBe(2)
 })
 
 it('reports a restored version to open pages', async () => {
@@ -68,13 +68,13 @@ it('reports a restored version to open pages', async () => {
   const page = await openNote(note, ann)
   const save = { content: 'Another.', contentText: 'Another.', version: note.version }
   await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: save })
-  await page.hear()
+  await page.receiveUpdate()
   const restored = () => page.doc.getMap('restored').get('version')
   expect([page.text(), restored()]).toEqual(['Another.', undefined])
   const path = `/shares/note/${note.id}/versions`
   const { versions } = (await ann.ask<{ versions: NoteVersion[] }>(path)).body
   await ann.ask(`${path}/${versions.at(-1)?.id}/restore`, { method: 'POST' })
-  await page.hear()
+  await page.receiveUpdate()
   expect([page.text(), restored()]).toEqual(['One line.', 3])
 })
 
@@ -82,8 +82,8 @@ it('stores offline changes once, even if two pages send them', async () => {
   const note = await write('Start.')
   const [first, second] = [await openNote(note, ann), await openNote(note, ann)]
   await first.type(6, ' Words.')
-  await second.hear()
-  for (const { line } of [first, second]) line.close()
+  await second.receiveUpdate()
+  for (const { connection } of [first, second]) connection.close()
   first.doc.getText('content').insert(13, ' More.')
   // Both pages have loaded the same offline copy.
   Y.applyUpdate(second.doc, Y.encodeStateAsUpdate(first.doc), 'server')
@@ -118,8 +118,8 @@ it('merges a text that was saved without Yjs into the open document', async () =
 
   expect((await save('# Plans\n\nBuy 😁 bread\n\nThe end!', version + 1)).status).toBe(200)
   page.doc.getText('content').insert(page.text().indexOf('bread'), 'white ')
-  await page.hear()
-  await page.line.next('y:ack')
+  await page.receiveUpdate()
+  await page.connection.next('y:ack')
   expect(page.text()).toBe('# Plans\n\nBuy 😁 white bread\n\nThe end!')
   expect((await read(note)).content).toBe(page.text())
 })
@@ -133,19 +133,19 @@ it('keeps the document while a note has another format, so that late updates sti
   }
   await change({ contentFormat: 'tiptap-json', content: '{"type":"doc","content":[]}' })
   away.doc.getText('content').insert(5, ' of all')
-  expect(await away.line.next('error')).toMatchObject({ noteId: note.id, code: 'other_format' })
+  expect(await away.connection.next('error')).toMatchObject({ noteId: note.id, code: 'other_format' })
   await change({ contentFormat: 'markdown', content: 'First\n\nSecond\n\nThird' })
 
   const back = await openNote(note, ann, away.doc)
   back.send(Y.encodeStateAsUpdate(back.doc))
-  await back.line.next('y:ack')
+  await back.connection.next('y:ack')
   expect((await read(note)).content).toBe('First of all\n\nSecond\n\nThird')
 })
 
 it('refuses updates with a reason, and stores no part of them', async () => {
   const note = await write('Mine')
   const page = await openNote(note, ann)
-  const refused = async (update: Uint8Array, by = page.line) => {
+  const refused = async (update: Uint8Array, by = page.connection) => {
     by.send({ type: 'y:update', noteId: note.id, operationId: 'late', update: encode(update) })
     const { operationId, code } = await by.next('error')
     expect(operationId).toBe('late')
@@ -190,10 +190,11 @@ it('labels cursors with the account of the sender, whatever the page claims', as
   const awareness = new Awareness(first.doc)
   awareness.setLocalState({ user: { id: 'ben', name: 'ben', color: 'red;position:fixed' }, cursor: 1 })
   const update = encode(encodeAwarenessUpdate(awareness, [first.doc.clientID]))
-  first.line.send({ type: 'y:awareness', noteId: note.id, update })
+  first.connection.send({ type: 'y:awareness', noteId: note.id, update })
 
   const seen = new Awareness(second.doc)
-  const take = async () => applyAwarenessUpdate(seen, decode((await second.line.next('y:awareness')).update), null)
+  const take = async () =>
+    applyAwarenessUpdate(seen, decode((await second.connection.next('y:awareness')).update), null)
   await take()
   const state = seen.getStates().get(first.doc.clientID)
   expect(state).toMatchObject({
@@ -201,7 +202,7 @@ it('labels cursors with the account of the sender, whatever the page claims', as
     user: { name: 'ann', color: expect.stringMatching(/^hsl\(\d+, 65%, 55%\)$/) },
   })
 
-  first.line.send({ type: 'y:leave', noteId: note.id })
+  first.connection.send({ type: 'y:leave', noteId: note.id })
   await take()
   expect(seen.getStates().has(first.doc.clientID)).toBe(false)
   awareness.destroy()
@@ -215,13 +216,13 @@ it('limits the number of cursors of a page', async () => {
   for (const one of crowd) {
     one.setLocalState({ cursor: 1 })
     const update = encode(encodeAwarenessUpdate(one, [one.clientID]))
-    page.line.send({ type: 'y:awareness', noteId: note.id, update })
+    page.connection.send({ type: 'y:awareness', noteId: note.id, update })
     one.destroy()
   }
   await page.type(0, 'Alone')
   const seen = new Awareness(new Y.Doc())
   const other = await openNote(note, ann)
-  applyAwarenessUpdate(seen, decode((await other.line.next('y:awareness')).update), null)
+  applyAwarenessUpdate(seen, decode((await other.connection.next('y:awareness')).update), null)
   expect(seen.getStates().size).toBeLessThan(20)
   seen.destroy()
 })
@@ -231,20 +232,20 @@ it('stops accepting and sending updates when the right is withdrawn', async () =
   await share(note, 'editor')
   const [mine, theirs] = [await openNote(note, ann), await openNote(note, ben)]
   await theirs.type(4, ' and mine')
-  await mine.hear()
+  await mine.receiveUpdate()
 
   await share(note, 'readonly')
   theirs.doc.getText('content').insert(0, 'Not ')
-  expect((await theirs.line.next('error')).code).toBe('forbidden')
+  expect((await theirs.connection.next('error')).code).toBe('forbidden')
   await mine.type(0, 'Still ')
-  await theirs.hear()
+  await theirs.receiveUpdate()
   expect(await read(note)).toMatchObject({ content: 'Still Ours and mine' })
 
   await ann.ask(`/knowledge-tree/nodes/note:${note.id}/permissions/${benId}`, { method: 'DELETE' })
   await mine.type(0, 'Now ')
-  theirs.line.send({ type: 'y:join', noteId: note.id })
-  expect((await theirs.line.next('error')).code).toBe('not_found')
-  expect(theirs.line.waiting()).not.toContain('y:update')
+  theirs.connection.send({ type: 'y:join', noteId: note.id })
+  expect((await theirs.connection.next('error')).code).toBe('not_found')
+  expect(theirs.connection.waiting()).not.toContain('y:update')
 })
 
 it('ignores updates of a revoked session while its connection is closing', async () => {
@@ -278,7 +279,7 @@ it('lets all readers load a file that one author inserted, even if another autho
   const [mine, theirs] = [await openNote(note, ann), await openNote(note, ben)]
   expect(await status()).not.toBe(200)
   await theirs.type(0, `![](/api/attachments/${id})`)
-  await mine.hear()
+  await mine.receiveUpdate()
   // A refused save rolls back the row update that preceded it.
   const old = { content: 'Old', version: note.version }
   expect((await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: old })).status).toBe(409)

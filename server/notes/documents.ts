@@ -13,18 +13,18 @@ import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
 import { afterCommit } from '../data/db'
-import { filesNamedIn } from '../files/fileUses'
+import { findReferencedFiles } from '../files/fileUses'
 import { currentClient, type Scheduler } from '../scheduling/scheduler'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
 import { changesBy, createDocumentStore, hasMissingUpdates, hasSingleOrigin, restoredOf, textOf } from './documentStore'
-import { isFastToApply, isFastToLoad, takesTooLong, tryChange } from './documentTrials'
+import { isFastToApply, isFastToLoad, takesTooLongToLoad, tryChange } from './documentTrials'
 import { hasMovedAway } from './movedNotes'
 import { findNote, type StoredNote, saveText } from './notes'
 
 /*
  * Collaborative editing of Markdown notes with Yjs. The server creates a note's document from its row when the first page
  * opens it; pages never create one. Pages send updates, which are stored here. The row is updated at pauses, and before it
- * is read (`settle`). A text that is saved without Yjs is merged into the document (`putText`), so that both stay equal.
+ * is read (`flush`). A text that is saved without Yjs is merged into the document (`mergeSavedText`), so that both stay equal.
  */
 
 export interface DocumentClient {
@@ -69,18 +69,18 @@ export type NoteDocuments = ReturnType<typeof createNoteDocuments>
 /** Milliseconds. Updates that arrive within this time share a transaction, since each one flushes the disk. */
 const storeDelay = 50
 /** Minimum milliseconds between two updates of rows, with their search index and history, while users type. */
-const settleInterval = 2000
+const flushInterval = 2000
 /** After updating rows, the server waits for 20 times the duration of that, so that it takes at most 5 % of the time. */
 const pauseFactor = 20
 /** Bytes of one update. */
-const maxSize = 2 ** 20
+const maxUpdateSize = 2 ** 20
 /**
  * Bytes of data beside the text (`sizeOf`). Above `opened`, a document is rebuilt when it is opened; above `written`, it
  * refuses updates.
  */
 const maxHidden = { opened: 2 ** 20, written: 16 * 2 ** 20 }
 /** Bytes of open documents, per account and in all. Above that, pages can't open more and save whole texts instead. */
-const maxOpen = { own: 64 * 2 ** 20, all: 256 * 2 ** 20 }
+const maxOpenSize = { perUser: 64 * 2 ** 20, total: 256 * 2 ** 20 }
 /** Bytes. Smaller documents don't count. */
 const minCounted = 2 ** 20
 /** Cursors per page and note. Pages normally have one. */
@@ -104,8 +104,8 @@ export function createNoteDocuments({
   const openDocuments = new Map<string, OpenDocument>()
   let queuedUpdates: QueuedUpdate[] = []
   let storeTimer: NodeJS.Timeout | undefined
-  let settleTimer: NodeJS.Timeout | undefined
-  let settleDelay = settleInterval
+  let flushTimer: NodeJS.Timeout | undefined
+  let flushDelay = flushInterval
   /** Notes whose rows were updated, but not published yet, with the last author. */
   const unpublished = new Map<string, string>()
   let isClosed = false
@@ -118,15 +118,15 @@ export function createNoteDocuments({
   function yjsRefusal(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
     if (!gate.isOpen) return 'restoring'
     const note = access.noteResource(noteId)
-    const { may } = access.of('notes')
+    const { may } = access.forModule('notes')
     if (!note || !may(user, 'read', note)) return 'not_found'
     if (!may(user, right, note) || (right !== 'read' && hasMovedAway(db, noteId))) return 'forbidden'
     return findFormat.get(noteId) === 'markdown' ? undefined : 'other_format'
   }
 
-  function openedOf(noteId: string): OpenDocument {
-    const known = openDocuments.get(noteId)
-    if (known) return known
+  function getOpenDocument(noteId: string): OpenDocument {
+    const existing = openDocuments.get(noteId)
+    if (existing) return existing
     const awareness = new Awareness(new Y.Doc())
     const opened: OpenDocument = {
       noteId,
@@ -148,23 +148,23 @@ export function createNoteDocuments({
     return opened
   }
 
-  function docOf(opened: OpenDocument): Y.Doc {
+  function loadDoc(opened: OpenDocument): Y.Doc {
     const { noteId } = opened
     // The stored document is deleted with its note. A restored note gets a new one.
     const lag = store.lagOf(noteId)
     if (!opened.doc || lag === undefined) {
       const content = findNote(db, noteId)?.content ?? ''
-      if (lag === undefined) store.make(noteId, content)
+      if (lag === undefined) store.create(noteId, content)
       opened.doc = store.read(noteId) as Y.Doc
       opened.size = store.sizeOf(noteId).size
-      opened.files = filesNamedIn(content)
+      opened.files = findReferencedFiles(content)
     }
-    if (typeof lag === 'number') followRow(opened, opened.doc, lag)
+    if (typeof lag === 'number') mergeRowText(opened, opened.doc, lag)
     return opened.doc
   }
 
   /** Merges a text that was saved to the row into the document. Concurrent typing stays. */
-  function followRow(opened: OpenDocument, doc: Y.Doc, restored: number): void {
+  function mergeRowText(opened: OpenDocument, doc: Y.Doc, restored: number): void {
     const { noteId } = opened
     const note = findNote(db, noteId)
     if (note?.contentFormat !== 'markdown') return
@@ -179,10 +179,10 @@ export function createNoteDocuments({
     try {
       transaction(() => {
         const changes = store.write(doc, write)
-        store.markFollowed(noteId)
+        store.markCaughtUp(noteId)
         if (!changes) return
-        store.add(noteId, changes)
-        store.pack(noteId, doc)
+        store.addUpdate(noteId, changes)
+        store.packIfNeeded(noteId, doc)
         afterCommit(db, () => relay(opened, 'y:update', changes))
       })
     } catch (error) {
@@ -191,18 +191,18 @@ export function createNoteDocuments({
     }
   }
 
-  /** Checks the limits of `maxOpen`. An account may always open one document. */
+  /** Checks the limits of `maxOpenSize`. An account may always open one document. */
   function fitsMemory(opened: OpenDocument, userId: string): boolean {
     const size = opened.doc ? 0 : store.sizeOf(opened.noteId).size
     if (size < minCounted) return true
-    let own = size
-    let all = size
-    for (const { size: taken, doc, pages } of openDocuments.values()) {
-      if (!doc || taken < minCounted) continue
-      all += taken
-      if ([...pages.keys()].some(({ user }) => user.id === userId)) own += taken
+    let userSize = size
+    let totalSize = size
+    for (const { size: openSize, doc, pages } of openDocuments.values()) {
+      if (!doc || openSize < minCounted) continue
+      totalSize += openSize
+      if ([...pages.keys()].some(({ user }) => user.id === userId)) userSize += openSize
     }
-    return own === size || (own <= maxOpen.own && all <= maxOpen.all)
+    return userSize === size || (userSize <= maxOpenSize.perUser && totalSize <= maxOpenSize.total)
   }
 
   const isReady = ({ doc, noteId }: OpenDocument) => doc !== undefined || isFastToLoad(store.updatesOf(noteId))
@@ -216,8 +216,8 @@ export function createNoteDocuments({
     const { noteId } = opened
     if (isReady(opened)) return
     const isFull = isUnused && store.sizeOf(noteId).hidden > maxHidden.opened
-    if (!isFull && !(await takesTooLong(store.updatesOf(noteId)))) return
-    settle(noteId)
+    if (!isFull && !(await takesTooLongToLoad(store.updatesOf(noteId)))) return
+    flush(noteId)
     if (store.writerAhead(noteId) === undefined) store.drop(noteId)
   }
 
@@ -265,7 +265,7 @@ export function createNoteDocuments({
       answer(refusal)
       return
     }
-    const opened = openedOf(noteId)
+    const opened = getOpenDocument(noteId)
     if (!opened.pages.has(page)) opened.pages.set(page, new Set())
     function refuse(reason: YjsRefusal): void {
       leave(page, noteId)
@@ -276,7 +276,7 @@ export function createNoteDocuments({
       if (!opened.pages.has(page)) return
       const reason = yjsRefusal(noteId, user, 'read') ?? (fitsMemory(opened, user.id) ? undefined : 'too_large')
       if (reason) refuse(reason)
-      else answer(Y.encodeStateAsUpdate(docOf(opened)))
+      else answer(Y.encodeStateAsUpdate(loadDoc(opened)))
     }
     try {
       if (isReady(opened)) {
@@ -296,12 +296,14 @@ export function createNoteDocuments({
   }
 
   /** The updates that a page with this state vector lacks. undefined: none. */
-  function missing(noteId: string, page: DocumentClient, stateVector: Uint8Array): Uint8Array | undefined {
+  function missingUpdates(noteId: string, page: DocumentClient, stateVector: Uint8Array): Uint8Array | undefined {
     const opened = openDocuments.get(noteId)
     if (!opened?.pages.has(page) || !isReady(opened) || yjsRefusal(noteId, page.user, 'read')) return undefined
-    const doc = docOf(opened)
-    const known = Y.decodeStateVector(stateVector)
-    const isBehind = [...Y.decodeStateVector(Y.encodeStateVector(doc))].some(([id, at]) => (known.get(id) ?? 0) < at)
+    const doc = loadDoc(opened)
+    const pageState = Y.decodeStateVector(stateVector)
+    const isBehind = [...Y.decodeStateVector(Y.encodeStateVector(doc))].some(
+      ([id, clock]) => (pageState.get(id) ?? 0) < clock,
+    )
     return isBehind ? Y.encodeStateAsUpdate(doc, stateVector) : undefined
   }
 
@@ -320,7 +322,7 @@ export function createNoteDocuments({
   function closeIfEmpty(opened: OpenDocument): void {
     if (opened.pages.size + opened.pendingTasks > 0 || queuedUpdates.some(({ noteId }) => noteId === opened.noteId))
       return
-    settle(opened.noteId)
+    flush(opened.noteId)
     publishStored(opened.noteId)
     opened.awareness.destroy()
     openDocuments.delete(opened.noteId)
@@ -328,7 +330,7 @@ export function createNoteDocuments({
 
   /** Calls `answer` when the update is stored, or with the reason for a refusal. */
   function applyUpdate(noteId: string, page: DocumentClient, update: Uint8Array, answer: QueuedUpdate['answer']): void {
-    const refusal = update.length > maxSize ? 'too_large' : yjsRefusal(noteId, page.user, 'write')
+    const refusal = update.length > maxUpdateSize ? 'too_large' : yjsRefusal(noteId, page.user, 'write')
     if (refusal) {
       answer(refusal)
       return
@@ -347,7 +349,7 @@ export function createNoteDocuments({
     const page: DocumentClient = { user, linkLabel, send() {} }
     return new Promise<Uint8Array | YjsRefusal>((resolve) =>
       applyUpdate(noteId, page, update, (refusal) =>
-        resolve(refusal ?? Y.encodeStateAsUpdate(docOf(openedOf(noteId)))),
+        resolve(refusal ?? Y.encodeStateAsUpdate(loadDoc(getOpenDocument(noteId)))),
       ),
     )
   }
@@ -375,7 +377,7 @@ export function createNoteDocuments({
         answer()
       }
     }
-    if (outcomes.some((outcome) => typeof outcome === 'object' && outcome.changes)) settleLater()
+    if (outcomes.some((outcome) => typeof outcome === 'object' && outcome.changes)) scheduleFlush()
     for (const { noteId } of batch) {
       const opened = openDocuments.get(noteId)
       if (opened) closeIfEmpty(opened)
@@ -390,11 +392,11 @@ export function createNoteDocuments({
   /** Tests an update in the worker thread before it is applied. Fast updates of other pages don't wait for that. */
   async function testThenApply(change: QueuedUpdate): Promise<void> {
     const { noteId, page, update, answer } = change
-    const opened = openedOf(noteId)
+    const opened = getOpenDocument(noteId)
     const refusal = await runInOrder(opened, page.user, async () => {
       await makeReady(opened)
       if (store.sizeOf(noteId).hidden + update.length > maxHidden.written) return 'too_large'
-      const isFast = await scheduler.runTask(page.user.id, () => isFastToApply(docOf(opened), update))
+      const isFast = await scheduler.runTask(page.user.id, () => isFastToApply(loadDoc(opened), update))
       const found = isFast ? undefined : await tryChange(store.updatesOf(noteId), update)
       if (found) return found
       await scheduler.runTask(page.user.id, () => {
@@ -411,12 +413,12 @@ export function createNoteDocuments({
     // The note may have been deleted, or the right withdrawn, while the update was queued.
     const refusal = yjsRefusal(noteId, page.user, 'write')
     if (refusal) return refusal
-    const opened = openedOf(noteId)
+    const opened = getOpenDocument(noteId)
     if (!isTested && !isReady(opened)) return 'untested'
-    const doc = docOf(opened)
+    const doc = loadDoc(opened)
     if (!isTested && !isFastToApply(doc, update)) return 'untested'
     const writer = store.writerAhead(noteId)
-    if (writer !== undefined && writer !== page.user.id && namesNewFiles(opened, doc)) settle(noteId)
+    if (writer !== undefined && writer !== page.user.id && namesNewFiles(opened, doc)) flush(noteId)
     let changes: Uint8Array | undefined
     try {
       changes = changesBy(doc, () => Y.applyUpdate(doc, update))
@@ -434,7 +436,7 @@ export function createNoteDocuments({
       opened.doc = undefined
       return 'too_large'
     }
-    store.add(noteId, changes)
+    store.addUpdate(noteId, changes)
     store.markAhead(noteId, page.user.id)
     opened.linkLabel = page.linkLabel
     return { changes }
@@ -451,17 +453,17 @@ export function createNoteDocuments({
    * the next one's update is applied, if there are new files.
    */
   function namesNewFiles(opened: OpenDocument, doc: Y.Doc): boolean {
-    return [...filesNamedIn(textOf(doc).toString())].some((id) => !opened.files.has(id))
+    return [...findReferencedFiles(textOf(doc).toString())].some((id) => !opened.files.has(id))
   }
 
-  function settleLater(): void {
-    settleTimer ??= setTimeout(() => {
-      settleTimer = undefined
+  function scheduleFlush(): void {
+    flushTimer ??= setTimeout(() => {
+      flushTimer = undefined
       const start = performance.now()
-      settle()
-      settleDelay = Math.max(settleInterval, (performance.now() - start) * pauseFactor)
+      flush()
+      flushDelay = Math.max(flushInterval, (performance.now() - start) * pauseFactor)
       for (const noteId of unpublished.keys()) publishStored(noteId)
-    }, settleDelay)
+    }, flushDelay)
   }
 
   /** Called at most as often as rows are updated: pages then fetch the note, which would update its row again. */
@@ -474,47 +476,47 @@ export function createNoteDocuments({
 
   /**
    * Writes newer document texts to the rows of their notes. Call before reading one row, or all (without `noteId`). If that
-   * fails, it is retried; until then, readers get the older text, and `putText` refuses to save over it.
+   * fails, it is retried; until then, readers get the older text, and `mergeSavedText` refuses to save over it.
    */
-  function settle(noteId?: string): void {
+  function flush(noteId?: string): void {
     const noteIds = noteId === undefined ? store.notesAhead() : [noteId]
     for (const id of noteIds) {
       if (store.writerAhead(id) === undefined) continue
       try {
-        transaction(() => settleNote(id))
+        transaction(() => flushNote(id))
       } catch (error) {
         console.error('The text of a shared note could not be stored:', error)
-        settleLater()
+        scheduleFlush()
       }
     }
   }
 
   /** Call inside a transaction. */
-  function settleNote(noteId: string): void {
+  function flushNote(noteId: string): void {
     const writerId = store.writerAhead(noteId) ?? ''
     const note = findNote(db, noteId)
     const opened = openDocuments.get(noteId)
-    const doc = opened ? docOf(opened) : store.read(noteId)
+    const doc = opened ? loadDoc(opened) : store.read(noteId)
     store.markSettled(noteId)
     if (!note || !doc) return
     const content = textOf(doc).toString()
     const fields = { content, contentText: markdownToPlainText(content, opened?.linkLabel) }
     const save = saveText(
-      { db, access, documents: { putText() {}, settle() {} } },
+      { db, access, documents: { mergeSavedText() {}, flush() {} } },
       { id: writerId },
       note,
       fields,
       note.version,
     )
-    store.pack(noteId, doc)
+    store.packIfNeeded(noteId, doc)
     // Only after the commit: the transaction may still fail.
     afterCommit(db, () => {
-      if (opened) opened.files = filesNamedIn(content)
+      if (opened) opened.files = findReferencedFiles(content)
     })
     if (save !== 'saved') return
     afterCommit(db, () => {
       unpublished.set(noteId, writerId)
-      settleLater()
+      scheduleFlush()
     })
   }
 
@@ -522,26 +524,26 @@ export function createNoteDocuments({
    * Call in the transaction that saves a note's text, to merge it into the document. Open documents are updated after the
    * commit, others when they are opened.
    */
-  function putText({ id, contentFormat, version }: StoredNote, isRestored = false): void {
+  function mergeSavedText({ id, contentFormat, version }: StoredNote, isRestored = false): void {
     // The saved text is based on the row. Document text that the row still lacks would be deleted.
     if (store.writerAhead(id) !== undefined)
       throw new Error(`The row of a shared note lacks text of its document: ${id}`)
     if (contentFormat !== 'markdown' || !store.markBehind(id, isRestored ? version : 0)) return
     afterCommit(db, () => {
       const opened = openDocuments.get(id)
-      if (opened?.doc) docOf(opened)
+      if (opened?.doc) loadDoc(opened)
     })
   }
 
   function shareCursor(noteId: string, page: DocumentClient, update: Uint8Array): void {
     const opened = openDocuments.get(noteId)
-    const known = opened?.pages.get(page)
-    if (!opened || !known || known.size >= maxCursors || yjsRefusal(noteId, page.user, 'read')) return
+    const cursors = opened?.pages.get(page)
+    if (!opened || !cursors || cursors.size >= maxCursors || yjsRefusal(noteId, page.user, 'read')) return
     const { id, username: name } = page.user
     // Names and colours come from the account, not from the page.
     const user = { id, name, color: awarenessUserColor(id), colorLight: awarenessUserColor(id, 0.25) }
-    const own = modifyAwarenessUpdate(update, (state) => state && { ...state, user })
-    applyAwarenessUpdate(opened.awareness, own, page)
+    const verifiedUpdate = modifyAwarenessUpdate(update, (state) => state && { ...state, user })
+    applyAwarenessUpdate(opened.awareness, verifiedUpdate, page)
   }
 
   function cursorsIn(noteId: string): Uint8Array | undefined {
@@ -553,7 +555,7 @@ export function createNoteDocuments({
    * Closes the document if the note was converted to another format. The stored document stays: if the note becomes Markdown
    * again, unsent updates still merge.
    */
-  function release(noteId: string): void {
+  function closeIfConverted(noteId: string): void {
     const opened = openDocuments.get(noteId)
     if (!opened || findFormat.get(noteId) === 'markdown') return
     const pages = [...opened.pages.keys()]
@@ -565,24 +567,24 @@ export function createNoteDocuments({
   /** Call before the database is closed or replaced. */
   function close(): void {
     if (queuedUpdates.length > 0) storeQueued()
-    settle()
+    flush()
     isClosed = true
-    clearTimeout(settleTimer)
+    clearTimeout(flushTimer)
     for (const { awareness } of openDocuments.values()) awareness.destroy()
     openDocuments.clear()
   }
 
   return {
     join,
-    missing,
+    missingUpdates,
     leave,
     applyUpdate,
     exchange,
-    putText,
-    settle,
+    mergeSavedText,
+    flush,
     shareCursor,
     cursorsIn,
-    release,
+    closeIfConverted,
     close,
     /** Sets the listener for rows that were updated from their document. */
     onStored(listener: typeof notifyStored) {

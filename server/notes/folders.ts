@@ -11,7 +11,7 @@ import { type FolderContent, type StoredNotebook, writeFolderContent } from './f
 import { serverTimestamp } from './time'
 import {
   checkTreeDepth,
-  notebookAbove,
+  nearestFolderId,
   notebookKey,
   promoteChildren,
   spaceFilter,
@@ -41,7 +41,7 @@ export function listNotebooks(
 ): Notebook[] {
   const notebooks = access.rowFilter(user, space, 'read', { table: 'notebooks' })
   const notes = access.rowFilter(user, space, 'read')
-  const held = access.heldInTree(user, space)
+  const rightsOn = access.rightsInTree(user, space)
   const rows = db
     .prepare(
       `WITH counted AS (
@@ -54,8 +54,8 @@ export function listNotebooks(
     )
     .all(...notes.values, ...notebooks.values) as Notebook[]
   return rows.map((row) => {
-    const onFolder = held(`notebook:${row.id}`)
-    const permission = onFolder && noteRightsFieldsOf(user, space, onFolder).permission
+    const userRights = rightsOn(`notebook:${row.id}`)
+    const permission = userRights && noteRightsFieldsOf(user, space, userRights).permission
     // Old rows may have a long text as icon.
     const icon = row.icon.length <= maxShortIcon || row.icon.startsWith('data:image/') ? row.icon : ''
     return { ...row, icon, ...(permission && { permission }) }
@@ -63,17 +63,17 @@ export function listNotebooks(
 }
 
 /** Folders that are shared with the user, from the spaces of others. */
-export function listSharedNotebooks(spaces: Pick<Services, 'db' | 'access'>, user: Principal): Notebook[] {
-  return omitLargeIcons(spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space)))
+export function listSharedNotebooks(services: Pick<Services, 'db' | 'access'>, user: Principal): Notebook[] {
+  return omitLargeIcons(services.access.sharedSpaces(user).flatMap((space) => listNotebooks(services, user, space)))
 }
 
 /** Omits large icons beyond `maxSharedIcons`. For lists of shared nodes, whose number the user doesn't control. */
 export function omitLargeIcons<T extends { icon?: string | null }>(list: readonly T[]): T[] {
-  let left = maxSharedIcons
+  let remaining = maxSharedIcons
   return list.map((node) => {
     const { length = 0 } = node.icon ?? ''
-    left -= length
-    return left < 0 && length > maxShortIcon ? { ...node, icon: '' } : node
+    remaining -= length
+    return remaining < 0 && length > maxShortIcon ? { ...node, icon: '' } : node
   })
 }
 
@@ -81,11 +81,11 @@ export function omitLargeIcons<T extends { icon?: string | null }>(list: readonl
 export function iconWithinLimits(db: Database, space: Space, icon = ''): string {
   if (icon.length <= maxShortIcon) return icon
   if (icon.length > maxIconSize || !isDataImageIcon(icon)) return ''
-  const taken = db
+  const usedLength = db
     .prepare(`SELECT COALESCE(SUM(length(icon)), 0) FROM notebooks WHERE ${spaceFilter(space)}`)
     .pluck()
     .get(spaceValue(space)) as number
-  return taken + icon.length > maxIconsOfSpace ? '' : icon
+  return usedLength + icon.length > maxIconsOfSpace ? '' : icon
 }
 
 interface NewNotebook extends Partial<FolderContent> {
@@ -112,7 +112,7 @@ export function insertNotebook(
     ...space,
     id,
     name,
-    parentId: notebookAbove(db, parent),
+    parentId: nearestFolderId(db, parent),
     parent,
     sortOrder: (last ?? -1) + 1,
     now: serverTimestamp(),
@@ -131,10 +131,12 @@ export function insertFirstNotebook(db: Database, space: Space, localize: Locali
  */
 export async function trashBranch(services: Services, user: Principal, keys: readonly NodeKey[]): Promise<string[]> {
   const { db } = services
-  const weigh = db.prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?').pluck()
+  const readSize = db
+    .prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?')
+    .pluck()
   const notes = keys.flatMap((key) => {
     const node = splitNodeKey(key)
-    return node?.table === 'notes' ? [{ key, size: Number(weigh.get(node.id) ?? 0) }] : []
+    return node?.table === 'notes' ? [{ key, size: Number(readSize.get(node.id) ?? 0) }] : []
   })
   const noteIds: string[] = []
   await deleteTexts(services, user, notes, (portion, isLast) => {
@@ -166,7 +168,7 @@ export function dissolveNotebook(db: Database, id: string): void {
   promoteChildren(db, notebookKey(id))
 }
 
-export function renameNotebook(db: Database, id: string, changes: Partial<FolderContent>): void {
+export function updateNotebook(db: Database, id: string, changes: Partial<FolderContent>): void {
   writeFolderContent(db, id, changes)
   db.prepare('UPDATE notebooks SET updatedAt = ? WHERE id = ?').run(serverTimestamp(), id)
 }

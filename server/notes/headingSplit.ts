@@ -12,9 +12,9 @@ import { crossWorkspace, type Library } from './library'
 import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
 import { movePassages, restorePassages } from './passages'
-import { type SectionPlace, type SplitTexts, splitText } from './sectionTexts'
+import { type SectionRange, type SplitTexts, splitText } from './sectionTexts'
 import { serverTimestamp } from './time'
-import { isSameSpace, keepRights, listedFolder } from './tree'
+import { copyGrants, isSameSpace, listedFolder } from './tree'
 import { beginVersion } from './versions'
 
 /* Splits a note at its headings into several notes, and undoes that. Call inside a transaction. */
@@ -61,8 +61,8 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     }
     throw new HttpError(409, 'VERSION_CONFLICT', text, { currentVersion: source.version })
   }
-  const place = placeOf(library, user, source, idOf(input, 'targetNotebookId'))
-  const texts = textsOf(source, input, localize)
+  const place = findTargetLocation(library, user, source, idOf(input, 'targetNotebookId'))
+  const texts = splitByInput(source, input, localize)
   const blockLinks = countBlockLinks(db, access, reader, source.id, texts.movedBlocks)
   if (blockLinks > 0 && input.acknowledgeBlockLinkRisk !== true) {
     const text = {
@@ -72,7 +72,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     throw new HttpError(409, 'BLOCK_LINKS_REQUIRE_CONFIRMATION', text, { blockLinkCount: blockLinks })
   }
 
-  const before = deflateSync(JSON.stringify([source.content, source.contentText]))
+  const previousText = deflateSync(JSON.stringify([source.content, source.contentText]))
   const { contentFormat } = source
 
   function plainText(content: string): string {
@@ -95,7 +95,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
       }),
     )
     .reverse()
-  keepRights(
+  copyGrants(
     db,
     source.node,
     created.map(({ node }) => node),
@@ -118,7 +118,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     ),
     retainedSectionCount: texts.retainedSectionCount,
     blockLinkWarningCount: blockLinks,
-    text: before,
+    text: previousText,
     isUndone: 0,
   }
   db.prepare(
@@ -135,7 +135,7 @@ interface CreatedNote {
   title: string
   version: number
   /** Missing in old rows. */
-  place?: SectionPlace
+  place?: SectionRange
 }
 
 /** Restores the text of the source note and moves the new notes to the recycle bin. Refuses if any of them was changed. */
@@ -203,7 +203,7 @@ function requireEditable({ isTrashed, isLocked }: StoredNote): void {
   })
 }
 
-function placeOf(
+function findTargetLocation(
   library: Library,
   user: SignedInUser,
   source: StoredNote,
@@ -211,12 +211,12 @@ function placeOf(
 ): Space & { parent: NodeKey | null } {
   const folder = !notebookId || notebookId === listedFolder(source) ? source.notebookId : notebookId
   const parent = folder ? library.notebook(user, folder, 'write') : undefined
-  const place = library.placeFor(user, parent, source.workspaceId)
+  const place = library.locationForNewNode(user, parent, source.workspaceId)
   if (!isSameSpace(place, source)) throw crossWorkspace()
   return place
 }
 
-function textsOf(source: StoredNote, input: Input, localize: Localize): SplitTexts {
+function splitByInput(source: StoredNote, input: Input, localize: Localize): SplitTexts {
   if (source.contentFormat !== 'markdown' && source.contentFormat !== 'tiptap-json') {
     throw invalid("Notes in this format can't be split at headings.", '当前笔记格式不支持按标题拆分')
   }

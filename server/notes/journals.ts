@@ -5,7 +5,7 @@ import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
 import type { Library } from './library'
 import { findNote, insertNote, type StoredNote } from './notes'
-import { notebookKey, noteKey, placeNode } from './tree'
+import { moveNode, notebookKey, noteKey } from './tree'
 
 /** undefined if the note was moved to the recycle bin or to another space. */
 export function findJournal(db: Database, space: Space, day: string): StoredNote | undefined {
@@ -24,7 +24,7 @@ export function createJournal(
   localize: Localize,
 ): StoredNote {
   const { db } = library
-  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), localize))
+  const parent = notebookKey(findOrCreateFolder(db, space, day.slice(0, 7), localize))
   const { userId, workspaceId } = space
   const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
   db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
@@ -41,7 +41,7 @@ export function createJournal(
 const ownerFields = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
 
 /** Finds or creates a journal folder. `period`: "2026-12", "2026", or "" for the root. It may have been renamed. */
-function folderFor(db: Database, space: Space, period: string, localize: Localize): string {
+function findOrCreateFolder(db: Database, space: Space, period: string, localize: Localize): string {
   const folderId = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
     .pluck()
@@ -49,7 +49,7 @@ function folderFor(db: Database, space: Space, period: string, localize: Localiz
   const folder = folderId && findNotebook(db, folderId)
   if (folder && !folder.isDeleted && spaceKey(folder) === spaceKey(space)) return folder.id
   const [year = '', month] = period.split('-')
-  const parent = period ? notebookKey(folderFor(db, space, month ? year : '', localize)) : null
+  const parent = period ? notebookKey(findOrCreateFolder(db, space, month ? year : '', localize)) : null
   const id = insertNotebook(db, space, {
     name: localize(folderName(space, year, month)),
     icon: period ? '' : '📔',
@@ -97,7 +97,7 @@ export function organizeJournals(db: Database, user: SignedInUser, localize: Loc
   const journals = listJournals(db, user)
   for (const { id, localDate } of journals) {
     const note = findNote(db, id) as StoredNote
-    const folder = notebookKey(folderFor(db, space, localDate.slice(0, 7), localize))
+    const folder = notebookKey(findOrCreateFolder(db, space, localDate.slice(0, 7), localize))
     if (note.treeParent === folder) continue
     if (note.notebookId && notebookKey(note.notebookId) === note.treeParent) {
       db.prepare('INSERT OR IGNORE INTO journal_old_folders (notebookId, userId) VALUES (?, ?)').run(
@@ -105,7 +105,7 @@ export function organizeJournals(db: Database, user: SignedInUser, localize: Loc
         user.id,
       )
     }
-    placeNode(db, noteKey(id), folder)
+    moveNode(db, noteKey(id), folder)
     moved += 1
   }
   const foldersCreated = (countFolders.get(user.id) as number) - before

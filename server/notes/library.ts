@@ -12,12 +12,12 @@ import { isInSubtree, isSameSpace, listedFolder, splitNodeKey, subtree } from '.
 export type Library = ReturnType<typeof createLibrary>
 
 /** Shared by the routes of notes, folders and the tree: finds nodes with a permission check, and publishes changes. */
-export function createLibrary({ db, access: everywhere, realtime, transaction, documents }: Services) {
-  const access = { ...everywhere, ...everywhere.of('notes') }
+export function createLibrary({ db, access: allAccess, realtime, transaction, documents }: Services) {
+  const access = { ...allAccess, ...allAccess.forModule('notes') }
 
   /** Includes the latest changes of collaborative editing. */
   function find(id: string): StoredNote | undefined {
-    documents.settle(id)
+    documents.flush(id)
     return findNote(db, id)
   }
 
@@ -43,7 +43,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
    * The space and parent of a new node. Nodes that are created in a shared personal folder belong to the folder's owner,
    * since they are part of that space.
    */
-  function placeFor(
+  function locationForNewNode(
     user: SignedInUser,
     parent: Resource | undefined,
     workspaceId?: string | null,
@@ -92,18 +92,18 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   /** The node and its descendants. Throws 403 unless the user may delete all of them. */
   function requireDeletableBranch(user: SignedInUser, root: Resource & { node: NodeKey }): NodeKey[] {
     const nodes = subtree(db, root.node)
-    const open = (['notebooks', 'notes'] as const).map((table) => {
+    const deletableCounts = (['notebooks', 'notes'] as const).map((table) => {
       const { where, values } = access.rowFilter(user, root, 'maintain', { table })
       const ids = nodes.flatMap((node) => {
-        const { table: own, id } = splitNodeKey(node) ?? {}
-        return own === table ? id : []
+        const { table: nodeTable, id } = splitNodeKey(node) ?? {}
+        return nodeTable === table ? id : []
       })
       return db
         .prepare(`SELECT COUNT(*) FROM ${table} WHERE id IN (SELECT value FROM json_each(?)) AND ${where}`)
         .pluck()
         .get(JSON.stringify(ids), ...values) as number
     })
-    if (open.reduce((sum, count) => sum + count, 0) < nodes.length) throw forbidden()
+    if (deletableCounts.reduce((sum, count) => sum + count, 0) < nodes.length) throw forbidden()
     return nodes
   }
 
@@ -114,12 +114,12 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     throw new HttpError(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
   }
 
-  function answer(user: SignedInUser, stored: StoredNote): Note {
-    const held = access.rightsOn(user, stored)
-    return { ...completeNote(db, stored), ...(held && noteRightsFieldsOf(user, stored, held)) }
+  function toResponse(user: SignedInUser, stored: StoredNote): Note {
+    const userRights = access.rightsOn(user, stored)
+    return { ...completeNote(db, stored), ...(userRights && noteRightsFieldsOf(user, stored, userRights)) }
   }
 
-  function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote): void {
+  function publishListItem(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote): void {
     const { content: _, treeParent: __, ...row } = stored
     realtime.publishListUpdated(
       { ...row, notebookId: listedFolder(stored), contentText: row.contentText.slice(0, 300) },
@@ -137,12 +137,12 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     note,
     notebook,
     node,
-    placeFor,
+    locationForNewNode,
     newNoteId,
     checkMove,
     requireDeletableBranch,
-    answer,
-    tellListed,
+    toResponse,
+    publishListItem,
   }
 }
 

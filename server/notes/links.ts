@@ -71,7 +71,7 @@ export const linkLabel = (request: FastifyRequest) => localizerFor(request)({ en
 
 export function readerOf({ auth, access }: { auth: Auth; access: Access }, request: FastifyRequest) {
   const user = auth.requireUser(request)
-  return { user, locked: access.lockedFor(request, user), linkLabel: linkLabel(request) }
+  return { user, locked: access.lockedFoldersFor(request, user), linkLabel: linkLabel(request) }
 }
 
 interface LinkTarget {
@@ -86,11 +86,11 @@ export function listBacklinks(
   target: LinkTarget,
   limit: number,
 ): NoteBacklink[] {
-  const read = db.prepare('SELECT content, contentFormat FROM notes WHERE id = ?')
+  const findText = db.prepare('SELECT content, contentFormat FROM notes WHERE id = ?')
   const titleOf = titlesFor({ db, access }, reader.user, reader.locked, reader.linkLabel ?? noteLinkLabel)
   const backlinks: NoteBacklink[] = []
   for (const { id, title } of linkingNotes(db, access, reader, target)) {
-    const text = read.get(id) as LinkedText
+    const text = findText.get(id) as LinkedText
     for (const link of listOutgoingLinks(withLinkTitles(text, titleOf), text.contentFormat, reader.linkLabel)) {
       if (link.noteId !== target.noteId || (target.blockId && link.blockId !== target.blockId)) continue
       if (backlinks.length === limit) return backlinks
@@ -124,7 +124,7 @@ function linkingNotes(db: Database, access: Access, { user, locked }: Reader, ta
        ORDER BY updatedAt DESC, id`,
     )
     .all({ blockId: '', ...target }) as LinkingNote[]
-  const { may } = access.of('notes')
+  const { may } = access.forModule('notes')
   return notes.filter((note) => !(note.notebookId && locked.has(note.notebookId)) && may(user, 'read', note))
 }
 

@@ -1,18 +1,18 @@
 import { AsyncResource } from 'node:async_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fitsNote } from '@/content/noteLimits'
-import { filesNamedIn } from '../files/fileUses'
+import { findReferencedFiles } from '../files/fileUses'
 import type { Input } from '../requests/input'
 import type { RunInTimeSlice } from '../scheduling/incrementalReader'
 import type { Scheduler } from '../scheduling/scheduler'
 import type { Database, Principal } from '../types'
 import { noteFieldsOf } from './noteFields'
 import type { NoteFields, StoredNote } from './notes'
-import { readForIndex } from './searchIndex'
-import { packAhead } from './versions'
+import { prepareIndexing } from './searchIndex'
+import { prepareText } from './versions'
 
 /** Characters, or bytes in the database. Longer texts are parsed before the transaction. */
-const maxShort = 2 ** 20
+const maxShortLength = 2 ** 20
 
 interface Services {
   db: Database
@@ -35,15 +35,15 @@ export function parseLongTextThenSave<T>(
 ): T | Promise<T> {
   const isText = ['title', 'content', 'contentText', 'contentFormat'].some((name) => input[name] !== undefined)
   const isLong =
-    Math.max(lengthOf(input.content), lengthOf(input.contentText)) > maxShort || isLongNote(services.db, id)
+    Math.max(lengthOf(input.content), lengthOf(input.contentText)) > maxShortLength || isLongNote(services.db, id)
   if (!isText || !isLong) return save(input)
   const before = find?.()
   return services.scheduler
     .runTask(user.id, () => noteFieldsOf(input))
     .then(({ content, contentText, contentFormat }) => {
       // Other clients may omit `contentText`.
-      const whole = contentText === undefined ? input : { ...input, contentText }
-      return parseThenSave(services, user, before, { content, contentText, contentFormat }, () => save(whole))
+      const completeInput = contentText === undefined ? input : { ...input, contentText }
+      return parseThenSave(services, user, before, { content, contentText, contentFormat }, () => save(completeInput))
     })
 }
 
@@ -70,10 +70,11 @@ export async function parseThenSave<T>(
   if (!fitsNote(after.content, before?.content)) return scheduledSave()
   const cleanups: (() => void)[] = []
   try {
-    cleanups.push(await filesNamedIn.ahead(after.content, runTask))
-    cleanups.push(await readForIndex(db, after, runTask))
-    if (before && before.content !== after.content) cleanups.push(await filesNamedIn.ahead(before.content, runTask))
-    if (before) cleanups.push(await packAhead(db, before, after))
+    cleanups.push(await findReferencedFiles.readAhead(after.content, runTask))
+    cleanups.push(await prepareIndexing(db, after, runTask))
+    if (before && before.content !== after.content)
+      cleanups.push(await findReferencedFiles.readAhead(before.content, runTask))
+    if (before) cleanups.push(await prepareText(db, before, after))
     const saved = await scheduledSave()
     // Serializing the response takes long, too: other requests go first.
     await nextTurn()
@@ -88,5 +89,5 @@ const lengthOf = (text: unknown) => (typeof text === 'string' ? text.length : 0)
 /** Compares bytes, which SQLite knows without reading the text. */
 export function isLongNote(db: Database, id: string): boolean {
   const size = db.prepare('SELECT octet_length(content) FROM notes WHERE id = ?').pluck().get(id)
-  return ((size as number | undefined) ?? 0) > maxShort
+  return ((size as number | undefined) ?? 0) > maxShortLength
 }

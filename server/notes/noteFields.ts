@@ -2,7 +2,7 @@ import type { ContentFormat } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
-import { isTimeWithinReach } from '@/lib/dateKeys'
+import { isSupportedTime } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { invalid } from '../httpError'
 import { anyLength, flagOf, type Input, idOf, numberOf, textOf } from '../requests/input'
@@ -66,5 +66,5 @@ function timeOf(input: Input, name: string): string | undefined {
   const value = textOf(input, name)
   if (!value) return undefined
   const time = Date.parse(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value) ? `${value.replace(' ', 'T')}Z` : value)
-  return isTimeWithinReach(time) ? serverTimestamp(new Date(time)) : undefined
+  return isSupportedTime(time) ? serverTimestamp(new Date(time)) : undefined
 }

@@ -26,10 +26,10 @@ export function listNotes(
   space: Space,
   query: NoteQuery,
 ): NoteListItem[] {
-  documents.settle()
-  const listed = access.rowFilter(user, space, 'read')
-  const where = [listed.where, 'notes.isTrashed = ?']
-  const values: (string | number)[] = [...listed.values, query.isTrashed === '1' ? 1 : 0]
+  documents.flush()
+  const readable = access.rowFilter(user, space, 'read')
+  const where = [readable.where, 'notes.isTrashed = ?']
+  const values: (string | number)[] = [...readable.values, query.isTrashed === '1' ? 1 : 0]
   function addCondition(condition: string, ...conditionValues: (string | number)[]): void {
     where.push(condition)
     values.push(...conditionValues)
@@ -47,24 +47,24 @@ export function listNotes(
       JSON.stringify(tagIds),
     )
   }
-  const held = access.heldInTree(user, space)
+  const rightsOn = access.rightsInTree(user, space)
   const rows = db
     .prepare(
       `SELECT ${listedFolderColumn} AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
          ${plainColumns.map((name) => `notes.${name}`).join(', ')},
          COALESCE(NULLIF(users.displayName, ''), users.username) AS creatorName
        FROM notes JOIN users ON users.id = notes.userId
-       WHERE ${where.join(' AND ')} ORDER BY ${order(query)}`,
+       WHERE ${where.join(' AND ')} ORDER BY ${orderClause(query)}`,
     )
     .all(...values) as NoteListItem[]
   for (const row of rows) {
-    const onNote = held(noteKey(row.id))
-    if (onNote) Object.assign(row, noteRightsFieldsOf(user, space, onNote))
+    const userRights = rightsOn(noteKey(row.id))
+    if (userRights) Object.assign(row, noteRightsFieldsOf(user, space, userRights))
   }
   return rows
 }
 
-function order({ sortBy, sortOrder }: NoteQuery): string {
+function orderClause({ sortBy, sortOrder }: NoteQuery): string {
   const direction = sortOrder === 'asc' ? 'ASC' : 'DESC'
   if (sortBy === 'title') return `notes.isPinned DESC, notes.title COLLATE NOCASE ${direction}, notes.id`
   if (sortBy === 'updatedAt' || sortBy === 'createdAt') {

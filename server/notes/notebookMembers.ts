@@ -1,8 +1,8 @@
 import type { AdmittedUser } from '@/api/routes/publication'
 import type { NotebookMember } from '@/api/routes/sharing'
 import { HttpError, invalid, notFound } from '../httpError'
-import { holds } from '../rights/access'
-import { isMorePermissive } from '../rights/accessFields'
+import { includesRight } from '../rights/access'
+import { isMorePermissive } from '../rights/accessConflicts'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import type { Services } from '../services'
 import type { NodeKey, Resource, Right, SignedInUser } from '../types'
@@ -10,7 +10,7 @@ import type { StoredNotebook } from './folderFields'
 import { serverTimestamp } from './time'
 import { subtree } from './tree'
 
-type Shared = Resource & { node: NodeKey }
+type SharedNode = Resource & { node: NodeKey }
 
 interface Grant {
   kind: 'member' | 'override'
@@ -59,9 +59,9 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       )
       .all({ owner: ownerOf(notebook), node: notebook.node }) as (NotebookMember & { right: Right | 'owner' })[]
     return rows.map(({ right, ...member }) => {
-      const isKnown = reader.role === 'admin' || member.userId === reader.id
-      const role = right === 'owner' ? 'owner' : holds(right, 'write') ? 'editor' : 'viewer'
-      return { ...member, email: isKnown ? member.email : null, role }
+      const canSeeEmail = reader.role === 'admin' || member.userId === reader.id
+      const role = right === 'owner' ? 'owner' : includesRight(right, 'write') ? 'editor' : 'viewer'
+      return { ...member, email: canSeeEmail ? member.email : null, role }
     })
   }
 
@@ -90,7 +90,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /** Throws if `subject` is the owner or the user themselves, whose rights can't be changed. */
-  function refuseSubject(user: SignedInUser, subject: string, notebook: StoredNotebook): void {
+  function checkSubject(user: SignedInUser, subject: string, notebook: StoredNotebook): void {
     if (subject === ownerOf(notebook)) {
       throw invalid('The owner already has all permissions.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
     }
@@ -99,10 +99,10 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /**
    * Sets a grant. Call inside a transaction. Replaces suspended overrides from before the user left. If they have less
-   * rights than before, old links don't restore them (see `change`).
+   * rights than before, old links don't restore them (see `changeRights`).
    */
-  function give(userId: string, shared: Shared, { kind, right, mayDownload = 1, mayReshare = 0 }: Grant): void {
-    change(userId, shared, () => {
+  function setGrant(userId: string, shared: SharedNode, { kind, right, mayDownload = 1, mayReshare = 0 }: Grant): void {
+    changeRights(userId, shared, () => {
       db.prepare(
         `DELETE FROM node_grants
          WHERE userId = ? AND node = ? AND kind = 'override' AND isAway = 1 AND right <> 'none'`,
@@ -119,18 +119,18 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /**
    * Adds a member. Call inside a transaction. Throws if an override limits the user to less than the role promises.
-   * `withFiles`: the role includes downloads.
+   * `mayDownload`: the role includes downloads.
    */
-  function addMember(userId: string, shared: Shared, right: Right, withFiles = false): void {
-    give(userId, shared, { kind: 'member', right })
-    requireHeld(userId, shared, right, withFiles)
+  function addMember(userId: string, shared: SharedNode, right: Right, mayDownload = false): void {
+    setGrant(userId, shared, { kind: 'member', right })
+    requireEffectiveRight(userId, shared, right, mayDownload)
   }
 
   /** Throws if the user's effective rights are less than the role promises. */
-  function requireHeld(userId: string, shared: Shared, right: Right, withFiles = false): void {
-    const held = access.rightsOn({ id: userId }, shared)
-    if (held && holds(held.right, right) && (held.mayDownload || !withFiles)) return
-    throw held ? limitedByRule() : closedByRule()
+  function requireEffectiveRight(userId: string, shared: SharedNode, right: Right, mayDownload = false): void {
+    const userRights = access.rightsOn({ id: userId }, shared)
+    if (userRights && includesRight(userRights.right, right) && (userRights.mayDownload || !mayDownload)) return
+    throw userRights ? limitedByRule() : closedByRule()
   }
 
   /** Reactivates the suspended grants of a returning user below the node, except those that exceed `right`. */
@@ -144,14 +144,14 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     const reactivate = db.prepare('UPDATE node_grants SET isAway = 0 WHERE userId = ? AND node = ? AND kind = ?')
     for (const suspended of find.all(userId) as { node: NodeKey; kind: Grant['kind']; right: Right }[]) {
       const isBelow = kinds.includes(suspended.kind) && access.pathOf(suspended.node).includes(node)
-      if (isBelow && holds(right, suspended.right)) reactivate.run(userId, suspended.node, suspended.kind)
+      if (isBelow && includesRight(right, suspended.right)) reactivate.run(userId, suspended.node, suspended.kind)
     }
   }
 
   /** The user leaves a shared branch. Call inside a transaction. Suspends their grants below it until they return. */
-  function leave(user: SignedInUser, shared: Shared): void {
+  function leave(user: SignedInUser, shared: SharedNode): void {
     if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
-    limits.limitBelow(user.id, shared.node)
+    limits.limitLinksBelow(user.id, shared.node)
     db.prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'").run(user.id, shared.node)
     db.prepare('UPDATE node_grants SET isAway = 1 WHERE userId = ? AND node IN (SELECT value FROM json_each(?))').run(
       user.id,
@@ -171,14 +171,14 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .pluck()
       .get(user.id, notebook.node) as Right | 'none' | undefined
     const remaining = limits.limitedRight(user.id, invitation, offer.right)
-    const right = override && remaining !== 'none' && !holds(override, remaining) ? override : remaining
-    if (holds(access.rightsOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
-    if (right === 'none' || access.isShutOut(user.id, notebook.node)) throw accessLimited()
-    const before = db
+    const right = override && remaining !== 'none' && !includesRight(override, remaining) ? override : remaining
+    if (includesRight(access.rightsOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
+    if (right === 'none' || access.isDenied(user.id, notebook.node)) throw accessLimited()
+    const currentSource = db
       .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
       .pluck()
       .get(user.id, notebook.node) as NotebookMember['source']
-    const isAssigned = before === 'direct' || (before === 'invite_link' && source === 'publication')
+    const isAssigned = currentSource === 'direct' || (currentSource === 'invite_link' && source === 'publication')
     if (!isAssigned) {
       db.prepare(
         `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, source, createdAt)
@@ -187,11 +187,11 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
            mayReshare = excluded.mayReshare, source = excluded.source, isAway = 0`,
       ).run({ ...offer, right, source, node: notebook.node, userId: user.id, now: serverTimestamp() })
       // Through a link that they knew before they left, the user gets their former roles back.
-      const isBack = limits.isLimited(user.id, invitation)
-      reactivateBelow(user.id, notebook.node, right, isBack ? ['override', 'member'] : ['override'])
+      const isReturning = limits.isLimited(user.id, invitation)
+      reactivateBelow(user.id, notebook.node, right, isReturning ? ['override', 'member'] : ['override'])
     }
     // An override or an assigned role gives the user less than the link.
-    if (holds(access.rightsOn(user, notebook)?.right, right)) return before === undefined
+    if (includesRight(access.rightsOn(user, notebook)?.right, right)) return currentSource === undefined
     throw accessLimited()
   }
 
@@ -220,22 +220,23 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /** Call inside a transaction. If the user has fewer rights after `work`, links that they know won't restore them. */
-  function change(userId: string, shared: Shared, work: () => void): void {
+  function changeRights(userId: string, shared: SharedNode, work: () => void): void {
     const rightNow = () => access.rightsOn({ id: userId }, shared)?.right
-    const before = rightNow()
-    const known = limits.linksKnownBelow(userId, shared.node)
+    const rightBefore = rightNow()
+    const knownTokens = limits.linksKnownBelow(userId, shared.node)
     work()
-    const now = rightNow()
-    if (!before || holds(now, before)) return
+    const rightAfter = rightNow()
+    if (!rightBefore || includesRight(rightAfter, rightBefore)) return
     // After losing access or management, the user could return with another account. So the links get new addresses.
-    if (!now || (holds(before, 'manage') && !holds(now, 'manage'))) for (const token of known) limits.readdress(token)
-    limits.limitBelow(userId, shared.node)
+    if (!rightAfter || (includesRight(rightBefore, 'manage') && !includesRight(rightAfter, 'manage')))
+      for (const token of knownTokens) limits.replaceLinkToken(token)
+    limits.limitLinksBelow(userId, shared.node)
     limits.endOwnLinks(userId)
   }
 
   /** Deletes the membership or the override of another user. Call inside a transaction. */
-  function remove(userId: string, shared: Shared, kind: Grant['kind'] = 'member'): void {
-    change(userId, shared, () => {
+  function remove(userId: string, shared: SharedNode, kind: Grant['kind'] = 'member'): void {
+    changeRights(userId, shared, () => {
       const { changes } = db
         .prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = ?')
         .run(userId, shared.node, kind)
@@ -252,16 +253,16 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     ownerNames,
     list,
     listAdmitted,
-    refuseSubject,
-    give,
+    checkSubject,
+    setGrant,
     addMember,
-    requireHeld,
+    requireEffectiveRight,
     leave,
     join,
-    change,
+    changeRights,
     remove,
     removeJoined,
-    tell: notify,
+    notify: notify,
   }
 }
 

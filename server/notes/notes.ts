@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import { fitsNote } from '@/content/noteLimits'
-import { deleteTexts, type TextRemoval } from '../data/diskReserve'
+import { type DeletionServices, deleteTexts } from '../data/diskReserve'
 import { type InheritedFiles, recordFileUses } from '../files/fileUses'
 import { HttpError } from '../httpError'
 import { withStatementCache } from '../imports/statementCache'
@@ -16,13 +16,13 @@ import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
   checkTreeDepth,
-  findPlaced,
-  keepRights,
+  copyGrants,
+  findTreeRow,
   listedFolder,
-  notebookAbove,
+  moveNode,
+  nearestFolderId,
   noteKey,
   pathOf,
-  placeNode,
   promoteChildren,
   spaceFilter,
   spaceValue,
@@ -62,7 +62,7 @@ export interface NoteServices {
   db: Database
   access: Access
   /** Collaborative documents, which take over every saved text. */
-  documents: { putText(note: StoredNote, isRestored?: boolean): void; settle(noteId?: string): void }
+  documents: { mergeSavedText(note: StoredNote, isRestored?: boolean): void; flush(noteId?: string): void }
 }
 
 /** Without the text, for queries that don't need it. */
@@ -102,7 +102,12 @@ const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 
 /** Store the files and links of a text, in the same transaction. */
-const derivedData: readonly ((notes: NoteServices, writer: Principal, note: StoredNote, from: TextSource) => void)[] = [
+const derivedDataWriters: readonly ((
+  notes: NoteServices,
+  writer: Principal,
+  note: StoredNote,
+  from: TextSource,
+) => void)[] = [
   (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
   ({ db }, _, note) => recordLinks(db, note),
   ({ db }, _, note) => recordListedLinks(db, note),
@@ -144,7 +149,7 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
   const now = serverTimestamp()
   const id = note.id ?? randomUUID()
   checkTreeDepth(db, note.parent)
-  const notebookId = notebookAbove(db, note.parent)
+  const notebookId = nearestFolderId(db, note.parent)
   const stored: StoredNote = {
     id,
     node: noteKey(id),
@@ -164,7 +169,7 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
     isArchived: note.isArchived ?? 0,
     isTrashed: note.isTrashed ?? 0,
     trashedAt: note.isTrashed ? now : null,
-    sortOrder: note.sortOrder ?? firstOrder(db, note),
+    sortOrder: note.sortOrder ?? firstSortOrder(db, note),
     treeParent: note.parent,
   }
   requireParsable(stored)
@@ -173,7 +178,7 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
     stored,
   )
   if (!note.isIndexedLater) indexNote(db, stored)
-  for (const store of derivedData) store(notes, writer, stored, { before: '', origin: note.origin })
+  for (const store of derivedDataWriters) store(notes, writer, stored, { before: '', origin: note.origin })
   return stored
 }
 
@@ -188,7 +193,7 @@ function requireParsable({ title, content, contentFormat }: StoredNote, before?:
 }
 
 /** A `sortOrder` before all other notes of the space. */
-export function firstOrder(db: Database, space: Space): number {
+export function firstSortOrder(db: Database, space: Space): number {
   const lowest = db
     .prepare(`SELECT MIN(sortOrder) FROM notes WHERE ${spaceFilter(space)} AND isTrashed = 0`)
     .pluck()
@@ -230,9 +235,9 @@ export function saveText(
     )
     .run(note)
   indexNote(notes.db, note)
-  for (const store of derivedData) store(notes, writer, note, { before: before.content, origin })
+  for (const store of derivedDataWriters) store(notes, writer, note, { before: before.content, origin })
   followPassages(notes.db, note.id, before, note)
-  if (changed.some((name) => name !== 'title')) notes.documents.putText(note, changeType === 'restore')
+  if (changed.some((name) => name !== 'title')) notes.documents.mergeSavedText(note, changeType === 'restore')
   return 'saved'
 }
 
@@ -258,12 +263,12 @@ export function trashNote(db: Database, id: string): void {
 export function restoreNote(db: Database, id: string): void {
   const parent = restoreFoldersAbove(db, noteKey(id))
   db.prepare('UPDATE notes SET isTrashed = 0, trashedAt = NULL WHERE id = ?').run(id)
-  placeNode(db, noteKey(id), parent)
+  moveNode(db, noteKey(id), parent)
 }
 
 /** Returns the new parent. Notes that are skipped pass on their grants to the node below them. */
 function restoreFoldersAbove(db: Database, note: NodeKey): NodeKey | null {
-  const path = pathOf(db, findPlaced(db, note)?.treeParent ?? null)
+  const path = pathOf(db, findTreeRow(db, note)?.treeParent ?? null)
   const outsideTrash = new Set(
     db
       .prepare(
@@ -279,15 +284,15 @@ function restoreFoldersAbove(db: Database, note: NodeKey): NodeKey | null {
   let below = note
   for (const key of trashedAbove) {
     if (splitNodeKey(key)?.table === 'notebooks') below = key
-    else keepRights(db, key, [below])
+    else copyGrants(db, key, [below])
   }
-  let above = path[end] ?? null
-  const bringBack = db.prepare('UPDATE notebooks SET isDeleted = 0, treeParent = ?, parentId = ? WHERE id = ?')
+  let parent = path[end] ?? null
+  const restoreFolder = db.prepare('UPDATE notebooks SET isDeleted = 0, treeParent = ?, parentId = ? WHERE id = ?')
   for (const key of trashedAbove.reverse()) {
     const { table, id } = splitNodeKey(key) ?? {}
-    if (table === 'notebooks' && bringBack.run(above, notebookAbove(db, above), id).changes > 0) above = key
+    if (table === 'notebooks' && restoreFolder.run(parent, nearestFolderId(db, parent), id).changes > 0) parent = key
   }
-  return above
+  return parent
 }
 
 /** Deletes a note permanently. Its files stay, since copies of the text may show them. */
@@ -298,7 +303,7 @@ export function deleteNote(db: Database, id: string): void {
 
 /** Keeps locked notes, and those in `locked` folders, which the user hasn't unlocked. */
 export async function emptyTrash(
-  services: TextRemoval & { access: Access },
+  services: DeletionServices & { access: Access },
   user: Principal,
   space: Space,
   locked: ReadonlySet<string>,

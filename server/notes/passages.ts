@@ -3,7 +3,14 @@ import type { RichTextNode } from '@/content/formats'
 import { parseRichTextTopLevel } from '@/content/headingSections'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { type CommentAnchor, parseCommentAnchor } from '@/share/comments/anchor'
-import { anchorAt, diffTexts, followPassage, maxPassage, type Passage, type TextDiff } from '@/share/comments/passages'
+import {
+  anchorAt,
+  diffTexts,
+  followPassage,
+  maxPassageLength,
+  type Passage,
+  type TextDiff,
+} from '@/share/comments/passages'
 import { type AnchoredText, anchoredText, locateAnchor } from '@/share/comments/relocate'
 import { parseStoredJson } from '../requests/json'
 import type { Database } from '../types'
@@ -53,7 +60,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
     const isFollowed = row.anchorNow !== null && (!passage.now || passage.now.editor === before.kind)
     if (!diff || !isFollowed) searches += 1
     if (searches > maxSearched) continue
-    const next = diff && isFollowed ? followPassage(passage, diff) : search(passage, before, after, diff)
+    const next = diff && isFollowed ? followPassage(passage, diff) : findPassage(passage, before, after, diff)
     const now = next.now ? JSON.stringify(next.now) : ''
     const past = next.past === passage.past ? null : JSON.stringify(next.past)
     if (now !== row.anchorNow || past) store.run(now, past, row.id)
@@ -61,7 +68,12 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
 }
 
 /** Finds a passage by its text. It may be missing in `before`: comments can refer to text that wasn't saved yet. */
-function search({ now, past }: Passage, before: AnchoredText, after: AnchoredText, diff: TextDiff | null): Passage {
+function findPassage(
+  { now, past }: Passage,
+  before: AnchoredText,
+  after: AnchoredText,
+  diff: TextDiff | null,
+): Passage {
   const found = diff && now && locate(now, before)
   if (found) return followPassage({ now: found, past }, diff)
   const next = now && locate(now, after)
@@ -124,15 +136,15 @@ export function restorePassages(db: Database, section: NoteText, to: NoteText, p
 }
 
 /** Returns a function that maps anchors from a range of one text to a range of another. Both are equal, except for links. */
-function anchorMapper([before, taken]: [string, TextRange], [after, given]: [string, TextRange]) {
-  const section = before.slice(taken.start, taken.end)
-  const diff = diffTexts(section, after.slice(given.start, given.end))
+function anchorMapper([before, fromRange]: [string, TextRange], [after, toRange]: [string, TextRange]) {
+  const section = before.slice(fromRange.start, fromRange.end)
+  const diff = diffTexts(section, after.slice(toRange.start, toRange.end))
   return (anchor: CommentAnchor): CommentAnchor | null => {
-    const start = Math.max(0, anchor.start - taken.start)
-    const end = Math.max(start, anchor.start + anchor.quote.length - taken.start)
+    const start = Math.max(0, anchor.start - fromRange.start)
+    const end = Math.max(start, anchor.start + anchor.quote.length - fromRange.start)
     const inside = anchorAt(anchor, section, { start, end })
     const { now } = followPassage({ now: inside, past: [] }, diff)
-    return now && anchorAt(now, after, { start: given.start + now.start, end: given.start + now.end })
+    return now && anchorAt(now, after, { start: toRange.start + now.start, end: toRange.start + now.end })
   }
 }
 
@@ -142,7 +154,7 @@ function storePassage(db: Database, id: string, { now, past }: Passage): void {
 }
 
 const passageOf = ({ anchorData, anchorNow, anchorPast }: Row): Passage => ({
-  now: parseCommentAnchor(anchorNow ?? anchorData, maxPassage),
+  now: parseCommentAnchor(anchorNow ?? anchorData, maxPassageLength),
   past: parseStoredJson<CommentAnchor[]>(anchorPast ?? '[]'),
 })
 

@@ -16,21 +16,21 @@ export interface IndexedText {
 const maxBatchTime = 50
 const maxWords = 1_000_000
 /** Characters. Longer Markdown notes are indexed as source. */
-const maxRead = 2 ** 20
+const maxMarkdownLength = 2 ** 20
 /** Characters. Limits texts of very long words, which `maxWords` doesn't. */
-const maxIndexed = 8 * 2 ** 20
+const maxIndexedLength = 8 * 2 ** 20
 const chunkSize = 100_000
 /** Characters. Longer words may be split between two chunks. */
 const maxWordLength = 200
 /** File URLs of pictures and links, which aren't searchable. */
-const fileTarget = /(?<=\]\(|=")\/api\/(?:task-)?attachments\/[\da-f-]{36}/gi
+const fileUrls = /(?<=\]\(|=")\/api\/(?:task-)?attachments\/[\da-f-]{36}/gi
 
 /** The text to index. Adds the code blocks of Markdown notes, which `contentText` omits. */
 export function searchedText({ content: source, contentText, contentFormat }: IndexedText): string {
   if (contentFormat !== 'markdown') return contentText
-  const content = source.length > maxRead ? withoutPictureData(source) : source
+  const content = source.length > maxMarkdownLength ? withoutPictureData(source) : source
   // Finding the code blocks would take seconds. The Markdown source contains the same words.
-  if (content.length > maxRead) return content
+  if (content.length > maxMarkdownLength) return content
   const code = findCodeRanges(content)
     .filter(({ kind }) => kind === 'block')
     .map(({ from, to }) =>
@@ -77,8 +77,8 @@ export function indexNote(db: Database, note: IndexedNote): void {
 }
 
 /** Prepares a long text for `indexNote` before the transaction. */
-export const readForIndex = (db: Database, note: Omit<IndexedNote, 'title'>, runTask: RunInTimeSlice) =>
-  indexBody.ahead(bodyOf(db, note), runTask)
+export const prepareIndexing = (db: Database, note: Omit<IndexedNote, 'title'>, runTask: RunInTimeSlice) =>
+  indexBody.readAhead(bodyOf(db, note), runTask)
 
 function bodyOf(db: Database, note: Omit<IndexedNote, 'title'>): string {
   const source = sourceTextOf(db, note.id)
@@ -99,20 +99,20 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
 /** The indexed form of a text, truncated to what takes about a second. In Chinese, each character counts as a word. */
 const indexBody = createIncrementalReader<string>(function* (body) {
   // Long texts come as Markdown source (`searchedText`). File URLs would use up the limits.
-  const isAsWritten = body.length > maxRead
+  const isMarkdownSource = body.length > maxMarkdownLength
   const parts: string[] = []
   let words = 0
-  let taken = 0
-  for (let at = 0; at < body.length && taken < maxIndexed && words < maxWords; ) {
-    if (at > 0) yield
-    const end = endOfChunk(body, at)
-    const text = body.slice(at, end)
-    const read = isAsWritten ? text.replace(fileTarget, '') : text
-    const part = indexText(read)
+  let indexedLength = 0
+  for (let position = 0; position < body.length && indexedLength < maxIndexedLength && words < maxWords; ) {
+    if (position > 0) yield
+    const end = endOfChunk(body, position)
+    const text = body.slice(position, end)
+    const searchable = isMarkdownSource ? text.replace(fileUrls, '') : text
+    const part = indexText(searchable)
     parts.push(part)
-    taken += read.length
+    indexedLength += searchable.length
     for (let space = part.indexOf(' '); space !== -1; space = part.indexOf(' ', space + 1)) words += 1
-    at = end
+    position = end
   }
   return parts.join('')
 })
@@ -157,14 +157,14 @@ export async function indexPendingNotes(db: Database): Promise<void> {
     .pluck()
     .all()
   const find = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
-  const isDone = db.prepare('DELETE FROM notes_to_index WHERE noteId = ?')
+  const markDone = db.prepare('DELETE FROM notes_to_index WHERE noteId = ?')
   const indexSome = db.transaction(() => {
     const end = performance.now() + maxBatchTime
     do {
       const id = missing.shift()
       const note = find.get(id) as IndexedNote | undefined
       if (note) indexNote(db, note)
-      isDone.run(id)
+      markDone.run(id)
     } while (missing.length > 0 && performance.now() < end)
   })
   while (missing.length > 0 && db.open) {

@@ -29,7 +29,7 @@ const maxWords = 24
 const snippetLength = 160
 const chunkLength = 100_000
 const maxMatches = 10_000
-const patterns = new WeakMap<readonly string[], RegExp>()
+const patternCache = new WeakMap<readonly string[], RegExp>()
 
 export function indexText(text: string): string {
   return text.replace(symbols, symbolWord).replace(ideographs, (run) => ` ${[...run].join(' ')} `)
@@ -58,24 +58,24 @@ export function matchExpression(terms: readonly string[]): string | undefined {
     remaining -= words.length
     const last = words.at(-1)
     if (!last) return []
-    const isWhole = ideograph.test(last) || last.startsWith(symbolPrefix)
-    return `"${words.join(' ')}"${isWhole ? '' : '*'}`
+    const isExactWord = ideograph.test(last) || last.startsWith(symbolPrefix)
+    return `"${words.join(' ')}"${isExactWord ? '' : '*'}`
   })
   return phrases.length > 0 ? phrases.join(' ') : undefined
 }
 
 /** 0: the title equals the query. 1: it starts with it. 2: one of its words does. 3: none of these. */
 export function distanceOfTitle(query: string): (title: string) => number {
-  const normalized = (text: string) => plainly(text).toLowerCase().trim().replace(/\s+/gu, ' ')
+  const normalized = (text: string) => withoutAccents(text).toLowerCase().trim().replace(/\s+/gu, ' ')
   const wanted = normalized(sliceText(query, 0, maxQueryLength))
   // Without spaces between words, a word can start anywhere.
-  const isAnywhere = !/^[\p{L}\p{N}]/u.test(wanted) || ideograph.test(wanted[0] ?? '')
-  const inside = new RegExp(`${isAnywhere ? '' : '(?<![\\p{L}\\p{N}])'}${escaped(wanted)}`, 'u')
+  const canStartAnywhere = !/^[\p{L}\p{N}]/u.test(wanted) || ideograph.test(wanted[0] ?? '')
+  const inside = new RegExp(`${canStartAnywhere ? '' : '(?<![\\p{L}\\p{N}])'}${escapeRegExp(wanted)}`, 'u')
   return (title) => {
-    const own = normalized(title)
-    if (own === wanted) return 0
-    if (own.startsWith(wanted)) return 1
-    return inside.test(own) ? 2 : 3
+    const normalizedTitle = normalized(title)
+    if (normalizedTitle === wanted) return 0
+    if (normalizedTitle.startsWith(wanted)) return 1
+    return inside.test(normalizedTitle) ? 2 : 3
   }
 }
 
@@ -102,19 +102,19 @@ export function highlight(text: string, terms: readonly string[]): Highlight {
 }
 
 /** About `snippetLength` characters around the first match, on one line. */
-export function excerpt(written: string, terms: readonly string[]): string {
+export function excerpt(source: string, terms: readonly string[]): string {
   const pattern = termPattern(terms)
-  const found = pattern && chunksOf(written).find(({ from, to }) => pattern.test(plainly(written.slice(from, to))))
+  const found = pattern && chunksOf(source).find(({ from, to }) => pattern.test(withoutAccents(source.slice(from, to))))
   if (pattern) pattern.lastIndex = 0
   const { from, to } = found ?? { from: 0, to: chunkLength }
   const begin = Math.max(0, from - snippetLength)
-  const { text, plain } = foldAccents(written.slice(begin, to + snippetLength))
+  const { text, plain } = foldAccents(source.slice(begin, to + snippetLength))
   const first = pattern ? plain.search(pattern) : 0
   const start = Math.max(0, first - 40)
   const piece = sliceText(text, start, start + snippetLength)
     .replace(/\s{2,}|[^\S ]/gu, ' ')
     .trim()
-  const hasMore = start + snippetLength < text.length || to + snippetLength < written.length
+  const hasMore = start + snippetLength < text.length || to + snippetLength < source.length
   return `${begin + start > 0 ? '…' : ''}${piece}${hasMore ? '…' : ''}`
 }
 
@@ -124,13 +124,13 @@ export function countMatches(text: string, terms: readonly string[]): number {
   if (!pattern) return 0
   let count = 0
   for (const { from, to } of chunksOf(text)) {
-    count += plainly(text.slice(from, to)).match(pattern)?.length ?? 0
+    count += withoutAccents(text.slice(from, to)).match(pattern)?.length ?? 0
     if (count >= maxMatches) return maxMatches
   }
   return count
 }
 
-const plainly = (text: string) => foldAccents(text).plain
+const withoutAccents = (text: string) => foldAccents(text).plain
 
 /** Splits a long text at line ends, if possible, so that a search can stop early. */
 function chunksOf(text: string): { from: number; to: number }[] {
@@ -153,11 +153,11 @@ export function matchedField(titleMatches: number, textMatches: number): Matched
 /** Cached per term list, for all results of a search. It has the flag `g`: reset `lastIndex` after `test`. */
 function termPattern(terms: readonly string[]): RegExp | undefined {
   if (terms.length === 0) return undefined
-  const known = patterns.get(terms)
-  if (known) return known
+  const cached = patternCache.get(terms)
+  if (cached) return cached
   const longestFirst = terms.map(patternOf).sort((a, b) => b.length - a.length)
   const pattern = new RegExp(longestFirst.join('|'), 'giu')
-  patterns.set(terms, pattern)
+  patternCache.set(terms, pattern)
   return pattern
 }
 
@@ -170,22 +170,22 @@ function patternOf(term: string): string {
   const characters = [...foldAccents(word).plain].filter((character) => character !== '\ufe0f')
   const body = characters.map((character, index) => {
     const next = characters[index + 1]
-    const isLoose = next !== undefined && [character, next].some(standsAlone)
-    return `${patternOfCharacter(character)}${isLoose ? '\\s{0,100}' : ''}`
+    const canHaveSpace = next !== undefined && [character, next].some(standsAlone)
+    return `${patternOfCharacter(character)}${canHaveSpace ? '\\s{0,100}' : ''}`
   })
   const [quote = '', end = ''] =
     word === term ? [] : [leadingQuotes, trailingPunctuation].map((around) => around.exec(term)?.[0] ?? '')
-  return [quote && `(?:${escaped(quote)})?`, ...body, end && `(?:${escaped(end)})?`].join('')
+  return [quote && `(?:${escapeRegExp(quote)})?`, ...body, end && `(?:${escapeRegExp(end)})?`].join('')
 }
 
 const standsAlone = (character: string) => ideograph.test(character) || !/[\p{L}\p{N}\p{M}]/u.test(character)
 
 function patternOfCharacter(character: string): string {
   if (/['’‘]/u.test(character)) return "['’‘]"
-  return /\p{S}/u.test(character) ? `${escaped(character)}\ufe0f?` : escaped(character)
+  return /\p{S}/u.test(character) ? `${escapeRegExp(character)}\ufe0f?` : escapeRegExp(character)
 }
 
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 function escapeHtml(text: string): string {
   if (!/[&<>"]/.test(text)) return text

@@ -33,9 +33,9 @@ export function createSectionDocuments(db: Database) {
   function open({ id, content }: Text): SectionSet | null {
     const sections = buildSubdocumentSections(id, content)
     if (!sections) return null
-    const known = findSet.get(id) as { generation: number; textMark: string } | undefined
-    if (known?.textMark === fingerprintOf(content)) return { generation: known.generation, sections }
-    return { generation: startGeneration({ id, content }, known?.generation), sections }
+    const stored = findSet.get(id) as { generation: number; textMark: string } | undefined
+    if (stored?.textMark === fingerprintOf(content)) return { generation: stored.generation, sections }
+    return { generation: startGeneration({ id, content }, stored?.generation), sections }
   }
 
   /** Deletes all documents. Generations start at the current time, so that they never repeat after a backup was restored. */
@@ -58,14 +58,14 @@ export function createSectionDocuments(db: Database) {
   }
 
   /** Whether the update can be applied fast enough. Tests it in a worker thread if necessary. */
-  async function isBearable(noteId: string, sectionId: string, update: Uint8Array): Promise<boolean> {
+  async function isFastEnough(noteId: string, sectionId: string, update: Uint8Array): Promise<boolean> {
     const state = findState.get(noteId, sectionId) as Buffer | undefined
     const updates = state ? [state] : []
     return isFastToLoad([...updates, update]) || (await tryChange(updates, update)) !== 'too_large'
   }
 
   /** Returns the whole note's content after the update, and the section's document. null: the result would be invalid. */
-  function change(noteId: string, { sections }: SectionSet, section: NoteSection, update: Uint8Array) {
+  function applyUpdate(noteId: string, { sections }: SectionSet, section: NoteSection, update: Uint8Array) {
     const doc = read(noteId, section)
     try {
       Y.applyUpdate(doc, update)
@@ -81,7 +81,7 @@ export function createSectionDocuments(db: Database) {
    * Stores the section's document after the changed note was saved. Starts a new generation if the sections have changed, or
    * if the document would be slow to load.
    */
-  function keep(note: Text, before: SectionSet, { id }: NoteSection, doc: Y.Doc): SectionSet {
+  function store(note: Text, before: SectionSet, { id }: NoteSection, doc: Y.Doc): SectionSet {
     const sections = buildSubdocumentSections(note.id, note.content) ?? []
     const isSame = sections.map(({ id }) => id).join() === before.sections.map(({ id }) => id).join()
     const state = Y.encodeStateAsUpdate(doc)
@@ -91,12 +91,12 @@ export function createSectionDocuments(db: Database) {
     return { generation: before.generation, sections }
   }
 
-  return { open, read, isBearable, change, keep }
+  return { open, read, isFastEnough, applyUpdate, store }
 }
 
 const fingerprintOf = (content: string) => createHash('sha256').update(content).digest('base64')
 
 export function manifestOf(noteId: string, { generation, sections }: SectionSet): SubdocumentManifest {
-  const places = sections.map(({ content: _, ...place }) => place)
-  return { rootGuid: rootGuidOf(noteId), generation, structureVersion, sections: places }
+  const entries = sections.map(({ content: _, ...entry }) => entry)
+  return { rootGuid: rootGuidOf(noteId), generation, structureVersion, sections: entries }
 }

@@ -25,7 +25,7 @@ interface SplitChoice {
 }
 
 /** Character offsets of a section in its note, as in comment anchors. */
-export interface SectionPlace {
+export interface SectionRange {
   heading: number
   /** After the heading. */
   start: number
@@ -34,7 +34,7 @@ export interface SectionPlace {
 
 export interface SplitTexts {
   source: string
-  chapters: { id: string; title: string; content: string; place: SectionPlace }[]
+  chapters: { id: string; title: string; content: string; place: SectionRange }[]
   retainedSectionCount: number
   /** Ids of the blocks that leave the note, including headings. */
   movedBlocks: ReadonlySet<string>
@@ -54,27 +54,27 @@ export function splitText(note: SplitNote, choice: SplitChoice, newId: () => str
   const cut = isMarkdown ? cutMarkdown : cutRichText
   const { texts, blocks } = cut(note, scan, chapters, choice.preservePreamble)
   // The note's links to its own blocks must lead to the new notes.
-  const moved = new Map<string, string>()
+  const newLinks = new Map<string, string>()
   for (const [index, { heading, inside }] of blocks.entries()) {
     const id = chapters[index]?.id ?? ''
-    if (heading) moved.set(heading, noteLinkHref(id))
-    for (const block of inside) moved.set(block, noteLinkHref(id, block))
+    if (heading) newLinks.set(heading, noteLinkHref(id))
+    for (const block of inside) newLinks.set(block, noteLinkHref(id, block))
   }
   const ownLink = new RegExp(`note:${note.id}#blk:([\\w-]+)`, 'gi')
-  const [source = '', ...rest] = texts.map((text) =>
-    text.replace(ownLink, (link, block: string) => moved.get(block) ?? link),
+  const [source = '', ...chapterTexts] = texts.map((text) =>
+    text.replace(ownLink, (link, block: string) => newLinks.get(block) ?? link),
   )
-  const places = isMarkdown ? placesInMarkdown(note.content, chapters) : placesInRichText(note.content, chapters)
+  const ranges = isMarkdown ? rangesInMarkdown(note.content, chapters) : rangesInRichText(note.content, chapters)
   return {
     source,
     chapters: chapters.map(({ id, title }, index) => ({
       id,
       title,
-      content: rest[index] ?? '',
-      place: places[index] ?? { heading: 0, start: 0, end: 0 },
+      content: chapterTexts[index] ?? '',
+      place: ranges[index] ?? { heading: 0, start: 0, end: 0 },
     })),
     retainedSectionCount: scan.sections.length - chapters.length,
-    movedBlocks: new Set(moved.keys()),
+    movedBlocks: new Set(newLinks.keys()),
   }
 }
 
@@ -107,12 +107,12 @@ function cutMarkdown(
     isInList = link !== undefined
   }
   const texts = [pieces.join('\n\n'), ...chapters.map(({ content }) => content)]
-  function noteOf(position: number): string {
+  function noteIdAt(position: number): string {
     return chapters.find(({ sourceStart, sourceEnd }) => sourceStart <= position && position < sourceEnd)?.id ?? id
   }
-  const anchored = replaceHeadingLinks(content, texts, [id, ...chapters.map(({ id }) => id)], noteOf)
+  const relinked = replaceHeadingLinks(content, texts, [id, ...chapters.map(({ id }) => id)], noteIdAt)
   return {
-    texts: distributeDefinitions(content, anchored),
+    texts: distributeDefinitions(content, relinked),
     blocks: chapters.map(({ sourceStart, sourceEnd }) => {
       const [heading = '', ...lines] = content.slice(sourceStart, sourceEnd).split('\n')
       return { heading: blockIdsIn(heading)[0], inside: blockIdsIn(lines.join('\n')) }
@@ -120,7 +120,7 @@ function cutMarkdown(
   }
 }
 
-function placesInMarkdown(text: string, chapters: readonly Chapter[]): SectionPlace[] {
+function rangesInMarkdown(text: string, chapters: readonly Chapter[]): SectionRange[] {
   const hasReturns = text.includes('\r')
   const lengthOf = (part: string) => (hasReturns ? normalizeLineEndings(part).length : part.length)
   return chapters.map(({ sourceStart, sourceEnd, content }) => {
@@ -137,13 +137,13 @@ function replaceHeadingLinks(
   content: string,
   texts: readonly string[],
   noteIds: readonly string[],
-  noteOf: (position: number) => string,
+  noteIdAt: (position: number) => string,
 ): string[] {
   if (!content.includes('](#')) return [...texts]
-  const places = new Map(collectHeadingAnchors(content).map(({ id, pos }) => [id, noteOf(pos)]))
+  const noteIdOfHeading = new Map(collectHeadingAnchors(content).map(({ id, pos }) => [id, noteIdAt(pos)]))
   return texts.map((text, index) =>
     text.replace(/\]\(#([^\s()]+)\)/g, (link, anchor: string) => {
-      const noteId = places.get(decoded(anchor))
+      const noteId = noteIdOfHeading.get(decoded(anchor))
       return noteId && noteId !== noteIds[index] ? `](${noteLinkHref(noteId)})` : link
     }),
   )
@@ -175,7 +175,7 @@ function distributeDefinitions(content: string, texts: readonly string[]): strin
     const isUsed = ({ label }: Definition) => used.some((labels) => labels.has(label))
     const missing = definitions.filter((one) => isUsedHere(one) && !text.includes(one.text))
     const foreign = index === 0 ? [] : definitions.filter((one) => !isUsedHere(one) && isUsed(one))
-    return [foreign.reduce(without, text), ...missing.map(({ text }) => text)].join('\n\n').trim()
+    return [foreign.reduce(removeDefinition, text), ...missing.map(({ text }) => text)].join('\n\n').trim()
   })
 }
 
@@ -199,7 +199,7 @@ const labelKey = (label: string) => label.trim().toLowerCase().replace(/\s+/g, '
 /** Includes labels within the definitions that are used. */
 function usedLabels(text: string, definitions: readonly Definition[]): Set<string> {
   const used = new Set<string>()
-  const pending = labelsIn(definitions.reduce(without, text))
+  const pending = labelsIn(definitions.reduce(removeDefinition, text))
   for (let label = pending.pop(); label !== undefined; label = pending.pop()) {
     const definition = definitions.find((one) => one.label === label)
     if (!definition || used.has(label)) continue
@@ -213,7 +213,7 @@ function labelsIn(text: string): string[] {
   return Array.from(text.matchAll(/\[((?:[^[\]\\]|\\.)+)\]/g), ([, label = '']) => labelKey(label))
 }
 
-function without(text: string, definition: Definition): string {
+function removeDefinition(text: string, definition: Definition): string {
   const from = text.indexOf(definition.text)
   if (from === -1) return text
   const before = text.slice(0, from).replace(/\n+$/, '')
@@ -245,20 +245,20 @@ function cutRichText(
     }
     list.content?.push(linkItem(chapter))
   }
-  const ofChapters = chapters.map(({ sourceStart, sourceEnd }) => nodes.slice(sourceStart + 1, sourceEnd))
-  const parts = distributeFootnotes(nodes, [source, ...ofChapters])
+  const chapterNodes = chapters.map(({ sourceStart, sourceEnd }) => nodes.slice(sourceStart + 1, sourceEnd))
+  const parts = distributeFootnotes(nodes, [source, ...chapterNodes])
   return {
     texts: parts.map((part) =>
       JSON.stringify({ type: 'doc', content: part.length > 0 ? part : [{ type: 'paragraph' }] }),
     ),
     blocks: chapters.map(({ sourceStart }, index) => ({
       heading: idsOf(nodes[sourceStart])[0],
-      inside: (ofChapters[index] ?? []).flatMap(idsOf),
+      inside: (chapterNodes[index] ?? []).flatMap(idsOf),
     })),
   }
 }
 
-function placesInRichText(text: string, chapters: readonly Chapter[]): SectionPlace[] {
+function rangesInRichText(text: string, chapters: readonly Chapter[]): SectionRange[] {
   const starts = [0]
   for (const node of parseRichTextTopLevel(text) ?? []) starts.push((starts.at(-1) ?? 0) + textOf(node).length)
   return chapters.map(({ sourceStart, sourceEnd }) => ({

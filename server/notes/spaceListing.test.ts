@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { type NoteQuery, selectNotes } from '@/api/listedNotes'
 import type { ListingAnswer, SpaceListing } from '@/api/listingRecords'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
-import { applyListing, listedNotebooks } from '@/api/spaceListing'
+import { applyListing, getListedNotebooks } from '@/api/spaceListing'
 import { noteLinkRel } from '@/content/noteLink'
 import { ownNodes, sharedNodes } from '@/tree/listedNodes'
 import type { KnowledgeTreeNode } from '@/tree/model'
@@ -43,7 +43,7 @@ class Reader {
     const shared = await ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/shared-with-me')
     const byId = (list: KnowledgeTreeNode[]) => [...list].sort((a, b) => (a.id < b.id ? -1 : 1))
     expect(byId([...ownNodes(listing), ...sharedNodes(listing)]), after).toEqual(byId([...nodes, ...shared.nodes]))
-    expect(listedNotebooks(listing.parts), after).toEqual(await ask<Notebook[]>('/notebooks'))
+    expect(getListedNotebooks(listing.parts), after).toEqual(await ask<Notebook[]>('/notebooks'))
     const folders = listing.parts.flatMap((part) => [...part.folders.keys()])
     const queries: NoteQuery[] = [
       {},

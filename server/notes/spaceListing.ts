@@ -17,13 +17,13 @@ import { capabilitiesOf } from './treeNodes'
  * `src/api/spaceListing.ts`.
  */
 
-/** A row of the database. The author's id is replaced by indexes into `people` and `rights` (`refer`). */
-type Raw = [id: string, ...unknown[], userId: string]
+/** A row of the database. The author's id is replaced by indexes into `people` and `rights` (`toListedRow`). */
+type RawRow = [id: string, ...unknown[], userId: string]
 
 interface CachedListing {
   /** Sequence number of the newest change that it contains. */
   mark: number
-  packed: Buffer
+  compressed: Buffer
 }
 
 /** Notes per query. Other requests run between the queries. */
@@ -31,16 +31,16 @@ const pageSize = 500
 /** With more changes, the whole listing is sent. */
 const maxChanges = 2000
 /** Listings that are built at the same time. */
-const maxBuilt = 2
+const maxBuilds = 2
 /** Without a size hint, Brotli assumes that each chunk is the whole input. */
 const largeText = { [constants.BROTLI_PARAM_SIZE_HINT]: 2 ** 23 }
 /** Brotli compresses better, but browsers accept it only over HTTPS and from localhost. */
-const packers = {
+const compressors = {
   br: () => createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 4, ...largeText } }),
   gzip: () => createGzip({ level: 4 }),
 }
 
-export type Packing = keyof typeof packers
+export type ContentEncoding = keyof typeof compressors
 /** Bytes of all cached listings. */
 const maxCacheSize = 48 * 2 ** 20
 
@@ -67,7 +67,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   )
   const findName = db.prepare("SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = ?").pluck()
   /** Registers the device, so that the log keeps the deletions that it hasn't received (`forgetOldDeletions`). */
-  const follow = db.prepare(
+  const registerDevice = db.prepare(
     `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
      ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt
        WHERE seenAt < datetime(CURRENT_TIMESTAMP, '-1 hour')`,
@@ -75,7 +75,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const newestMark = () => (newest.get() as number | undefined) ?? 0
 
   /** The personal listing includes the spaces from which others share nodes with the user. */
-  function partsOf(user: Principal, space: Space): Space[] {
+  function listedSpacesOf(user: Principal, space: Space): Space[] {
     return space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
   }
 
@@ -83,11 +83,11 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
    * Fingerprint of everything that affects the whole listing: the user's rights, the names of people, and `notes.history`,
    * which changes when a backup is restored.
    */
-  function rightsText(user: Principal, parts: readonly Space[]): string {
+  function rightsFingerprint(user: Principal, parts: readonly Space[]): string {
     const described = parts.map((space) => [
       // Includes `looseFolder`, which devices store with each note at the root.
-      describe(space),
-      access.rightsIn(user, space, new Set()),
+      spaceFieldsOf(space),
+      access.rightsFingerprint(user, space, new Set()),
       space.workspaceId === null ? findName.get(space.userId) : findNames.all(space),
     ])
     return createHash('sha256')
@@ -98,7 +98,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   /** Collects the people and rights that the rows of one part refer to. */
   function collectReferences(user: Principal, space: Space) {
-    const rightsOn = access.heldInTree(user, space)
+    const rightsOn = access.rightsInTree(user, space)
     const people: ListingPart['people'] = []
     const indexes = new Map<string, number>()
     const rights: ListedRights[] = []
@@ -112,33 +112,33 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       return index
     }
 
-    function indexOfRights(held: EffectiveRights): number {
-      const key = JSON.stringify(held)
-      const index = indexes.get(key) ?? rights.push(listedRights(user, space, held)) - 1
+    function indexOfRights(userRights: EffectiveRights): number {
+      const key = JSON.stringify(userRights)
+      const index = indexes.get(key) ?? rights.push(listedRights(user, space, userRights)) - 1
       indexes.set(key, index)
       return index
     }
 
     /** undefined: the user may not read the node. */
-    function refer(node: NodeKey, raw: Raw): unknown[] | undefined {
-      const held = rightsOn(node)
-      return held && [...raw.slice(0, -1), indexOfPerson(raw.at(-1) as string), indexOfRights(held)]
+    function toListedRow(node: NodeKey, raw: RawRow): unknown[] | undefined {
+      const userRights = rightsOn(node)
+      return userRights && [...raw.slice(0, -1), indexOfPerson(raw.at(-1) as string), indexOfRights(userRights)]
     }
 
-    return { people, rights, refer }
+    return { people, rights, toListedRow }
   }
 
-  function readFolders(space: Space, ids?: readonly string[]): Raw[] {
+  function readFolders(space: Space, ids?: readonly string[]): RawRow[] {
     return db
       .prepare(
         `SELECT ${folderColumns} FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0
            ${ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''}`,
       )
       .raw()
-      .all(spaceValue(space), ...(ids ? [JSON.stringify(ids)] : [])) as Raw[]
+      .all(spaceValue(space), ...(ids ? [JSON.stringify(ids)] : [])) as RawRow[]
   }
 
-  function readNotes(user: Principal, space: Space, condition: string, ...values: (string | number)[]): Raw[] {
+  function readNotes(user: Principal, space: Space, condition: string, ...values: (string | number)[]): RawRow[] {
     const listed = access.rowFilter(user, space, 'read')
     return db
       .prepare(
@@ -146,7 +146,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
          WHERE ${inSpace} AND ${listed.where} AND notes.id ${condition}`,
       )
       .raw()
-      .all(spaceValue(space), ...listed.values, ...values) as Raw[]
+      .all(spaceValue(space), ...listed.values, ...values) as RawRow[]
   }
 
   /** Adds the links in previews, as the last value of a row. */
@@ -161,27 +161,27 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   /** null: there are too many changes, or some were already deleted from the log. */
   function changesIn(user: Principal, space: Space, since: number): ListingPart | null {
-    const value = spaceValue(space)
-    const forgotten = (findForgotten.get(value) as number | undefined) ?? 0
-    const changedKeys = since < forgotten ? null : (findChanges.all(value, since, maxChanges + 1) as string[])
+    const spaceId = spaceValue(space)
+    const newestForgotten = (findForgotten.get(spaceId) as number | undefined) ?? 0
+    const changedKeys = since < newestForgotten ? null : (findChanges.all(spaceId, since, maxChanges + 1) as string[])
     if (!changedKeys || changedKeys.length > maxChanges) return null
-    const { people, rights, refer } = collectReferences(user, space)
+    const { people, rights, toListedRow } = collectReferences(user, space)
     const isFolder = (id: string) => id.startsWith('notebook:')
     const folderIds = changedKeys.filter(isFolder).map((key) => key.slice('notebook:'.length))
     const noteIds = changedKeys.filter((id) => !isFolder(id))
-    function rows<T>(raws: readonly Raw[], keyOf: (id: string) => NodeKey): T[] {
-      return raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as T[]
+    function rows<T>(raws: readonly RawRow[], keyOf: (id: string) => NodeKey): T[] {
+      return raws.map((raw) => toListedRow(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as T[]
     }
     const folders = folderIds.length > 0 ? rows<FolderRow>(readFolders(space, folderIds), notebookKey) : []
     const found =
       noteIds.length > 0 ? readNotes(user, space, 'IN (SELECT value FROM json_each(?))', JSON.stringify(noteIds)) : []
     const notes = found.length > 0 ? addLinks(rows<NoteRow>(found, noteKey)) : []
-    const there = new Set([...folders, ...notes].map(([id]) => id))
+    const readableIds = new Set([...folders, ...notes].map(([id]) => id))
     const deleted = [
-      ...folderIds.filter((id) => !there.has(id)).map(notebookKey),
-      ...noteIds.filter((id) => !there.has(id)).map(noteKey),
+      ...folderIds.filter((id) => !readableIds.has(id)).map(notebookKey),
+      ...noteIds.filter((id) => !readableIds.has(id)).map(noteKey),
     ]
-    return { ...describe(space), people, rights, folders, notes, gone: deleted }
+    return { ...spaceFieldsOf(space), people, rights, folders, notes, gone: deleted }
   }
 
   function changes(user: Principal, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
@@ -198,7 +198,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   const cache = new Map<string, CachedListing>()
   const building = new Map<string, Promise<Buffer | null>>()
-  const limitBuilds = createFairSemaphore(maxBuilt)
+  const limitBuilds = createFairSemaphore(maxBuilds)
 
   /**
    * The whole listing, compressed. A cached one isn't used if nodes were removed since: a user who joined later must not see
@@ -208,19 +208,20 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     user: Principal,
     parts: readonly Space[],
     rights: string,
-    packing: Packing,
+    encoding: ContentEncoding,
   ): Promise<Buffer | null> {
-    const key = `${packing} ${rights}`
-    const known = cache.get(key)
-    const since = known && changes(user, parts, known.mark)
-    if (known && since?.parts.every(({ gone: deleted }) => deleted?.length === 0)) return Promise.resolve(known.packed)
+    const key = `${encoding} ${rights}`
+    const cached = cache.get(key)
+    const delta = cached && changes(user, parts, cached.mark)
+    if (cached && delta?.parts.every(({ gone: deleted }) => deleted?.length === 0))
+      return Promise.resolve(cached.compressed)
     cache.delete(key)
     const pending = building.get(key)
     if (pending) return pending
     const build = limitBuilds(user.id, async () => {
-      const built = await buildWhole(user, parts, rights, packing)
+      const built = await buildWhole(user, parts, rights, encoding)
       if (built) store(key, built)
-      return built?.packed ?? null
+      return built?.compressed ?? null
     }).finally(() => building.delete(key))
     building.set(key, build)
     return build
@@ -230,74 +231,74 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     user: Principal,
     parts: readonly Space[],
     rights: string,
-    packing: Packing,
+    encoding: ContentEncoding,
   ): Promise<CachedListing | null> {
     const mark = newestMark()
     const pieces: Buffer[] = []
-    const packer = packers[packing]()
-    packer.on('data', (piece: Buffer) => pieces.push(piece))
-    const finished = new Promise((resolve, reject) => packer.once('end', resolve).once('error', reject))
+    const compressor = compressors[encoding]()
+    compressor.on('data', (piece: Buffer) => pieces.push(piece))
+    const finished = new Promise((resolve, reject) => compressor.once('end', resolve).once('error', reject))
     async function write(text: string): Promise<void> {
-      if (!packer.write(text)) await new Promise((resolve) => packer.once('drain', resolve))
+      if (!compressor.write(text)) await new Promise((resolve) => compressor.once('drain', resolve))
       await nextTurn()
     }
     await write(`{"mark":${mark},"rights":${JSON.stringify(rights)},"isWhole":true,"parts":[`)
     for (const [index, space] of parts.entries()) {
-      const { people, rights: listed, refer } = collectReferences(user, space)
+      const { people, rights: listed, toListedRow } = collectReferences(user, space)
       await write(`${index > 0 ? ',' : ''}{"notes":[`)
       let isFirst = true
-      for (let last = '', isMore = true; isMore; ) {
+      for (let last = '', hasMore = true; hasMore; ) {
         const raws = readNotes(user, space, `> ? ORDER BY notes.id LIMIT ${pageSize}`, last)
-        isMore = raws.length === pageSize
+        hasMore = raws.length === pageSize
         last = raws.at(-1)?.[0] ?? last
-        const readable = raws.map((raw) => refer(noteKey(raw[0]), raw)).filter((row) => row !== undefined)
+        const readable = raws.map((raw) => toListedRow(noteKey(raw[0]), raw)).filter((row) => row !== undefined)
         const rows = addLinks(readable as unknown[] as NoteRow[]).map((row) => JSON.stringify(row))
         if (rows.length > 0) await write((isFirst ? '' : ',') + rows.join())
         isFirst &&= rows.length === 0
       }
       const folders = readFolders(space)
-        .map((raw) => refer(notebookKey(raw[0]), raw))
+        .map((raw) => toListedRow(notebookKey(raw[0]), raw))
         .filter((row) => row !== undefined)
-      const rest = JSON.stringify({ folders, people, rights: listed, ...describe(space) })
+      const rest = JSON.stringify({ folders, people, rights: listed, ...spaceFieldsOf(space) })
       await write(`],${rest.slice(1)}`)
     }
-    packer.end(']}')
+    compressor.end(']}')
     await finished
-    const packed = Buffer.concat(pieces)
-    if (rightsText(user, partsOf(user, parts[0] as Space)) !== rights) return null
-    return { mark, packed }
+    const compressed = Buffer.concat(pieces)
+    if (rightsFingerprint(user, listedSpacesOf(user, parts[0] as Space)) !== rights) return null
+    return { mark, compressed }
   }
 
   function store(key: string, built: CachedListing): void {
     cache.set(key, built)
     let size = 0
-    for (const [one, { packed }] of [...cache].reverse()) {
-      size += packed.length
+    for (const [one, { compressed }] of [...cache].reverse()) {
+      size += compressed.length
       if (size > maxCacheSize) cache.delete(one)
     }
   }
 
-  /** Returns the changes since `known.since`, or the whole listing as compressed JSON. */
-  async function answer(
+  /** Returns the changes since `known.delta`, or the whole listing as compressed JSON. */
+  async function readListing(
     user: SignedInUser,
     space: Space,
-    known: { since: number | undefined; rights: string; client: string; packing: Packing },
+    clientState: { since: number | undefined; rights: string; client: string; encoding: ContentEncoding },
   ): Promise<ListingAnswer | Buffer> {
-    const parts = partsOf(user, space)
-    const rights = rightsText(user, parts)
-    const { since, client } = known
-    const delta = since !== undefined && known.rights === rights ? changes(user, parts, since) : null
+    const parts = listedSpacesOf(user, space)
+    const rights = rightsFingerprint(user, parts)
+    const { since, client } = clientState
+    const delta = since !== undefined && clientState.rights === rights ? changes(user, parts, since) : null
     const mark = since ?? newestMark()
-    if (client) for (const part of parts) follow.run(user.id, client, spaceValue(part), mark)
+    if (client) for (const part of parts) registerDevice.run(user.id, client, spaceValue(part), mark)
     return delta
       ? { ...delta, rights }
-      : ((await wholeListing(user, parts, rights, known.packing)) ?? answer(user, space, known))
+      : ((await wholeListing(user, parts, rights, clientState.encoding)) ?? readListing(user, space, clientState))
   }
 
-  return { answer }
+  return { readListing }
 }
 
-function describe(space: Space) {
+function spaceFieldsOf(space: Space) {
   return {
     // Empty for workspaces, so that all members can share one response.
     userId: space.workspaceId === null ? space.userId : '',
@@ -307,10 +308,10 @@ function describe(space: Space) {
   }
 }
 
-function listedRights(user: Principal, space: Space, held: EffectiveRights): ListedRights {
+function listedRights(user: Principal, space: Space, userRights: EffectiveRights): ListedRights {
   return {
-    folder: capabilitiesOf(held, 'notebook'),
-    note: capabilitiesOf(held, 'note'),
-    told: noteRightsFieldsOf(user, space, held),
+    folder: capabilitiesOf(userRights, 'notebook'),
+    note: capabilitiesOf(userRights, 'note'),
+    told: noteRightsFieldsOf(user, space, userRights),
   }
 }

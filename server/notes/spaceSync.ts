@@ -52,7 +52,7 @@ export function createSpaceSync(services: Services) {
   /** Whether the user may read notes of the space. false if the workspace has switched off its notes. */
   const hasNotes = (user: Principal, space: Space) => library.access.may(user, 'read', { ...space, node: null })
 
-  function visible({ user, space, locked }: SyncClient): { where: string; values: string[] } {
+  function visibleNotesFilter({ user, space, locked }: SyncClient): { where: string; values: string[] } {
     if (!hasNotes(user, space)) return { where: '0', values: [] }
     const { where, values } = access.rowFilter(user, space, 'read', { locked })
     return { where: `${where} AND notes.isTrashed = 0`, values }
@@ -61,11 +61,11 @@ export function createSpaceSync(services: Services) {
   function plan(client: SyncClient, after: number): OfflineSyncPlan {
     const { user, space, locked } = client
     // Includes the latest changes of collaborative editing.
-    services.documents.settle()
-    const { where, values } = visible(client)
+    services.documents.flush()
+    const { where, values } = visibleNotesFilter(client)
     const isOpen = hasNotes(user, space)
     const history = readSetting(db, 'notes.history')
-    const rights = `${history} ${isOpen} ${access.rightsIn(user, space, locked)}`
+    const rights = `${history} ${isOpen} ${access.rightsFingerprint(user, space, locked)}`
     return {
       notebooks: isOpen ? listNotebooks(services, user, space) : [],
       tags: isOpen ? listTags(services, user, space) : [],
@@ -81,15 +81,15 @@ export function createSpaceSync(services: Services) {
 
   /** The copy can't be updated: the log lacks deletions after `after`, or the sequence is from another database. */
   function isOutdated(space: Space, after: number): boolean {
-    const forgotten = (findForgotten.get(spaceValue(space)) as number | undefined) ?? 0
-    return after > newestSequence() || (after > 0 && after < forgotten)
+    const newestForgotten = (findForgotten.get(spaceValue(space)) as number | undefined) ?? 0
+    return after > newestSequence() || (after > 0 && after < newestForgotten)
   }
 
-  function item(user: SignedInUser, noteId: string): OfflineNoteItem {
+  function readItem(user: SignedInUser, noteId: string): OfflineNoteItem {
     const stored = library.find(noteId) as StoredNote
     const files = findFiles.all({ noteId }) as Omit<OfflineAttachmentDescriptor, 'noteId'>[]
     return {
-      note: library.answer(user, stored),
+      note: library.toResponse(user, stored),
       attachments: files.map((file) => ({ ...file, noteId })),
       attachmentDownloadAllowed: library.access.mayDownload(user, stored),
     }
@@ -100,7 +100,7 @@ export function createSpaceSync(services: Services) {
     client: SyncClient,
     { cursor, limit, snapshotSequence }: { cursor: string; limit: number; snapshotSequence: number | undefined },
   ): OfflineSyncSnapshotPage {
-    const { where, values } = visible(client)
+    const { where, values } = visibleNotesFilter(client)
     const ids = db
       // With any other index, SQLite would sort the whole space for each page.
       .prepare(
@@ -109,7 +109,7 @@ export function createSpaceSync(services: Services) {
       )
       .pluck()
       .all(spaceValue(client.space), cursor, ...values, limit + 1) as string[]
-    const items = fill(ids.slice(0, limit), (id) => item(client.user, id))
+    const items = fillPage(ids.slice(0, limit), (id) => readItem(client.user, id))
     const hasMore = items.length < ids.length
     return {
       items,
@@ -122,15 +122,15 @@ export function createSpaceSync(services: Services) {
   function changes(client: SyncClient, after: number, limit: number): OfflineSyncChangePage {
     const { user, space } = client
     if (isOutdated(space, after)) return { items: [], nextSequence: after, hasMore: false, resetRequired: true }
-    const { where, values } = visible(client)
+    const { where, values } = visibleNotesFilter(client)
     const rows = db
       .prepare(
         `SELECT sequence, noteId, noteId IN (SELECT id FROM notes WHERE ${where}) AS isThere FROM note_changes
          WHERE space = ? AND sequence > ? AND noteId NOT LIKE 'notebook:%' ORDER BY sequence LIMIT ?`,
       )
       .all(...values, spaceValue(space), after, limit + 1) as { sequence: number; noteId: string; isThere: 0 | 1 }[]
-    const items = fill(rows.slice(0, limit), ({ noteId, isThere }) =>
-      isThere ? item(user, noteId) : { operation: 'delete' as const, noteId },
+    const items = fillPage(rows.slice(0, limit), ({ noteId, isThere }) =>
+      isThere ? readItem(user, noteId) : { operation: 'delete' as const, noteId },
     )
     const hasMore = items.length < rows.length
     return { items, hasMore, nextSequence: rows[items.length - 1]?.sequence ?? after, resetRequired: false }
@@ -167,17 +167,17 @@ export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 't
 }
 
 /** Makes items until the response is full. */
-function fill<Row, Item extends OfflineNoteItem | OfflineDeletion>(
+function fillPage<Row, Item extends OfflineNoteItem | OfflineDeletion>(
   rows: readonly Row[],
-  make: (row: Row) => Item,
+  createItem: (row: Row) => Item,
 ): Item[] {
   const items: Item[] = []
   let size = 0
   for (const row of rows) {
     if (size >= maxPageLength) break
-    const item = make(row)
-    if ('note' in item) size += item.note.content.length
-    items.push(item)
+    const readItem = createItem(row)
+    if ('note' in readItem) size += readItem.note.content.length
+    items.push(readItem)
   }
   return items
 }

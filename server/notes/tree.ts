@@ -22,18 +22,18 @@ export function splitNodeKey(key: string): { table: 'notebooks' | 'notes'; id: s
   return { table: match[1] === 'notebook' ? 'notebooks' : 'notes', id: match[2] ?? '' }
 }
 
-interface Placed {
+interface TreeRow {
   id: string
   treeParent: NodeKey | null
   isTrashed: 0 | 1
 }
 
-export function findPlaced(db: Database, key: string): Placed | undefined {
+export function findTreeRow(db: Database, key: string): TreeRow | undefined {
   const node = splitNodeKey(key)
   if (!node) return undefined
   const column = node.table === 'notebooks' ? 'isDeleted' : 'isTrashed'
   return db.prepare(`SELECT id, treeParent, ${column} AS isTrashed FROM ${node.table} WHERE id = ?`).get(node.id) as
-    | Placed
+    | TreeRow
     | undefined
 }
 
@@ -64,7 +64,7 @@ export function pathOf(db: Database, key: NodeKey | null): NodeKey[] {
 
 export const isInSubtree = (db: Database, key: NodeKey, root: NodeKey): boolean => pathOf(db, key).includes(root)
 
-export function notebookAbove(db: Database, parent: NodeKey | null): string | null {
+export function nearestFolderId(db: Database, parent: NodeKey | null): string | null {
   const isFolder = (key: NodeKey | null | undefined) => key?.startsWith('notebook:')
   const folder = isFolder(parent) ? parent : pathOf(db, parent).find(isFolder)
   return folder?.slice('notebook:'.length) ?? null
@@ -126,14 +126,14 @@ export const isSameSpace = (a: Space, b: Space) =>
   a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)
 
 /** Moves a node to a new parent, and updates the derived columns of its descendants. */
-export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
+export function moveNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
   if (!splitNodeKey(key)) return
   checkMovedDepth(db, key, parent)
-  attach(db, [key], parent)
+  setParent(db, [key], parent)
 }
 
 export function promoteChildren(db: Database, key: NodeKey): void {
-  const parent = findPlaced(db, key)?.treeParent ?? null
+  const parent = findTreeRow(db, key)?.treeParent ?? null
   const moved = db
     .prepare(
       `SELECT 'notebook:' || id FROM notebooks WHERE treeParent = @key
@@ -142,8 +142,8 @@ export function promoteChildren(db: Database, key: NodeKey): void {
     .pluck()
     .all({ key }) as NodeKey[]
   if (moved.length === 0) return
-  keepRights(db, key, moved)
-  attach(db, moved, parent)
+  copyGrants(db, key, moved)
+  setParent(db, moved, parent)
 }
 
 /**
@@ -151,7 +151,7 @@ export function promoteChildren(db: Database, key: NodeKey): void {
  * who also have access further up keep the same rights. Users who had access only through the node lose it. On notes,
  * copied grants become memberships, since their permission dialog shows no others.
  */
-export function keepRights(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
+export function copyGrants(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
   const [, ...above] = pathOf(db, key)
   // MATERIALIZED: the grants are selected once, not for each of possibly thousands of nodes. Sorted rows are inserted
   // faster.
@@ -178,13 +178,13 @@ export function keepRights(db: Database, key: NodeKey, moved: readonly NodeKey[]
 }
 
 /** Sets the parent of these nodes. The nearest folder also changes for descendants without a folder in between. */
-function attach(db: Database, keys: readonly NodeKey[], parent: NodeKey | null): void {
+function setParent(db: Database, keys: readonly NodeKey[], parent: NodeKey | null): void {
   const followers = `
     WITH RECURSIVE hung(key) AS (SELECT value FROM json_each(@keys)), followers(key) AS (
       SELECT key FROM hung
       UNION SELECT 'note:' || id FROM followers JOIN notes ON treeParent = key WHERE key LIKE 'note:%'
     )`
-  const values = { keys: JSON.stringify(keys), parent, above: notebookAbove(db, parent) }
+  const values = { keys: JSON.stringify(keys), parent, above: nearestFolderId(db, parent) }
   // One update per row, because triggers log each update for lists and offline copies.
   db.prepare(`${followers}
     UPDATE notes SET notebookId = @above, treeParent = IIF('note:' || id IN (SELECT key FROM hung), @parent, treeParent)

@@ -1,6 +1,6 @@
 import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, type NodeCapabilities, withSharedRoots } from '@/tree/model'
-import { holds } from '../rights/access'
+import { includesRight } from '../rights/access'
 import type { Services } from '../services'
 import type { EffectiveRights, NodeKey, Principal, Space } from '../types'
 import { findNotebook } from './folders'
@@ -31,7 +31,7 @@ export function readTree(
 ): KnowledgeTreeNode[] {
   const owner = spaceValue(space)
   const condition = includeDeleted ? '' : 'WHERE isDeleted = 0'
-  const rightsOn = access.heldInTree(user, space)
+  const rightsOn = access.rightsInTree(user, space)
   const rows = db
     .prepare(
       `SELECT * FROM (
@@ -40,18 +40,18 @@ export function readTree(
     )
     .all(owner, owner) as StoredTreeNode[]
   const readable = rows.flatMap((row) => {
-    const held = rightsOn(row.id as NodeKey)
-    return held ? { row, held } : []
+    const userRights = rightsOn(row.id as NodeKey)
+    return userRights ? { row, userRights } : []
   })
   const children = new Map(readable.map(({ row }) => [row.id, 0]))
   return readable
-    .map(({ row, held }) => {
+    .map(({ row, userRights }) => {
       // Nodes below an unreadable one appear at the root.
       const parentId = row.parentId && children.has(row.parentId) ? row.parentId : null
       if (parentId) children.set(parentId, (children.get(parentId) ?? 0) + 1)
-      return { row: { ...row, parentId }, held }
+      return { row: { ...row, parentId }, userRights }
     })
-    .map(({ row, held }) => nodeOf(row, children.get(row.id) ?? 0, held))
+    .map(({ row, userRights }) => nodeOf(row, children.get(row.id) ?? 0, userRights))
 }
 
 /** The nodes that others share with the user, each with the root of its shared branch. */
@@ -69,19 +69,19 @@ export function readNewNode(
   const node = splitNodeKey(key)
   if (!node) return undefined
   const resource = node.table === 'notebooks' ? findNotebook(db, node.id) : findNote(db, node.id)
-  const held = resource && access.rightsOn(user, resource)
+  const userRights = resource && access.rightsOn(user, resource)
   const rows = node.table === 'notebooks' ? folderRows : documentRows
   const row = db.prepare(`${rows} WHERE id = ?`).get(node.id) as StoredTreeNode | undefined
-  return row && held && nodeOf(row, 0, held)
+  return row && userRights && nodeOf(row, 0, userRights)
 }
 
-function nodeOf(row: StoredTreeNode, childCount: number, held: EffectiveRights): KnowledgeTreeNode {
+function nodeOf(row: StoredTreeNode, childCount: number, userRights: EffectiveRights): KnowledgeTreeNode {
   return {
     ...row,
     childCount,
     createdAt: isoServerTime(row.createdAt),
     updatedAt: isoServerTime(row.updatedAt),
-    access: { source: 'owner', capabilities: capabilitiesOf(held, row.resourceType) },
+    access: { source: 'owner', capabilities: capabilitiesOf(userRights, row.resourceType) },
   }
 }
 
@@ -89,9 +89,9 @@ export function capabilitiesOf(
   { right, mayDownload, mayReshare }: EffectiveRights,
   resourceType: string,
 ): NodeCapabilities {
-  const mayWrite = holds(right, 'write')
-  const mayMaintain = holds(right, 'maintain')
-  const mayManage = holds(right, 'manage')
+  const mayWrite = includesRight(right, 'write')
+  const mayMaintain = includesRight(right, 'maintain')
+  const mayManage = includesRight(right, 'manage')
   return {
     canCreate: mayWrite,
     canEdit: mayWrite,

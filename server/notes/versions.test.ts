@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { Attachment, Note } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { openDatabase, transactionOf } from '../data/db'
+import { createTransaction, openDatabase } from '../data/db'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 import { findNote } from './notes'
@@ -117,7 +117,7 @@ it('adds versions for comments, and keeps the old text on request', async () => 
   const note = await create()
   await save(note, 'one')
   const begin = (...change: [type: NoteVersion['changeType'], summary?: string]) =>
-    transactionOf(db)(() => beginVersion({ db }, findNote(db, note.id)!, ...change))
+    createTransaction(db)(() => beginVersion({ db }, findNote(db, note.id)!, ...change))
   begin('comment', 'On “one”')
   begin('comment', 'On “one”')
   begin('edit')

@@ -4,7 +4,7 @@ import { deflate, deflateSync, inflateSync } from 'node:zlib'
 import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
-import { filesNamedIn } from '../files/fileUses'
+import { findReferencedFiles } from '../files/fileUses'
 import { parseStoredJson } from '../requests/json'
 import { createFairSemaphore } from '../scheduling/fairQueue'
 import { currentClient } from '../scheduling/scheduler'
@@ -38,7 +38,7 @@ const listedRows = `SELECT *, (
 /** Milliseconds after which an edit starts a new version. */
 const maxVersionAge = 10 * 60_000
 /** Characters. Longer texts are compressed at the fastest level. */
-const maxWellPacked = 2 ** 20
+const maxWellCompressed = 2 ** 20
 const fastest = { level: 1 }
 /** The summary of a guest's version lists up to five names. */
 const nameSeparator = ', '
@@ -48,7 +48,7 @@ const maxRemoved = 200
 /** The same limit for rich-text JSON, in which an empty paragraph takes a hundred characters. */
 const maxRemovedMarkup = 1000
 /** Characters. Longer than the URL of an attachment. */
-const addressLength = 80
+const maxUrlLength = 80
 /** Characters that are compared at once, which is much faster than one by one. */
 const chunkSize = 4096
 
@@ -64,7 +64,7 @@ export function recordVersion(
   changeSummary: string | null = null,
 ): void {
   const newest = findNewest(db, before.id)
-  if (newest?.changeType === changeType && isByGuests(changeType)) addName(db, newest, changeSummary ?? '')
+  if (newest?.changeType === changeType && isByGuests(changeType)) addGuestName(db, newest, changeSummary ?? '')
   if (continuesVersion(newest, before, after, changeType, changeSummary)) return
   startVersion(db, before, newest, changeType, changeSummary)
 }
@@ -88,43 +88,43 @@ function continuesVersion(
 
 const isByGuests = (changeType: ChangeType) => changeType === 'guest_edit'
 
-/** A text in its stored form. `pack` compresses it. */
-interface PackedText {
+/** A text in its stored form. `compress` compresses it. */
+interface PreparedText {
   hash: string
-  pack(): Buffer
+  compress(): Buffer
 }
 
 const deflateAsync = promisify(deflate)
 /** Compresses one long text at a time: password hashing needs the same thread pool. */
-const limitPacking = createFairSemaphore(1)
-const packedTexts = new Map<string, PackedText & { contentText: string }>()
+const limitCompression = createFairSemaphore(1)
+const preparedTexts = new Map<string, PreparedText & { contentText: string }>()
 
 /**
  * Compresses a long text in the thread pool before the transaction that replaces it, if the history will store it. Returns a
  * function that drops the result.
  */
-export async function packAhead(db: Database, before: VersionedNote, after: NoteText): Promise<() => void> {
+export async function prepareText(db: Database, before: VersionedNote, after: NoteText): Promise<() => void> {
   const { content, contentText } = before
   if (continuesVersion(findNewest(db, before.id), before, after, 'edit', null)) return () => {}
   const text = Buffer.from(JSON.stringify([content, contentText]))
-  const packed = await limitPacking(currentClient.getStore() ?? '', async () => {
+  const prepared = await limitCompression(currentClient.getStore() ?? '', async () => {
     const hash = Buffer.from(await webcrypto.subtle.digest('SHA-256', text)).toString('base64')
     const bytes = await deflateAsync(text, fastest)
-    return { hash, pack: () => bytes, contentText }
+    return { hash, compress: () => bytes, contentText }
   })
-  packedTexts.set(content, packed)
+  preparedTexts.set(content, prepared)
   return () => {
-    if (packedTexts.get(content) === packed) packedTexts.delete(content)
+    if (preparedTexts.get(content) === prepared) preparedTexts.delete(content)
   }
 }
 
-function packedText({ content, contentText }: VersionedNote): PackedText {
-  const prepared = packedTexts.get(content)
+function preparedTextOf({ content, contentText }: VersionedNote): PreparedText {
+  const prepared = preparedTexts.get(content)
   if (prepared?.contentText === contentText) return prepared
   const text = JSON.stringify([content, contentText])
   const hash = createHash('sha256').update(text).digest('base64')
   // Synchronous: this blocks all other requests.
-  return { hash, pack: () => deflateSync(text, text.length > maxWellPacked ? fastest : {}) }
+  return { hash, compress: () => deflateSync(text, text.length > maxWellCompressed ? fastest : {}) }
 }
 
 /**
@@ -179,15 +179,15 @@ export function readVersion(db: Database, note: VersionedNote, id: string) {
 
 /** The files in an old text that the note may show again. */
 export function filesOfVersion(db: Database, noteId: string, content: string): string[] {
-  const known = db
+  const allowedFiles = db
     .prepare(
       `SELECT attachmentId FROM note_version_files WHERE noteId = @noteId
        UNION SELECT attachmentId FROM file_uses WHERE noteId = @noteId`,
     )
     .pluck()
     .all({ noteId }) as string[]
-  const named = filesNamedIn(content)
-  return known.filter((id) => named.has(id))
+  const filesInText = findReferencedFiles(content)
+  return allowedFiles.filter((id) => filesInText.has(id))
 }
 
 export function clearVersions(db: Database, noteId: string): number {
@@ -223,7 +223,7 @@ function startVersion(
   insertVersion(db, note, { version: number + 1, changeType, changeSummary, createdAt: serverTimestamp() })
 }
 
-function addName(db: Database, { id, changeSummary }: StoredVersion, name: string): void {
+function addGuestName(db: Database, { id, changeSummary }: StoredVersion, name: string): void {
   const names = changeSummary?.split(nameSeparator) ?? []
   if (names.includes(name) || names.length >= maxNames) return
   const all = [...names, name].join(nameSeparator)
@@ -246,10 +246,14 @@ function insertVersion(
 
 /** Stores the text of a version, with its files. Its time becomes that of the last edit. */
 function storeText(db: Database, row: StoredVersion, note: VersionedNote): void {
-  const { hash: textHash, pack } = packedText(note)
+  const { hash: textHash, compress } = preparedTextOf(note)
   const isStored = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
   if (!isStored) {
-    db.prepare('INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)').run(note.id, textHash, pack())
+    db.prepare('INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)').run(
+      note.id,
+      textHash,
+      compress(),
+    )
   }
   db.prepare(
     `UPDATE note_versions SET title = @title, contentFormat = @contentFormat, textHash = @textHash,
@@ -262,11 +266,11 @@ function storeText(db: Database, row: StoredVersion, note: VersionedNote): void 
 }
 
 function readText(db: Database, noteId: string, hash: string): Pick<VersionedNote, 'content' | 'contentText'> {
-  const packed = db
+  const compressed = db
     .prepare('SELECT text FROM note_version_texts WHERE noteId = ? AND hash = ?')
     .pluck()
     .get(noteId, hash)
-  const [content, contentText] = parseStoredJson<[string, string]>(inflateSync(packed as Buffer).toString())
+  const [content, contentText] = parseStoredJson<[string, string]>(inflateSync(compressed as Buffer).toString())
   return { content, contentText }
 }
 
@@ -298,8 +302,8 @@ function removesMuch(before: NoteText, after: NoteText): boolean {
   if (to - from > limit) return true
   const [textFrom, textTo] = replacedPart(before.contentText, after.contentText)
   if (textTo - textFrom > maxRemoved) return true
-  const around = before.content.slice(Math.max(0, from - addressLength), to + addressLength)
-  return from < to && [...filesNamedIn(around)].some((id) => !after.content.includes(id))
+  const around = before.content.slice(Math.max(0, from - maxUrlLength), to + maxUrlLength)
+  return from < to && [...findReferencedFiles(around)].some((id) => !after.content.includes(id))
 }
 
 /** The range of `before` from the first to the last difference. */

@@ -1,6 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import { clamp } from '@/lib/clamp'
-import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
+import { addDaysToDateKey, isSupportedDay } from '@/lib/dateKeys'
 import { invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { createLruCache } from '../scheduling/lruCache'
@@ -47,16 +47,16 @@ export const localDay = (zone: string, instant = new Date()) => localTime(zone, 
 export function instantOf(local: string, zone: string): number {
   const asUtc = Date.parse(`${local.slice(0, 16).replace(' ', 'T')}Z`)
   function offsetAt(instant: number): number {
-    const counted = clamp(instant, firstInstant, lastInstant)
-    return Date.parse(`${localTime(zone, new Date(counted))}Z`) - Math.floor(counted / 1000) * 1000
+    const clamped = clamp(instant, firstInstant, lastInstant)
+    return Date.parse(`${localTime(zone, new Date(clamped))}Z`) - Math.floor(clamped / 1000) * 1000
   }
-  const first = asUtc - offsetAt(asUtc)
-  return asUtc - offsetAt(first)
+  const estimate = asUtc - offsetAt(asUtc)
+  return asUtc - offsetAt(estimate)
 }
 
 /** Throws 400 unless it is a valid date key. */
 export function requireDay(day: unknown): string {
-  if (typeof day === 'string' && isDayWithinReach(day)) return day
+  if (typeof day === 'string' && isSupportedDay(day)) return day
   throw invalid(
     'A day is written as YYYY-MM-DD, with a year from 1000 to 9999.',
     '日期的格式应为 YYYY-MM-DD，年份应在 1000 到 9999 之间',

@@ -11,16 +11,16 @@ const encoder = new TextEncoder()
 /** Rows of a list that are serialized together. */
 const maxRows = 8
 /** Bytes. Compressing shorter responses costs more than it saves. */
-const minPacked = 32 * 2 ** 10
+const minCompressed = 32 * 2 ** 10
 /** Bytes. Longer responses are compressed in the thread pool, where they may have to wait for password hashing. */
-const maxPackedSync = 256 * 2 ** 10
+const maxCompressedSync = 256 * 2 ** 10
 /** Characters. For longer responses, other requests run between serializing and compressing. */
 const maxWithoutPause = 2 ** 22
 
 /** Compresses JSON responses with gzip. Long lists shrink to a tenth, since they repeat the same field names. */
 export function compressAnswers(app: FastifyInstance): void {
   // One long response at a time, because password hashing uses the same thread pool.
-  const limitPacking = createFairSemaphore(1)
+  const limitCompression = createFairSemaphore(1)
   /** Serialized lists. Other buffers are files, which aren't compressed. */
   const lists = new WeakSet<Buffer>()
   app.setReplySerializer((answer) => {
@@ -33,18 +33,18 @@ export function compressAnswers(app: FastifyInstance): void {
   app.addHook('onSend', async (request, reply, payload) => {
     const isText = typeof payload === 'string'
     if (!isText && !(Buffer.isBuffer(payload) && lists.has(payload))) return payload
-    if (payload.length < minPacked || reply.hasHeader('Content-Encoding')) return payload
+    if (payload.length < minCompressed || reply.hasHeader('Content-Encoding')) return payload
     if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) return payload
     if (payload.length > maxWithoutPause) await nextTurn()
     // Several times faster than passing a string to `gzip`, which encodes it on the main thread, too.
     const bytes = isText ? encoder.encode(payload) : payload
-    const packed =
-      bytes.length <= maxPackedSync
+    const compressed =
+      bytes.length <= maxCompressedSync
         ? gzipSync(bytes, fastest)
-        : await limitPacking(currentClient.getStore() ?? '', () => gzipAsync(bytes, fastest))
+        : await limitCompression(currentClient.getStore() ?? '', () => gzipAsync(bytes, fastest))
     reply.removeHeader('Content-Length')
     reply.headers({ 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
-    return packed
+    return compressed
   })
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import { openDatabase } from '../data/db'
-import { anyFile, formWith } from '../tests/posts/post'
+import { formWith, textFile } from '../tests/posts/post'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
@@ -95,7 +95,7 @@ it('imports a file again if its note was deleted after the import', async () => 
   async function importFile(): Promise<string> {
     const answer = await ann.fetch('/api/ai/import-to-knowledge', {
       method: 'POST',
-      body: formWith(anyFile()),
+      body: formWith(textFile()),
       headers,
     })
     const { job } = (await answer.json()) as { job: { id: string } }

@@ -10,7 +10,7 @@ import { serverTimestamp } from '../notes/time'
 import { sealWith, unsealWith } from '../rights/secrets'
 import {
   createResponseRetention,
-  maxShort,
+  maxLengthInMemory,
   type StoredResponse,
   storedResponseLifetime,
   storeResponse,
@@ -50,18 +50,18 @@ interface RequestIdentity {
 
 /** Stored responses per client, and how many of them may be kept outside the table (`largeResponses`). */
 const maxInTable = 1000
-const maxBeside = 20
+const maxLargeResponses = 20
 const validKey = /^[\w-]{20,100}$/
 const uuid = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
 /** Characters that are encrypted at once. */
 const maxPiece = 2 ** 20
 /** Created resources that are tracked per response. */
 const maxCreated = 100
-const bodies = new WeakMap<FastifyRequest, string>()
+const bodyHashes = new WeakMap<FastifyRequest, string>()
 
 /** Call with the raw body of a request, whose hash is part of the request's identity. */
 export function recordBodyHash(request: FastifyRequest, body: Uint8Array): void {
-  if (keyOf(request)) bodies.set(request, createHash('sha256').update(body).digest('base64'))
+  if (keyOf(request)) bodyHashes.set(request, createHash('sha256').update(body).digest('base64'))
 }
 
 function keyOf({ headers }: FastifyRequest): string | undefined {
@@ -106,44 +106,44 @@ export function installIdempotency(
   const readFingerprints = createFingerprintReader(db)
   /** Large responses, and those about background jobs, which end with the server. Their `answer` in the table is empty. */
   const largeResponses = new Map<string, StoredResponse & { jobId?: string }>()
-  const retainLarge = createResponseRetention(maxBeside)
+  const retainLarge = createResponseRetention(maxLargeResponses)
 
-  const tooOld = () => serverTimestamp(new Date(Date.now() - storedResponseLifetime))
+  const oldestValidTime = () => serverTimestamp(new Date(Date.now() - storedResponseLifetime))
 
   function identify(request: FastifyRequest): RequestIdentity | undefined {
     const key = keyOf(request)
     if (!key) return undefined
-    const userId = clientKeyOf(request)
-    const text = JSON.stringify([userId, request.url, key, bodies.get(request)])
+    const clientKey = clientKeyOf(request)
+    const text = JSON.stringify([clientKey, request.url, key, bodyHashes.get(request)])
     const hash = (text: string) => createHash('sha256').update(text).digest()
-    return { client: userId, hash: hash(text).toString('base64'), seal: hash(`answer ${key}`) }
+    return { client: clientKey, hash: hash(text).toString('base64'), seal: hash(`answer ${key}`) }
   }
 
-  function findStored({ client: userId, hash }: RequestIdentity): Promise<string> | string | undefined {
-    const kept = find.get(userId, hash, tooOld()) as { answer: string; made: string } | undefined
-    if (!kept) return undefined
-    const made = parseStoredJson<ResourceFingerprint[]>(kept.made)
+  function findStored({ client: clientKey, hash }: RequestIdentity): Promise<string> | string | undefined {
+    const stored = find.get(clientKey, hash, oldestValidTime()) as { answer: string; made: string } | undefined
+    if (!stored) return undefined
+    const made = parseStoredJson<ResourceFingerprint[]>(stored.made)
     const now = readFingerprints(made.map(({ id }) => id))
     const isUnchanged = ({ id, sign }: ResourceFingerprint) =>
       now.some((resource) => resource.id === id && resource.sign === sign)
     // If a request created several resources, one unchanged one is enough: running it again would duplicate that.
     if (made.length > 0 && !made.some(isUnchanged)) return undefined
-    return kept.answer || largeResponses.get(hash)?.read()
+    return stored.answer || largeResponses.get(hash)?.read()
   }
 
   async function storeAnswer(
-    { client: userId, hash, seal }: RequestIdentity,
+    { client: clientKey, hash, seal }: RequestIdentity,
     request: FastifyRequest,
     answer: object,
     text: string,
   ) {
     let sealed = await encryptLong(seal, text)
-    if (sealed.length > maxShort || 'job' in answer) {
+    if (sealed.length > maxLengthInMemory || 'job' in answer) {
       const jobId = 'job' in answer ? (answer.job as BackgroundJob).id : undefined
       const kept = { ...(await storeResponse(folder, sealed)), jobId }
       sealed = ''
       largeResponses.set(hash, kept)
-      retainLarge(userId, () => {
+      retainLarge(clientKey, () => {
         if (largeResponses.get(hash) === kept) largeResponses.delete(hash)
         kept.discard()
       })
@@ -155,15 +155,15 @@ export function installIdempotency(
     db.pragma('synchronous = NORMAL')
     try {
       insert.run({
-        who: userId,
+        who: clientKey,
         mark: hash,
         answer: sealed,
         made: JSON.stringify(readFingerprints(made)),
         now: serverTimestamp(),
       })
-      for (const resource of [path, ...made]) insertResource.run(resource, userId, hash)
-      deleteOld.run(tooOld())
-      deleteExcess.run({ who: userId })
+      for (const resource of [path, ...made]) insertResource.run(resource, clientKey, hash)
+      deleteOld.run(oldestValidTime())
+      deleteExcess.run({ who: clientKey })
     } finally {
       db.pragma('synchronous = FULL')
     }
@@ -179,14 +179,14 @@ export function installIdempotency(
    */
   function dropUntrueResponses(request: FastifyRequest): void {
     const path = pathOf(request)
-    const userId = clientKeyOf(request)
-    const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), userId]
+    const clientKey = clientKeyOf(request)
+    const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), clientKey]
     deleteAbout([path])
     if (named.length > 1) deleteAbout(named)
     // Responses without ids may concern the deleted resource, too. Those of running imports stay, so that a retry joins
     // them.
     const runningJobs = [...largeResponses].flatMap(([hash, { jobId }]) => (jobId && isJobRunning(jobId) ? hash : []))
-    deleteWithoutIds.run(userId, JSON.stringify(runningJobs))
+    deleteWithoutIds.run(clientKey, JSON.stringify(runningJobs))
   }
 
   function runOnce(handle: RouteHandlerMethod): RouteHandlerMethod {
@@ -200,18 +200,18 @@ export function installIdempotency(
       for (let first = running.get(identity.hash); first?.request.raw.complete; first = running.get(identity.hash)) {
         await first.ended
       }
-      const kept = findStored(identity)
-      if (kept !== undefined) {
+      const stored = findStored(identity)
+      if (stored !== undefined) {
         // The rest of the body must be read before the connection can be reused.
         if (!request.raw.complete) await finished(request.raw.resume())
         reply.type('application/json; charset=utf-8')
-        return decryptLong(identity.seal, await kept)
+        return decryptLong(identity.seal, await stored)
       }
       const working = work()
-      const own = { request, ended: endOf(working, reply) }
-      running.set(identity.hash, own)
-      void own.ended.then(() => {
-        if (running.get(identity.hash) === own) running.delete(identity.hash)
+      const entry = { request, ended: endOf(working, reply) }
+      running.set(identity.hash, entry)
+      void entry.ended.then(() => {
+        if (running.get(identity.hash) === entry) running.delete(identity.hash)
       })
       return working
     }

@@ -46,7 +46,7 @@ export function requiredText(input: Input, name: string, maxLength: number): str
 }
 
 /** A required field that isn't trimmed, since passwords may contain spaces. */
-export function typedText(input: Input, name: string): string {
+export function untrimmedText(input: Input, name: string): string {
   const value = textOf(input, name, 1000)
   if (value === undefined) throw invalid(`The field "${name}" is missing.`, `缺少字段“${name}”`)
   return value

@@ -30,8 +30,8 @@ export function createJsonMeter(limit: number) {
   let isEscaped = false
 
   function fits(piece: Uint8Array): boolean {
-    for (let at = 0; at < piece.length; at += 1) {
-      const byte = piece[at]
+    for (let index = 0; index < piece.length; index += 1) {
+      const byte = piece[index]
       if (isString) {
         if (isEscaped) isEscaped = false
         else if (byte === 0x5c) isEscaped = true
@@ -48,9 +48,9 @@ export function createJsonMeter(limit: number) {
   }
 
   /** Call when the values so far were processed and released. */
-  function startOver(): void {
+  function resetCount(): void {
     values = 0
   }
 
-  return { fits, startOver, depth: () => depth }
+  return { fits, resetCount, depth: () => depth }
 }

@@ -23,7 +23,12 @@ export function createLastSentMergeBase(db: Database) {
   const insert = db.prepare('INSERT OR REPLACE INTO last_sent VALUES (?, ?, ?, ?, ?, ?)')
   const deleteOld = db.prepare('DELETE FROM last_sent WHERE sentAt < ?')
 
-  return function sinceLastSent(user: Principal, place: string, input: Input, names: readonly string[]): Input {
+  return function withLastSentBase(
+    user: Principal,
+    resourceKey: string,
+    input: Input,
+    names: readonly string[],
+  ): Input {
     const { writer: _, ...rest } = input
     const writer = textOf(input, 'writer', 100)
     if (!writer || !input.base) return rest
@@ -34,9 +39,16 @@ export function createLastSentMergeBase(db: Database) {
       const fingerprint = createHash('sha256')
         .update(JSON.stringify([writer, base[name]]))
         .digest('base64')
-      const last = find.get(user.id, `${place} ${name}`, field) as { base: string; sent: string } | undefined
+      const last = find.get(user.id, `${resourceKey} ${name}`, field) as { base: string; sent: string } | undefined
       if (last?.base === fingerprint) base[name] = parseStoredJson(last.sent)
-      insert.run(user.id, `${place} ${name}`, field, fingerprint, JSON.stringify(rest[name] ?? null), serverTimestamp())
+      insert.run(
+        user.id,
+        `${resourceKey} ${name}`,
+        field,
+        fingerprint,
+        JSON.stringify(rest[name] ?? null),
+        serverTimestamp(),
+      )
     }
     deleteOld.run(serverTimestamp(new Date(Date.now() - maxAge)))
     return { ...rest, base }

@@ -5,7 +5,7 @@ import type { Database } from '../types'
 const maxAge = 30 * 86_400_000
 
 /**
- * Returns a function that says whether a write is newer than all others of the same device to the same field (`place`).
+ * Returns a function that says whether a write is newer than all others of the same device to the same field (`resourceKey`).
  * Requests that arrive late or twice would otherwise undo newer changes. `step`: the write stamp, see
  * `src/api/writeStamps.ts`. Without one, every write counts as newest.
  */
@@ -16,11 +16,11 @@ export function createNewestWriteCheck(db: Database) {
   )
   const deleteOld = db.prepare('DELETE FROM writing_steps WHERE takenAt < ?')
 
-  return function isNewest(place: string, step: string | undefined): boolean {
+  return function isNewest(resourceKey: string, step: string | undefined): boolean {
     const [, device, number] = /^(\S{1,100}) (\d{1,15})$/.exec(step ?? '') ?? []
     if (!device) return true
     deleteOld.run(serverTimestamp(new Date(Date.now() - maxAge)))
-    return upsert.run(place, device, Number(number), serverTimestamp()).changes > 0
+    return upsert.run(resourceKey, device, Number(number), serverTimestamp()).changes > 0
   }
 }
 

@@ -15,7 +15,7 @@ export async function reorder<Found extends Resource & { id: string }>(
   body: Input,
   find: (id: string, sortOrder: number) => Found,
 ): Promise<{ first?: Found; isJoined: boolean }> {
-  const requested = placesIn(body)
+  const requested = readSortOrders(body)
   let first: Found | undefined
   await scheduler.runInPortions(user.id, [...requested], (portion) => {
     for (const [id, sortOrder] of portion) {
@@ -25,11 +25,12 @@ export async function reorder<Found extends Resource & { id: string }>(
   })
   const ownOrder = idsInOrder(requested)
   const merged =
-    body.base === undefined ? ownOrder : mergeWithOthers(ownOrder, idsInOrder(placesIn(inputOf(body.base))))
+    body.base === undefined ? ownOrder : mergeWithOthers(ownOrder, idsInOrder(readSortOrders(inputOf(body.base))))
   const slots = [...requested.values()].sort((a, b) => a - b)
-  const places = merged === ownOrder ? [...requested] : merged.map((id, index) => [id, slots[index] as number] as const)
+  const sortOrders =
+    merged === ownOrder ? [...requested] : merged.map((id, index) => [id, slots[index] as number] as const)
   const update = db.prepare(`UPDATE ${table} SET sortOrder = @sortOrder WHERE id = @id AND sortOrder <> @sortOrder`)
-  await scheduler.runInPortions(user.id, places, (portion) =>
+  await scheduler.runInPortions(user.id, sortOrders, (portion) =>
     transaction(() => {
       for (const [id, sortOrder] of portion) update.run({ id, sortOrder })
     }),
@@ -54,13 +55,14 @@ export async function reorder<Found extends Resource & { id: string }>(
 }
 
 /** The last value counts if an id occurs twice. */
-function placesIn(body: Input): Map<string, number> {
-  const places = new Map<string, number>()
+function readSortOrders(body: Input): Map<string, number> {
+  const sortOrders = new Map<string, number>()
   for (const item of listOf(body, 'items')) {
     const sortOrder = numberOf(item, 'sortOrder')
-    if (sortOrder !== undefined) places.set(textOf(item, 'id') ?? '', Math.trunc(sortOrder))
+    if (sortOrder !== undefined) sortOrders.set(textOf(item, 'id') ?? '', Math.trunc(sortOrder))
   }
-  return places
+  return sortOrders
 }
 
-const idsInOrder = (places: ReadonlyMap<string, number>) => [...places].sort(([, a], [, b]) => a - b).map(([id]) => id)
+const idsInOrder = (sortOrders: ReadonlyMap<string, number>) =>
+  [...sortOrders].sort(([, a], [, b]) => a - b).map(([id]) => id)

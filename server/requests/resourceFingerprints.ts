@@ -26,14 +26,14 @@ export function createFingerprintReader(db: Database): (ids: readonly string[]) 
   const queries = tables.map(({ name, fields }) => {
     const columns = parseStoredJson<string[]>(fields)
     const has = (field: string) => columns.includes(field)
-    const character = ['name', 'tokenHash'].find(has) ?? 'NULL'
+    const identifyingColumn = ['name', 'tokenHash'].find(has) ?? 'NULL'
     const conditions = [
       has('isTrashed') && 'NOT isTrashed',
       has('isDeleted') && 'NOT isDeleted',
       has('isActive') && 'isActive',
     ]
     const where = ['id IN ids', ...conditions.filter(Boolean)].join(' AND ')
-    return `SELECT id, ${character} AS sign FROM ${name} WHERE ${where}`
+    return `SELECT id, ${identifyingColumn} AS sign FROM ${name} WHERE ${where}`
   })
   const select = db.prepare(`WITH ids AS (SELECT value FROM json_each(?)) ${queries.join(' UNION ALL ')}`)
   return (ids) => (ids.length === 0 ? [] : (select.all(JSON.stringify(ids)) as ResourceFingerprint[]))

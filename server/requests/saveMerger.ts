@@ -19,11 +19,11 @@ import { createNewestWriteCheck } from './newestWriteCheck'
  */
 export function createSaveMerger(db: Database) {
   const isNewest = createNewestWriteCheck(db)
-  const sinceLastSent = createLastSentMergeBase(db)
+  const withLastSentBase = createLastSentMergeBase(db)
 
   return function changesOf(
     user: Principal,
-    place: string,
+    resourceKey: string,
     body: Input,
     texts: Input = {},
     choices: readonly string[] = [],
@@ -37,9 +37,9 @@ export function createSaveMerger(db: Database) {
       const isMerged = name in texts
       if (!(name in input && (isMerged || name in changed))) continue
       // Texts of several windows are merged, so each window has its own sequence of stamps.
-      const sequence = [place, name, ...(isMerged && field ? [field] : [])].join(' ')
+      const sequence = [resourceKey, name, ...(isMerged && field ? [field] : [])].join(' ')
       if (!isNewest(sequence, textOf(body, stampName))) delete input[name]
     }
-    return mergeChange(sinceLastSent(user, place, input, [...Object.keys(texts), ...choices]), texts)
+    return mergeChange(withLastSentBase(user, resourceKey, input, [...Object.keys(texts), ...choices]), texts)
   }
 }

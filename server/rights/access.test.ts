@@ -5,7 +5,7 @@ import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeEach, expect, it } from 'vitest'
 import { openDatabase } from '../data/db'
 import type { Access, Database, NodeKey, Principal, Resource, Right, TokenLimits } from '../types'
-import { createAccess, lockOf } from './access'
+import { createAccess, lockFingerprint } from './access'
 import { createSecrets } from './secrets'
 
 const folder = mkdtempSync(join(tmpdir(), 'sorna-access-'))
@@ -114,10 +114,15 @@ it('excludes folders without a valid unlock token of the user, and their descend
   db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id IN ('own2', 'team3')")
   const exp = Date.now() / 1000 + 60
   const token = (userId: string, name: string) =>
-    createSecrets(folder).signToken('folder-unlock', { userId, exp, folderId: `notebook:${name}`, lock: lockOf('x') })
+    createSecrets(folder).signToken('folder-unlock', {
+      userId,
+      exp,
+      folderId: `notebook:${name}`,
+      lock: lockFingerprint('x'),
+    })
   const lockedFolders = (...tokens: string[]) => {
     const request = { headers: { 'x-folder-unlock-tokens': tokens.join(',') } } as unknown as FastifyRequest
-    return [...access.lockedFor(request, { id: 'owner' })].sort()
+    return [...access.lockedFoldersFor(request, { id: 'owner' })].sort()
   }
   expect(lockedFolders()).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
   expect(lockedFolders(token('owner', 'team3'), token('admin', 'own2'), 'forged')).toEqual(['own2', 'own3', 'own4'])
@@ -167,7 +172,7 @@ it('gives the same result for lists, trees and single resources with random gran
     for (const workspaceId of ['team', null]) {
       const space = { userId: 'owner', workspaceId }
       const inSpace = resources.filter((resource) => resource.workspaceId === workspaceId)
-      const heldInTree = access.heldInTree(principal, space)
+      const heldInTree = access.rightsInTree(principal, space)
       for (const right of rights) {
         const listed = (['notebooks', 'notes'] as const).flatMap((table) => {
           const { where, values } = access.rowFilter(principal, space, right, { table })

@@ -44,8 +44,8 @@ const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> 
 }
 
 /** Whether `held` includes `right`. */
-export function holds(held: Right | 'none' | undefined, right: Right): boolean {
-  return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
+export function includesRight(userRight: Right | 'none' | undefined, right: Right): boolean {
+  return userRight !== undefined && userRight !== 'none' && rights.indexOf(userRight) >= rights.indexOf(right)
 }
 
 interface Grant {
@@ -80,12 +80,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
   const findNote = db.prepare("SELECT userId, workspaceId, 'note:' || id AS node FROM notes WHERE id = ?")
   const findFolder = db.prepare('SELECT notebookId FROM notes WHERE id = ?').pluck()
-  const folderAbove = db.prepare('SELECT parentId FROM notebooks WHERE id = ?').pluck()
+  const findParentFolder = db.prepare('SELECT parentId FROM notebooks WHERE id = ?').pluck()
   const findUploader = db.prepare('SELECT userId, workspaceId, isDirect FROM attachments WHERE id = ?')
   const findFileResources = resourcesWithFile.map((select) => db.prepare(select))
   const isDisabled = db.prepare('SELECT 1 FROM disabled_features WHERE workspaceId = ? AND feature = ?').pluck()
   const findPassword = db.prepare('SELECT passwordHash FROM notebooks WHERE id = ?').pluck()
-  const findClosed = db
+  const findLockedFolders = db
     .prepare(
       `WITH RECURSIVE closed(id) AS (
          SELECT id FROM notebooks
@@ -118,8 +118,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   /** The grant on the node, or else on its nearest ancestor that has one. Grants further up don't matter. */
   function nearestGrant(userId: string, node: NodeKey | null): Grant | undefined {
     if (!node || !hasGrants.get(userId)) return undefined
-    for (const at of pathOf(node)) {
-      const grant = findGrant.get(userId, at) as Grant | undefined
+    for (const key of pathOf(node)) {
+      const grant = findGrant.get(userId, key) as Grant | undefined
       if (grant) return grant
     }
     return undefined
@@ -135,23 +135,26 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Whether a grant denies the user access to the node. Share links and imported packages don't override that. */
-  const isShutOut = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
+  const isDenied = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
 
   /** The user's rights, within the limits of their access token, share link or publication. undefined: none. */
   function effectiveRights(user: Principal, resource: Resource): EffectiveRights | undefined {
     const { workspaceId, node } = resource
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const grant = nearestGrant(user.id, node)
-    const held = decideRights(user.id, resource, role, grant)
-    if (held && user.link) return node && isBehindPassword(node) ? undefined : limitByLink(held, user.link, node)
-    if (held && user.publication) return limitByPublication(held, user.publication, node)
-    return held && user.token ? limitByToken(held, rightsOfToken(user.token, lockedFolders()), node) : held
+    const userRights = decideRights(user.id, resource, role, grant)
+    if (userRights && user.link)
+      return node && isBehindPassword(node) ? undefined : limitByLink(userRights, user.link, node)
+    if (userRights && user.publication) return limitByPublication(userRights, user.publication, node)
+    return userRights && user.token
+      ? limitByToken(userRights, rightsOfToken(user.token, lockedFolders()), node)
+      : userRights
   }
 
   /** All readers of a note see its comments, except users who joined through a read-only publication. */
   function mayReadComments(user: Principal, resource: Resource): boolean {
-    const held = effectiveRights(user, resource)
-    if (!held || holds(held.right, 'comment')) return held !== undefined
+    const userRights = effectiveRights(user, resource)
+    if (!userRights || includesRight(userRights.right, 'comment')) return userRights !== undefined
     const grant = nearestGrant(user.id, resource.node)
     return !grant || findSource.get(user.id, grant.node) !== 'publication'
   }
@@ -165,11 +168,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const path = pathOf(node)
     const isPublic =
       path.includes(publication.folder) &&
-      path.every((at) => {
-        const { table, id } = splitNodeKey(at) ?? {}
+      path.every((key) => {
+        const { table, id } = splitNodeKey(key) ?? {}
         return table && !!isOpen[table].get(id)
       })
-    if (!isPublic || !holds(right, 'manage')) return undefined
+    if (!isPublic || !includesRight(right, 'manage')) return undefined
     return { right: publication.right, mayDownload: mayDownload && publication.mayDownload, mayReshare: false }
   }
 
@@ -179,8 +182,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const members = workspaceId === null ? [] : (findMembers.all(workspaceId) as { userId: string; role: string }[])
     const roles = new Map(members.map(({ userId, role }) => [userId, role]))
     const nearest = new Map<string, Grant>()
-    for (const at of pathOf(node)) {
-      for (const grant of findGrantsOn.all(at) as (Grant & { userId: string })[]) {
+    for (const key of pathOf(node)) {
+      for (const grant of findGrantsOn.all(key) as (Grant & { userId: string })[]) {
         if (!nearest.has(grant.userId)) nearest.set(grant.userId, grant)
       }
     }
@@ -192,41 +195,42 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    * there: they can't change the members of a space.
    */
   function limitByToken(
-    held: EffectiveRights,
+    userRights: EffectiveRights,
     rightIn: ReturnType<typeof rightsOfToken>,
     node: NodeKey | null,
   ): EffectiveRights | undefined {
-    const at = node && splitNodeKey(node)
-    const folder = at?.table === 'notes' ? (findFolder.get(at.id) as string | null | undefined) : at?.id
-    const maxRight = at ? rightIn(folder ?? null) : 'maintain'
+    const parsedNode = node && splitNodeKey(node)
+    const folder =
+      parsedNode?.table === 'notes' ? (findFolder.get(parsedNode.id) as string | null | undefined) : parsedNode?.id
+    const maxRight = parsedNode ? rightIn(folder ?? null) : 'maintain'
     if (!maxRight) return undefined
-    return holds(held.right, maxRight) ? { ...held, right: maxRight } : held
+    return includesRight(userRights.right, maxRight) ? { ...userRights, right: maxRight } : userRights
   }
 
   /** Returns a function for the token's right in a folder. It caches inherited entries, so that each folder is read once. */
   function rightsOfToken(
     { notebooks }: TokenLimits,
-    closed: ReadonlySet<string>,
+    locked: ReadonlySet<string>,
   ): (folder: string | null) => Right | undefined {
     const inherited = new Map<string, Right | undefined>()
 
     function inheritedRight(folder: string): Right | undefined {
       const path: string[] = []
-      let at: string | null = folder
-      while (at && !inherited.has(at)) {
-        const entry = notebooks?.get(at)
-        inherited.set(at, entry?.includeDescendants ? rightOfEntry(entry) : undefined)
+      let current: string | null = folder
+      while (current && !inherited.has(current)) {
+        const entry = notebooks?.get(current)
+        inherited.set(current, entry?.includeDescendants ? rightOfEntry(entry) : undefined)
         if (entry?.includeDescendants) break
-        path.push(at)
-        at = folderAbove.get(at) as string | null
+        path.push(current)
+        current = findParentFolder.get(current) as string | null
       }
-      const right = at ? inherited.get(at) : undefined
+      const right = current ? inherited.get(current) : undefined
       for (const below of path) inherited.set(below, right)
       return right
     }
 
     return (folder) => {
-      if (folder && closed.has(folder)) return undefined
+      if (folder && locked.has(folder)) return undefined
       if (!notebooks) return 'manage'
       const entry = folder ? notebooks.get(folder) : undefined
       if (entry) return rightOfEntry(entry)
@@ -235,15 +239,15 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Folders with a password, and all folders in them. `opened`: unlocked ones. */
-  function lockedFolders(opened: readonly string[] = []): ReadonlySet<string> {
-    return new Set(findClosed.all(JSON.stringify(opened)) as string[])
+  function lockedFolders(unlocked: readonly string[] = []): ReadonlySet<string> {
+    return new Set(findLockedFolders.all(JSON.stringify(unlocked)) as string[])
   }
 
   /**
    * Folders that the request's unlock tokens leave locked. Lists contain their notes, and pages hide them. Exports and
    * other routes that select notes exclude them. For access tokens, only folders within their limits.
    */
-  function lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string> {
+  function lockedFoldersFor(request: FastifyRequest, user: Principal): ReadonlySet<string> {
     const { token } = user
     if (token) return new Set([...lockedFolders()].filter(rightsOfToken(token, new Set())))
     const sent = request.headers['x-folder-unlock-tokens']
@@ -251,10 +255,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return lockedFolders([
       ...invisibleLockedFolders(user),
       ...tokens.flatMap((token) => {
-        const opened = secrets.readToken<FolderUnlock>('folder-unlock', token)
-        if (opened?.userId !== user.id) return []
-        const password = findPassword.get(opened.folderId.replace('notebook:', '')) as string | null | undefined
-        return password && opened.lock === lockOf(password) ? opened.folderId : []
+        const unlock = secrets.readToken<FolderUnlock>('folder-unlock', token)
+        if (unlock?.userId !== user.id) return []
+        const password = findPassword.get(unlock.folderId.replace('notebook:', '')) as string | null | undefined
+        return password && unlock.lock === lockFingerprint(password) ? unlock.folderId : []
       }),
     ])
   }
@@ -275,14 +279,14 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       isOff(resource) ? undefined : effectiveRights(user, resource)
 
     const may = (user: Principal, right: Right, resource: Resource): boolean =>
-      holds(rightsOn(user, resource)?.right, right)
+      includesRight(rightsOn(user, resource)?.right, right)
 
     /** Returns the resource. Throws 404 if the user can't read it, 403 if they lack the right. */
     function require<T extends Resource>(user: Principal, right: Right, resource: T | undefined): T {
-      const held = resource && effectiveRights(user, resource)
-      if (!held) throw notFound()
+      const userRights = resource && effectiveRights(user, resource)
+      if (!userRights) throw notFound()
       if (isOff(resource)) throw featureDisabled()
-      if (!holds(held.right, right)) throw forbidden()
+      if (!includesRight(userRights.right, right)) throw forbidden()
       return resource
     }
 
@@ -290,9 +294,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     function openSpace(user: Principal, workspaceId: string | null | undefined, right: Right = 'read'): Resource {
       const isPersonal = !workspaceId || workspaceId === 'personal'
       const space = { userId: user.id, workspaceId: isPersonal ? null : workspaceId, node: null }
-      const held = effectiveRights(user, space)
-      if (held && isOff(space)) throw featureDisabled()
-      if (!holds(held?.right, right)) throw forbidden()
+      const userRights = effectiveRights(user, space)
+      if (userRights && isOff(space)) throw featureDisabled()
+      if (!includesRight(userRights?.right, right)) throw forbidden()
       return space
     }
 
@@ -313,7 +317,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     { table = 'notes', locked }: { table?: string; locked?: ReadonlySet<string> } = {},
   ): { where: string; values: string[] } {
     if (user.link) return { where: '0', values: [] }
-    if (user.publication) return published(user, user.publication, space, right, table)
+    if (user.publication) return publicationFilter(user, user.publication, space, right, table)
     const where = [spaceFilter(space, `${table}.`)]
     const values = [spaceValue(space)]
 
@@ -323,18 +327,18 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
 
     const tree = treeTables[table]
-    const held = effectiveRights({ id: user.id }, { ...space, node: null })
-    const isHeld = holds(held?.right, right)
+    const userRights = effectiveRights({ id: user.id }, { ...space, node: null })
+    const hasSpaceRight = includesRight(userRights?.right, right)
     const grants = tree && hasGrants.get(user.id) && !isOwner(user, space) ? (findGrants.all(user.id) as Grant[]) : []
-    const differing = grants.filter((grant) => holds(grant.right, right) !== isHeld)
+    const differing = grants.filter((grant) => includesRight(grant.right, right) !== hasSpaceRight)
     if (tree && differing.length > 0) {
       const enough = `right IN ('${rights.slice(rights.indexOf(right)).join("', '")}')`
       addCondition(
-        `${table}.id ${isHeld ? 'NOT IN' : 'IN'} (${decidedBy(isHeld ? `NOT ${enough}` : enough)}
+        `${table}.id ${hasSpaceRight ? 'NOT IN' : 'IN'} (${decidedBy(hasSpaceRight ? `NOT ${enough}` : enough)}
            SELECT substr(node, ${tree.kind.length + 2}) FROM decided WHERE node LIKE '${tree.kind}:%')`,
         user.id,
       )
-    } else if (!isHeld) addCondition('0')
+    } else if (!hasSpaceRight) addCondition('0')
 
     const { token } = user
     if (tree && token) {
@@ -343,7 +347,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
         .prepare(`SELECT id FROM notebooks WHERE ${spaceFilter(space)}`)
         .pluck()
         .all(spaceValue(space))
-      const open = (folders as string[]).filter((folder) => holds(rightIn(folder), right))
+      const open = (folders as string[]).filter((folder) => includesRight(rightIn(folder), right))
       const orNone = token.notebooks ? '' : `${tree.folder} IS NULL OR `
       addCondition(`(${orNone}${tree.folder} IN (SELECT value FROM json_each(?)))`, JSON.stringify(open))
     }
@@ -356,9 +360,15 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return { where: where.join(' AND '), values }
   }
 
-  function published(user: Principal, { folder }: PublicationLimits, space: Space, right: Right, table: string) {
+  function publicationFilter(
+    user: Principal,
+    { folder }: PublicationLimits,
+    space: Space,
+    right: Right,
+    table: string,
+  ) {
     const tree = treeTables[table]
-    if (!tree || !holds(effectiveRights(user, { ...space, node: folder })?.right, right))
+    if (!tree || !includesRight(effectiveRights(user, { ...space, node: folder })?.right, right))
       return { where: '0', values: [] }
     const { where, values } = rowFilter({ id: user.id }, space, 'manage', { table })
     return {
@@ -379,19 +389,19 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Returns a function for the user's rights on any node of the space. For whole trees: queries the database only once. */
-  function heldInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined {
-    const everywhere = effectiveRights(user, { ...space, node: null })
-    if (isOwner(user, space) || !hasGrants.get(user.id)) return () => everywhere
+  function rightsInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined {
+    const spaceRights = effectiveRights(user, { ...space, node: null })
+    if (isOwner(user, space) || !hasGrants.get(user.id)) return () => spaceRights
     const decided = db.prepare(`${decidedBy('1')} SELECT * FROM decided`).all(user.id) as Grant[]
     const byNode = new Map(decided.map((grant) => [grant.node, rightsOfGrant(grant, space.workspaceId !== null)]))
-    return (node) => (byNode.has(node) ? byNode.get(node) : everywhere)
+    return (node) => (byNode.has(node) ? byNode.get(node) : spaceRights)
   }
 
   /**
    * A fingerprint of the user's rights and locked folders in a space. Devices fetch their offline copy again when it
    * changes.
    */
-  function rightsIn(user: Principal, space: Space, locked: ReadonlySet<string>): string {
+  function rightsFingerprint(user: Principal, space: Space, locked: ReadonlySet<string>): string {
     function idsIn(table: string): Set<unknown> {
       return new Set(
         db
@@ -403,13 +413,13 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const folders = idsIn('notebooks')
     const grants = isOwner(user, space) ? [] : (findGrants.all(user.id) as Grant[])
     const notes = grants.length > 0 ? idsIn('notes') : new Set()
-    const here = grants.filter(({ node }) => {
+    const grantsInSpace = grants.filter(({ node }) => {
       const { table, id } = splitNodeKey(node) ?? {}
       return (table === 'notebooks' ? folders : notes).has(id)
     })
     return JSON.stringify([
       effectiveRights(user, { ...space, node: null }),
-      here.map(({ node, right, mayDownload, mayReshare }) => [node, right, mayDownload, mayReshare]).sort(),
+      grantsInSpace.map(({ node, right, mayDownload, mayReshare }) => [node, right, mayDownload, mayReshare]).sort(),
       [...locked].filter((id) => folders.has(id)).sort(),
     ])
   }
@@ -424,8 +434,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     let root: NodeKey | null = null
     for (const node of pathOf(resource.node).reverse()) {
       nearest = (findGrant.get(user.id, node) as Grant | undefined) ?? nearest
-      const held = decideRights(user.id, resource, role, nearest)
-      const mayRead = held && (!rightIn || limitByToken(held, rightIn, node))
+      const userRights = decideRights(user.id, resource, role, nearest)
+      const mayRead = userRights && (!rightIn || limitByToken(userRights, rightIn, node))
       root = mayRead ? (root ?? node) : null
     }
     return root
@@ -473,57 +483,59 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const uploader = findUploader.get(attachmentId) as ({ userId: string; isDirect: 0 | 1 } & Space) | undefined
     if (uploader === undefined) return 'none'
     // Access tokens and guests need a resource that contains the file.
-    const isInPerson = !user.token && !user.link && !user.publication
-    if (uploader.userId === user.id && isInPerson) return 'download'
-    let held: 'none' | 'view' = 'none'
-    const isForAll = !!uploader.isDirect && uploader.workspaceId !== null && isInPerson
-    const resources: (Resource & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
+    const isSignedInUser = !user.token && !user.link && !user.publication
+    if (uploader.userId === user.id && isSignedInUser) return 'download'
+    let result: 'none' | 'view' = 'none'
+    const isWorkspaceFile = !!uploader.isDirect && uploader.workspaceId !== null && isSignedInUser
+    const resources: (Resource & { needed: Right })[] = isWorkspaceFile
+      ? [{ ...uploader, node: null, needed: 'read' }]
+      : []
     for (const find of findFileResources) resources.push(...(find.all({ id: attachmentId }) as typeof resources))
     for (const resource of resources) {
       // Tokens that are limited to folders can't read files outside the tree, such as a task's picture.
       if (user.token?.notebooks && resource.node === null) continue
       const rightsHere = effectiveRights(user, resource)
-      if (!holds(rightsHere?.right, resource.needed)) continue
+      if (!includesRight(rightsHere?.right, resource.needed)) continue
       if (rightsHere?.mayDownload) return 'download'
-      held = 'view'
+      result = 'view'
     }
-    return held
+    return result
   }
 
   const mayReadFile = (user: Principal, attachmentId: string) => fileRight(user, attachmentId) !== 'none'
 
   /** Throws if an administrator has disabled exports or imports for the user's personal space. */
-  function requireTransfer(user: Principal, space: Space, way: 'export' | 'import'): void {
+  function requireTransferEnabled(user: Principal, space: Space, direction: 'export' | 'import'): void {
     if (space.workspaceId !== null) return
     const row = findTransfer.get(user.id) as Record<string, unknown>
-    const isOn = row[way === 'export' ? 'personalExportEnabled' : 'personalImportEnabled']
+    const isOn = row[direction === 'export' ? 'personalExportEnabled' : 'personalImportEnabled']
     if (row.role === 'admin' || isOn) return
-    throw new HttpError(403, way === 'export' ? 'PERSONAL_EXPORT_DISABLED' : 'PERSONAL_IMPORT_DISABLED', {
-      en: `The administrator has disabled "Personal-space ${way}".`,
-      zh: `管理员已关闭「个人空间${way === 'export' ? '导出' : '导入'}」功能`,
+    throw new HttpError(403, direction === 'export' ? 'PERSONAL_EXPORT_DISABLED' : 'PERSONAL_IMPORT_DISABLED', {
+      en: `The administrator has disabled "Personal-space ${direction}".`,
+      zh: `管理员已关闭「个人空间${direction === 'export' ? '导出' : '导入'}」功能`,
     })
   }
 
   return {
     ...rightsFor(),
     /** The same functions for a module that workspaces can switch off. */
-    of: rightsFor,
+    forModule: rightsFor,
     isOwner,
     pathOf,
-    isShutOut,
+    isDenied,
     isBehindPassword,
     mayReadComments,
     readersOf,
     rowFilter,
-    heldInTree,
-    rightsIn,
+    rightsInTree,
+    rightsFingerprint,
     sharedRoot,
     sharedSpaces,
     noteFilterWithShared,
     noteFilterEverywhere,
     lockedFolders,
-    lockedFor,
-    requireTransfer,
+    lockedFoldersFor,
+    requireTransferEnabled,
     noteResource,
     membersOf,
     fileRight,
@@ -539,7 +551,7 @@ export interface FolderUnlock {
   lock: string
 }
 
-export const lockOf = (passwordHash: string): string =>
+export const lockFingerprint = (passwordHash: string): string =>
   createHash('sha256').update(passwordHash).digest('base64url').slice(0, 16)
 
 /** Owners have all rights. For others, the nearest grant counts, then the role in the workspace. */
@@ -553,7 +565,7 @@ function decideRights(
   if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
   if (grant) return rightsOfGrant(grant, resource.workspaceId !== null)
   const right = role && rightOfRole[role as WorkspaceRole]
-  return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
+  return right ? { right, mayDownload: true, mayReshare: includesRight(right, 'write') } : undefined
 }
 
 const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =>
@@ -562,7 +574,7 @@ const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =
 /** A share link is void when its creator loses the right to reshare. */
 function limitByLink({ right, mayDownload, mayReshare }: EffectiveRights, link: LinkLimits, node: NodeKey | null) {
   if (node !== `note:${link.noteId}` || !mayReshare) return undefined
-  return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
+  return { right: includesRight(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
 }
 
 function rightsOfGrant({ right, mayDownload, mayReshare }: Grant, isInWorkspace: boolean): EffectiveRights | undefined {
@@ -570,7 +582,7 @@ function rightsOfGrant({ right, mayDownload, mayReshare }: Grant, isInWorkspace:
   return {
     right,
     mayDownload: mayDownload === 1,
-    mayReshare: mayReshare === 1 || holds(right, isInWorkspace ? 'write' : 'manage'),
+    mayReshare: mayReshare === 1 || includesRight(right, isInWorkspace ? 'write' : 'manage'),
   }
 }
 

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, Tag } from '@/api/records'
 import { openDatabase } from '../data/db'
 import { openZip } from '../files/zip'
-import { lists } from '../packageFormat'
+import { recordFileNames } from '../packageFormat'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { type Database, tokenScopes } from '../types'
 import { createTokenText, hashToken } from './accessTokens'
@@ -153,7 +153,7 @@ async function textIn(answer: Response): Promise<string> {
   const path = join(server.dataFolder, 'packed.zip')
   await writeFile(path, Buffer.from(await answer.arrayBuffer()))
   const archive = await openZip(path)
-  const lines = await Promise.all(Object.values(lists).map((name) => archive.entries.get(name)?.bytes()))
+  const lines = await Promise.all(Object.values(recordFileNames).map((name) => archive.entries.get(name)?.bytes()))
   archive.close()
   return lines.join('\n')
 }

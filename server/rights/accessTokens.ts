@@ -44,12 +44,12 @@ export function createAccessTokens(db: Database) {
   const calls = new Map<string, { tokenId: string; day: string; count: number; at: string; ip: string }>()
   let timer: NodeJS.Timeout | undefined
 
-  const find = (text: string) => read(findByHash.get(hashToken(text), serverTimestamp()) as StoredToken | undefined)
+  const find = (text: string) => toToken(findByHash.get(hashToken(text), serverTimestamp()) as StoredToken | undefined)
 
   /** For signed URLs, which are valid as long as their token. */
-  const findById = (id: string) => read(findToken.get(id, serverTimestamp()) as StoredToken | undefined)
+  const findById = (id: string) => toToken(findToken.get(id, serverTimestamp()) as StoredToken | undefined)
 
-  function read(row: StoredToken | undefined): FoundToken | undefined {
+  function toToken(row: StoredToken | undefined): FoundToken | undefined {
     if (!row) return undefined
     const { id, userId, resourceMode } = row
     const notebooks = new Map(
@@ -67,7 +67,7 @@ export function createAccessTokens(db: Database) {
   }
 
   /** Called for the scope of each route. Users can only choose scopes that some route accepts. */
-  function offer(scope: TokenScope): void {
+  function acceptScope(scope: TokenScope): void {
     acceptedScopes.add(scope)
   }
 
@@ -112,7 +112,7 @@ export function createAccessTokens(db: Database) {
     findById,
     count,
     storeCalls,
-    offer,
+    acceptScope,
     availableScopes: () => tokenScopes.filter((scope) => acceptedScopes.has(scope)),
   }
 }

@@ -74,9 +74,9 @@ export function createAuth(db: Database, secrets: Secrets) {
   /** The user of a session token. undefined if it is invalid, expired or revoked. */
   function findByToken(
     token: string,
-    use: 'session' | 'shared-edit' = 'session',
+    purpose: 'session' | 'shared-edit' = 'session',
   ): (Omit<SignedInUser, 'connectionId'> & { sessionId: string }) | undefined {
-    const claims = secrets.readToken(use, token)
+    const claims = secrets.readToken(purpose, token)
     if (!claims) return undefined
     const now = new Date()
     const seenAt = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as string | undefined
@@ -206,7 +206,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     if (!row || !(await isPasswordCorrect(password, row.passwordHash, user.id))) {
       throw new HttpError(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
     }
-    passwordAttempts.succeeded(user.id)
+    passwordAttempts.recordSuccess(user.id)
     return row
   }
 

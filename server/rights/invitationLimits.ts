@@ -4,7 +4,7 @@ import { serverTimestamp } from '../notes/time'
 import { subtree } from '../notes/tree'
 import type { Services } from '../services'
 import type { NodeKey, Right } from '../types'
-import { holds, rightOfRole } from './access'
+import { includesRight, rightOfRole } from './access'
 import { endedPublication } from './publications'
 import { endedLink, newShareToken } from './shareLinks'
 
@@ -29,7 +29,9 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   )
   const findLimit = db.prepare('SELECT right FROM invitation_limits WHERE userId = ? AND invitation = ?').pluck()
 
-  const findLinked = db.prepare('SELECT DISTINCT noteId FROM note_shares WHERE userId = ? AND isActive = 1').pluck()
+  const findSharedNotes = db
+    .prepare('SELECT DISTINCT noteId FROM note_shares WHERE userId = ? AND isActive = 1')
+    .pluck()
   const endLinks = db.prepare(`UPDATE note_shares SET ${endedLink} WHERE userId = @receiver AND noteId = @noteId`)
   const findPublished = db
     .prepare('SELECT notebookId FROM notebook_publications WHERE userId = ? AND isActive = 1')
@@ -73,7 +75,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
    * work again when the user gets access again.
    */
   function endOwnLinks(userId: string): void {
-    for (const noteId of findLinked.all(userId) as string[]) {
+    for (const noteId of findSharedNotes.all(userId) as string[]) {
       const note = access.noteResource(noteId)
       if (note && !access.rightsOn({ id: userId }, note)) endLinks.run({ receiver: userId, noteId })
     }
@@ -84,7 +86,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   }
 
   /** Limits the links of all folders in a branch. Call inside a transaction, like all functions here that write. */
-  function limitBelow(userId: string, node: NodeKey): void {
+  function limitLinksBelow(userId: string, node: NodeKey): void {
     limitLinks(
       userId,
       "SELECT substr(value, 10) FROM json_each(?) WHERE value LIKE 'notebook:%'",
@@ -105,19 +107,19 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
    * others, which show them no list, the codes that were in use when they joined. `workspaceId` null: in all their
    * workspaces.
    */
-  function knownTo(userId: string, workspaceId: string | null = null) {
+  function findKnownInvitations(userId: string, workspaceId: string | null = null) {
     const codes = findCodes.all({ userId, workspaceId, now: serverTimestamp() }) as string[]
     const links = (findLinks.all({ userId, workspaceId }) as KnownLink[]).flatMap(({ token, notebookId, isSeen }) => {
       const notebook = findNotebook(db, notebookId)
       const right = notebook && access.rightsOn({ id: userId }, notebook)?.right
-      return right && (isSeen || holds(right, 'manage')) ? { token, notebook } : []
+      return right && (isSeen || includesRight(right, 'manage')) ? { token, notebook } : []
     })
     return { codes, links }
   }
 
-  /** The numbers that `endKnown` would end, for its confirmation dialog. Excludes links to the user's own folders. */
-  function countKnown(userId: string, workspaceId?: string): KnownInvitations {
-    const { codes, links } = knownTo(userId, workspaceId)
+  /** The numbers that `endKnownInvitations` would end, for its confirmation dialog. Excludes links to the user's own folders. */
+  function countKnownInvitations(userId: string, workspaceId?: string): KnownInvitations {
+    const { codes, links } = findKnownInvitations(userId, workspaceId)
     const ofOthers = links.filter(({ notebook }) => !access.isOwner({ id: userId }, notebook))
     return { knownCodes: codes.length, knownLinks: ofOthers.length }
   }
@@ -126,28 +128,28 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
    * Ends the invitations that a user may know. Call inside a transaction before an administrator removes them, since limits
    * don't apply to another account. Codes are deleted; links to folders get a new address.
    */
-  function endKnown(userId: string, workspaceId?: string): void {
-    const { codes, links } = knownTo(userId, workspaceId)
+  function endKnownInvitations(userId: string, workspaceId?: string): void {
+    const { codes, links } = findKnownInvitations(userId, workspaceId)
     for (const code of codes) endCode.run(code)
-    for (const { token } of links) readdress(token)
+    for (const { token } of links) replaceLinkToken(token)
   }
 
   /** Deletes codes that give more than `right`. Call when a manager is demoted, who knows all codes. */
   function endCodesAbove(workspaceId: string, right: Right): void {
     const codes = db.prepare('SELECT code, role FROM workspace_invites WHERE workspaceId = ?').all(workspaceId)
     for (const { code, role } of codes as { code: string; role: WorkspaceRole }[]) {
-      if (!holds(right, rightOfRole[role])) endCode.run(code)
+      if (!includesRight(right, rightOfRole[role])) endCode.run(code)
     }
   }
 
-  /** Links to folders of a branch that the user may know. For `readdress` after others have removed the user. */
+  /** Links to folders of a branch that the user may know. For `replaceLinkToken` after others have removed the user. */
   function linksKnownBelow(userId: string, node: NodeKey): string[] {
     const below = new Set(subtree(db, node))
-    return knownTo(userId).links.flatMap(({ token, notebook }) => (below.has(notebook.node) ? token : []))
+    return findKnownInvitations(userId).links.flatMap(({ token, notebook }) => (below.has(notebook.node) ? token : []))
   }
 
   /** Gives a link a new address. */
-  function readdress(token: string): void {
+  function replaceLinkToken(token: string): void {
     const tokens = { token, next: newShareToken() }
     moveLink.run(tokens)
     moveLimits.run(tokens)
@@ -156,20 +158,20 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   /** The right that an invitation gives this user. */
   function limitedRight(userId: string, invitation: string, offered: Right): Right | 'none' {
     const maxRight = findLimit.get(userId, invitation) as Right | 'none' | undefined
-    return maxRight === undefined || holds(maxRight, offered) ? offered : maxRight
+    return maxRight === undefined || includesRight(maxRight, offered) ? offered : maxRight
   }
 
   /** Whether the invitation existed when the user left or was demoted. */
   const isLimited = (userId: string, invitation: string): boolean => findLimit.get(userId, invitation) !== undefined
 
   return {
-    countKnown,
+    countKnownInvitations,
     endCodesAbove,
-    endKnown,
+    endKnownInvitations,
     linksKnownBelow,
-    readdress,
+    replaceLinkToken,
     endOwnLinks,
-    limitBelow,
+    limitLinksBelow,
     limitInWorkspace,
     limitedRight,
     isLimited,

@@ -3,25 +3,25 @@ import { createFairSemaphore } from '../scheduling/fairQueue'
 import { createThrottle } from './throttle'
 
 const cost = { N: 2 ** 15, r: 8, p: 3 }
-const newPasswords = createThrottle(60, 10 * 60)
-const forAccounts = createFairSemaphore(2)
-const forResources = createFairSemaphore(2)
+const newPasswordLimit = createThrottle(60, 10 * 60)
+const runForAccount = createFairSemaphore(2)
+const runForResource = createFairSemaphore(2)
 
 /** For passwords of accounts. `client`: the account or network that waits, for a fair order. */
-export const hashPassword = (password: string, client = '') => forAccounts(client, () => hash(password))
+export const hashPassword = (password: string, client = '') => runForAccount(client, () => hash(password))
 
 export function isPasswordCorrect(password: string, stored: string, client = ''): Promise<boolean> {
-  return forAccounts(client, () => matches(password, stored))
+  return runForAccount(client, () => matches(password, stored))
 }
 
 /** For passwords of links and folders. These have their own queue, since users can create hundreds: sign-ins don't wait. */
 export function hashResourcePassword(password: string, userId: string): Promise<string> {
-  newPasswords.attempt(userId)
-  return forResources(userId, () => hash(password))
+  newPasswordLimit.attempt(userId)
+  return runForResource(userId, () => hash(password))
 }
 
 export function isResourcePasswordCorrect(password: string, stored: string, client: string): Promise<boolean> {
-  return forResources(client, () => matches(password, stored))
+  return runForResource(client, () => matches(password, stored))
 }
 
 /** `scrypt$N$r$p$salt$hash`. Contains the cost, so that old hashes stay valid when it is raised. */

@@ -27,10 +27,10 @@ export interface StoredPublication {
   allowReshare: Flag
 }
 
-/** An admitted guest. `asker`: the principal for permission checks. */
+/** An admitted guest. `principal`: the principal for permission checks. */
 export interface PublicationGuest {
   publication: StoredPublication
-  asker: Principal
+  principal: Principal
   notebook: StoredNotebook
 }
 
@@ -61,8 +61,8 @@ export function joinedRight({ permission, allowComment, allowEdit }: StoredPubli
 }
 
 /** Admits guests to published notebooks. `access` checks what they may do there. */
-export function createPublications({ db, access: everywhere, secrets }: Services) {
-  const access = everywhere.of('notes')
+export function createPublications({ db, access: allAccess, secrets }: Services) {
+  const access = allAccess.forModule('notes')
   const select = (where: string) => db.prepare(`SELECT * FROM notebook_publications WHERE ${where}`)
   const isEnabledUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0').pluck()
   const findByToken = select('token = ?')
@@ -78,7 +78,7 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   }
 
   const isBehindPassword = ({ passwordHash, node }: StoredNotebook) =>
-    !!passwordHash || everywhere.isBehindPassword(node)
+    !!passwordHash || allAccess.isBehindPassword(node)
 
   /** undefined if the publication isn't live, or the notebook is locked. */
   function guestOf(publication: StoredPublication | undefined): PublicationGuest | undefined {
@@ -86,9 +86,9 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     const { notebookId, userId, allowComment, allowDownload } = publication
     const right = allowComment ? 'comment' : 'read'
     const folder = notebookKey(notebookId)
-    const asker = { id: userId, publication: { folder, right, mayDownload: allowDownload === 1 } as const }
+    const principal = { id: userId, publication: { folder, right, mayDownload: allowDownload === 1 } as const }
     const notebook = findNotebook(db, notebookId)
-    return notebook && access.may(asker, 'read', notebook) ? { publication, asker, notebook } : undefined
+    return notebook && access.may(principal, 'read', notebook) ? { publication, principal, notebook } : undefined
   }
 
   /** Finds the publication of a URL. Throws if it doesn't exist, is locked or has expired. */
@@ -109,7 +109,7 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return guest
   }
 
-  function listOpen(): PublicationGuest[] {
+  function listPublic(): PublicationGuest[] {
     return (findPublic.all() as StoredPublication[]).flatMap((publication) => {
       const guest = hasExpired(publication) ? undefined : guestOf(publication)
       return guest ?? []
@@ -143,21 +143,21 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   }
 
   /** What a signed URL of a publication allows. undefined if no published note contains the file any more. */
-  function opensFile(scope: PublicationScope, fileId: string): 'view' | 'download' | undefined {
+  function findFileRight(scope: PublicationScope, fileId: string): 'view' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
     const publication = findById.get(id) as StoredPublication | undefined
     const guest =
       publication && publication.seal === seal && !hasExpired(publication) ? guestOf(publication) : undefined
     if (!guest) return undefined
     const rights = (findNotesWith.all(fileId) as string[]).flatMap((noteId) => {
-      const note = everywhere.noteResource(noteId)
-      return (note && access.rightsOn(guest.asker, note)) ?? []
+      const note = allAccess.noteResource(noteId)
+      return (note && access.rightsOn(guest.principal, note)) ?? []
     })
     if (rights.length === 0) return undefined
     return rights.some(({ mayDownload }) => mayDownload) ? 'download' : 'view'
   }
 
-  return { isLive, isBehindPassword, open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile }
+  return { isLive, isBehindPassword, open, listPublic, unlock, requireKey, createKey, scopeOf, findFileRight }
 }
 
 const hasExpired = ({ expiresAt }: StoredPublication) => expiresAt !== null && Date.parse(expiresAt) <= Date.now()

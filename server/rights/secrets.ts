@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { parseStoredJson } from '../requests/json'
 
 /** The purpose of a signed token. Each has its own key, so that a token is never accepted for another purpose. */
-type TokenUse = 'session' | 'sudo' | 'folder-unlock' | 'second-factor' | 'share' | 'shared-edit' | 'publication'
+type TokenPurpose = 'session' | 'sudo' | 'folder-unlock' | 'second-factor' | 'share' | 'shared-edit' | 'publication'
 
 interface TokenPayload {
   userId: string
@@ -22,9 +22,9 @@ export function createSecrets(folder: string) {
   const derived = new Map<string, Buffer>()
 
   function keyFor(purpose: string): Buffer {
-    const known = derived.get(purpose) ?? Buffer.from(hkdfSync('sha256', key, '', purpose, 32))
-    derived.set(purpose, known)
-    return known
+    const purposeKey = derived.get(purpose) ?? Buffer.from(hkdfSync('sha256', key, '', purpose, 32))
+    derived.set(purpose, purposeKey)
+    return purposeKey
   }
 
   function mac(purpose: string, text: string): string {
@@ -32,21 +32,21 @@ export function createSecrets(folder: string) {
   }
 
   /** Returns a JWT. Its header contains the session id. */
-  function signToken(use: TokenUse, payload: TokenPayload & Record<string, unknown>, sessionId = ''): string {
+  function signToken(purpose: TokenPurpose, payload: TokenPayload & Record<string, unknown>, sessionId = ''): string {
     const text = `${encode({ alg: 'HS256', typ: 'JWT', sid: sessionId })}.${encode(payload)}`
-    return `${text}.${mac(use, text)}`
+    return `${text}.${mac(purpose, text)}`
   }
 
-  /** undefined if the token is forged, expired (unless `mayBeOver`), or for another purpose. */
+  /** undefined if the token is forged, expired (unless `canBeExpired`), or for another purpose. */
   function readToken<T extends TokenPayload>(
-    use: TokenUse,
+    purpose: TokenPurpose,
     token: string,
-    { mayBeOver = false } = {},
+    { mayBeOver: canBeExpired = false } = {},
   ): (T & { sessionId: string }) | undefined {
     const [header = '', payload = '', signature = ''] = token.split('.')
-    if (!areEqual(signature, mac(use, `${header}.${payload}`))) return undefined
+    if (!areEqual(signature, mac(purpose, `${header}.${payload}`))) return undefined
     const content = decode<T>(payload)
-    return mayBeOver || content.exp * 1000 > Date.now()
+    return canBeExpired || content.exp * 1000 > Date.now()
       ? { ...content, sessionId: decode<{ sid: string }>(header).sid }
       : undefined
   }

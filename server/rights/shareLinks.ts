@@ -25,10 +25,10 @@ export interface StoredShare {
   effectiveStatus: ShareStatus
 }
 
-/** An admitted guest. `asker`: the principal for permission checks. */
+/** An admitted guest. `principal`: the principal for permission checks. */
 export interface ShareGuest {
   share: StoredShare
-  asker: Principal & { connectionId: null }
+  principal: Principal & { connectionId: null }
   note: NoteHead
 }
 
@@ -73,8 +73,8 @@ export const newShareToken = () => randomBytes(18).toString('base64url')
 export const newSeal = () => randomBytes(9).toString('base64url')
 
 /** Admits guests of share links. `access` checks what they may do. */
-export function createShareLinks({ db, access: everywhere, secrets, transaction, documents }: Services) {
-  const access = everywhere.of('notes')
+export function createShareLinks({ db, access: allAccess, secrets, transaction, documents }: Services) {
+  const access = allAccess.forModule('notes')
 
   function select(where: string) {
     return db.prepare(
@@ -100,7 +100,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
       throw new HttpError(410, 'SHARE_EXPIRED', { en: 'This share link has expired.', zh: '此分享链接已过期' })
     }
     const guest = guestOf(share)
-    if (!guest && everywhere.isBehindPassword(noteKey(share.noteId))) throw linkBehindPassword()
+    if (!guest && allAccess.isBehindPassword(noteKey(share.noteId))) throw linkBehindPassword()
     if (!guest) {
       throw new HttpError(404, 'NOTE_GONE', {
         en: 'The shared note is no longer available.',
@@ -112,16 +112,16 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
 
   function guestOf(share: StoredShare): ShareGuest | undefined {
     const link = { noteId: share.noteId, right: rightOfPermission[share.permission] }
-    const asker = { id: share.userId, link, connectionId: null }
-    documents.settle(share.noteId)
+    const principal = { id: share.userId, link, connectionId: null }
+    documents.flush(share.noteId)
     const note = findNoteHead(db, share.noteId)
-    return note && !note.isTrashed && access.may(asker, 'read', note) ? { share, asker, note } : undefined
+    return note && !note.isTrashed && access.may(principal, 'read', note) ? { share, principal, note } : undefined
   }
 
   /** The current permission of the guest: that of the link, limited by the rights of its creator. */
-  function permissionOf({ share, asker, note }: ShareGuest): SharePermission {
-    if (access.may(asker, 'write', note)) return share.permission
-    return access.may(asker, 'comment', note) ? 'comment' : 'view'
+  function permissionOf({ share, principal, note }: ShareGuest): SharePermission {
+    if (access.may(principal, 'write', note)) return share.permission
+    return access.may(principal, 'comment', note) ? 'comment' : 'view'
   }
 
   /** Like `open`, but also requires the key that visitors get for the password. */
@@ -145,7 +145,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   }
 
   /** Call before showing the text. Counts a view for each new browser tab, and throws if `maxViews` is reached. */
-  function enter(request: FastifyRequest, { share }: ShareGuest): void {
+  function countView(request: FastifyRequest, { share }: ShareGuest): void {
     const session = sessionOf(request)
     transaction(() => {
       if (findSession.get(share.id, session)) return
@@ -160,8 +160,8 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
     })
   }
 
-  /** For requests after `enter`. Throws if the tab hasn't been counted. */
-  function requireEntered(request: FastifyRequest, { share }: ShareGuest): void {
+  /** For requests after `countView`. Throws if the tab hasn't been counted. */
+  function requireCountedView(request: FastifyRequest, { share }: ShareGuest): void {
     if (findSession.get(share.id, sessionOf(request))) return
     if (share.effectiveStatus === 'exhausted') throw exhausted()
     throw new HttpError(403, 'SHARE_NOT_READ', { en: 'Please open the share link again.', zh: '请重新打开分享链接' })
@@ -178,20 +178,31 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
    * What a signed URL of a share link allows. undefined if the link has ended, or its note doesn't contain the file any
    * more.
    */
-  function opensFile(scope: ShareScope, fileId: string): 'view' | 'download' | undefined {
+  function findFileRight(scope: ShareScope, fileId: string): 'view' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
     const share = findById.get({ key: id, now: new Date().toISOString() }) as StoredShare | undefined
     if (share?.seal !== seal || !['active', 'exhausted'].includes(share?.effectiveStatus ?? '')) return undefined
     const guest = share && guestOf(share)
     if (!guest || !filesOf(guest.note.id).includes(fileId)) return undefined
-    return access.mayDownload(guest.asker, guest.note) ? 'download' : 'view'
+    return access.mayDownload(guest.principal, guest.note) ? 'download' : 'view'
   }
 
   function filesOf(noteId: string): string[] {
     return db.prepare('SELECT attachmentId FROM file_uses WHERE noteId = ?').pluck().all(noteId) as string[]
   }
 
-  return { open, unlock, enter, requireEntered, refuseExhausted, permissionOf, createKey, scopeOf, opensFile, filesOf }
+  return {
+    open,
+    unlock,
+    countView,
+    requireCountedView,
+    refuseExhausted,
+    permissionOf,
+    createKey,
+    scopeOf,
+    findFileRight,
+    filesOf,
+  }
 }
 
 const scopeOf = ({ id, seal }: StoredShare): ShareScope => `share.${id}.${seal}`

@@ -6,7 +6,7 @@ import { createLruCache } from '../scheduling/lruCache'
  * success reverts only its own attempt: signing in to one's own account allows no further guesses at others. The counts are
  * in memory, and lost at a restart or when there are too many keys.
  */
-export function createThrottle(limit: number, seconds: number, refusalOf = tooManyAttempts) {
+export function createThrottle(limit: number, seconds: number, createError = tooManyAttempts) {
   const attempts = createLruCache<{ count: number; until: number }>(20_000)
 
   return {
@@ -14,11 +14,11 @@ export function createThrottle(limit: number, seconds: number, refusalOf = tooMa
       const now = Date.now()
       const existing = attempts.get(key)
       const entry = existing && existing.until > now ? existing : { count: 0, until: now + seconds * 1000 }
-      if (entry.count >= limit) throw refusalOf(Math.ceil((entry.until - now) / 60_000))
+      if (entry.count >= limit) throw createError(Math.ceil((entry.until - now) / 60_000))
       entry.count += 1
       attempts.set(key, entry)
     },
-    succeeded(key: string) {
+    recordSuccess(key: string) {
       const entry = attempts.get(key)
       if (entry && entry.count > 0) entry.count -= 1
     },

@@ -8,7 +8,7 @@ import { HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { isForeignPage, isForeignWebPage, networkOf } from '../network/visitors'
 import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
-import { flagOf, inputOf, shortName, textOf, typedText } from '../requests/input'
+import { flagOf, inputOf, shortName, textOf, untrimmedText } from '../requests/input'
 import { publicUser, type UserRow } from '../rights/auth'
 import { hashPassword, isPasswordCorrect } from '../rights/passwords'
 import { acceptSecondFactor } from '../rights/secondFactor'
@@ -18,22 +18,22 @@ import type { Database } from '../types'
 
 const ticketSeconds = 5 * 60
 /** A small body limit, because these routes are open to visitors. */
-const small = { bodyLimit: 64 * 2 ** 10 }
-const forVisitors = { ...small, config: { open: true } } as const
+const smallBody = { bodyLimit: 64 * 2 ** 10 }
+const forVisitors = { ...smallBody, config: { open: true } } as const
 
 export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction, realtime }) => {
   const perName = createThrottle(10, 10 * 60)
   const perAddress = createThrottle(100, 10 * 60)
   /** Limits guesses from many addresses together. Networks from which the owner has signed in before aren't limited by it. */
   const perAccount = createThrottle(50, 6 * 60 * 60)
-  const codes = createThrottle(10, 10 * 60)
+  const codeAttempts = createThrottle(10, 10 * 60)
   /** Sign-ins with a correct password that still need the second factor. */
   const tickets = new Map<string, { userId: string; until: number }>()
 
   const findByName = db.prepare('SELECT * FROM users WHERE username = ?')
-  const findPlace = db.prepare('SELECT 1 FROM sign_in_places WHERE userId = ? AND network = ?')
+  const findKnownNetwork = db.prepare('SELECT 1 FROM sign_in_places WHERE userId = ? AND network = ?')
   // Compared for unknown names, so that they take as long as a wrong password.
-  const nobodysPassword = hashPassword(randomUUID())
+  const dummyHash = hashPassword(randomUUID())
 
   function signIn(user: UserRow, request: FastifyRequest) {
     return transaction(() => {
@@ -51,26 +51,26 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 
   app.post('/auth/login', forVisitors, async (request) => {
     const input = inputOf(request.body)
-    const username = typedText(input, 'username').trim()
-    const password = typedText(input, 'password')
-    if (password === defaultAdminPassword && isForeignPage(request)) throw firstPasswordStands()
+    const username = untrimmedText(input, 'username').trim()
+    const password = untrimmedText(input, 'password')
+    if (password === defaultAdminPassword && isForeignPage(request)) throw defaultPasswordRefused()
     const network = networkOf(request.ip)
     const name = `${network} ${username.toLowerCase()}`
     perAddress.attempt(network)
     perName.attempt(name)
     const user = findByName.get(username) as UserRow | undefined
-    const isKnownPlace = user && findPlace.get(user.id, network)
-    if (!isKnownPlace) perAccount.attempt(username.toLowerCase())
-    const isRight = await isPasswordCorrect(password, user?.passwordHash ?? (await nobodysPassword), network)
-    if (!user || !isRight) {
+    const isKnownNetwork = user && findKnownNetwork.get(user.id, network)
+    if (!isKnownNetwork) perAccount.attempt(username.toLowerCase())
+    const isCorrect = await isPasswordCorrect(password, user?.passwordHash ?? (await dummyHash), network)
+    if (!user || !isCorrect) {
       throw new HttpError(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
     }
     if (user.isDisabled) {
       throw new HttpError(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
     }
-    perName.succeeded(name)
-    perAddress.succeeded(network)
-    if (!isKnownPlace) perAccount.succeeded(username.toLowerCase())
+    perName.recordSuccess(name)
+    perAddress.recordSuccess(network)
+    if (!isKnownNetwork) perAccount.recordSuccess(username.toLowerCase())
     if (!user.twoFactorSecret) return signIn(user, request)
     for (const [id, { until }] of tickets) if (until <= Date.now()) tickets.delete(id)
     const ticket = randomUUID()
@@ -80,8 +80,8 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 
   app.post('/auth/2fa/verify', forVisitors, (request) => {
     const input = inputOf(request.body)
-    const ticketId = typedText(input, 'ticket')
-    const code = typedText(input, 'code')
+    const ticketId = untrimmedText(input, 'ticket')
+    const code = untrimmedText(input, 'code')
     const ticket = tickets.get(ticketId)
     const user = ticket && ticket.until > Date.now() ? auth.userRow(ticket.userId) : undefined
     if (!user || user.isDisabled) {
@@ -96,41 +96,41 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     }
     // Counted per known network, so that an attacker who knows the password can't use up the owner's attempts.
     const network = networkOf(request.ip)
-    const place = findPlace.get(user.id, network) ? `${user.id} ${network}` : user.id
-    codes.attempt(place)
+    const attemptKey = findKnownNetwork.get(user.id, network) ? `${user.id} ${network}` : user.id
+    codeAttempts.attempt(attemptKey)
     return transaction(() => {
       if (!acceptSecondFactor(db, secrets, user, code)) {
         throw invalid('The code is wrong.', '验证码错误', 'TFA_INVALID_CODE')
       }
-      codes.succeeded(place)
+      codeAttempts.recordSuccess(attemptKey)
       tickets.delete(ticketId)
       return signIn(user, request)
     })
   })
 
-  function registration(): RegisterConfig {
+  function registrationConfig(): RegisterConfig {
     const userCount = db.prepare('SELECT COUNT(*) FROM users WHERE isClaimed = 1').pluck().get() as number
     return { allowRegistration: readSetting(db, 'allow_registration') !== 'false', hasUsers: userCount > 0, userCount }
   }
 
-  app.get('/auth/register/config', forVisitors, registration)
-  app.put('/auth/register/config', small, (request) => {
+  app.get('/auth/register/config', forVisitors, registrationConfig)
+  app.put('/auth/register/config', smallBody, (request) => {
     auth.requireAdmin(request)
     const isAllowed = flagOf(inputOf(request.body), 'allowRegistration')
     if (isAllowed === undefined) throw invalid('The choice is missing.', '缺少设置值')
     writeSetting(db, 'allow_registration', isAllowed ? 'true' : 'false')
-    return registration()
+    return registrationConfig()
   })
 
   app.post('/auth/register', forVisitors, async (request) => {
-    if (!registration().allowRegistration) {
+    if (!registrationConfig().allowRegistration) {
       const message = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
       throw new HttpError(403, 'REGISTRATION_CLOSED', message)
     }
     if (request.headers['sec-fetch-site'] && isForeignWebPage(request)) throw noForeignAccounts()
     const input = inputOf(request.body)
-    const username = checkedName(typedText(input, 'username'))
-    const password = checkedPassword(typedText(input, 'password'))
+    const username = checkedName(untrimmedText(input, 'username'))
+    const password = checkedPassword(untrimmedText(input, 'password'))
     // A registration takes as much time as a sign-in, and its account remains.
     const network = networkOf(request.ip)
     perAddress.attempt(network)
@@ -159,19 +159,19 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     return { success: true }
   })
 
-  app.post('/auth/sudo', small, async (request) => {
+  app.post('/auth/sudo', smallBody, async (request) => {
     const user = auth.requireSession(request)
-    await auth.confirmPassword(user, typedText(inputOf(request.body), 'password'))
+    await auth.confirmPassword(user, untrimmedText(inputOf(request.body), 'password'))
     return { sudoToken: auth.grantSudo(user) }
   })
 
   // A second change may undo the first one, so an identical request isn't a retry.
-  app.post('/auth/change-password', { ...small, config: { removes: true } }, async (request) => {
+  app.post('/auth/change-password', { ...smallBody, config: { removes: true } }, async (request) => {
     const session = auth.requireSession(request)
     const input = mergeChange(inputOf(request.body))
     const newUsername = textOf(input, 'newUsername')
     const newPassword = textOf(input, 'newPassword')
-    await auth.confirmPassword(session, typedText(input, 'currentPassword'))
+    await auth.confirmPassword(session, untrimmedText(input, 'currentPassword'))
     const passwordHash =
       newPassword === undefined ? undefined : await hashPassword(checkedPassword(newPassword), session.id)
     const answer = transaction(() => {
@@ -219,8 +219,8 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 
   app.delete<{ Querystring: { keepCurrent?: string } }>('/auth/sessions', (request) => {
     const user = auth.requireSession(request)
-    const kept = request.query.keepCurrent === '0' ? '' : user.sessionId
-    db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, kept)
+    const keptSessionId = request.query.keepCurrent === '0' ? '' : user.sessionId
+    db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, keptSessionId)
     realtime.dropEndedSessions()
     return { success: true }
   })
@@ -235,7 +235,7 @@ export function noForeignAccounts(): HttpError {
 }
 
 /** The default password is public, so a foreign page in a visitor's browser could try it. */
-function firstPasswordStands(): HttpError {
+function defaultPasswordRefused(): HttpError {
   return new HttpError(403, 'FIRST_PASSWORD', {
     en: "The first password works only on the server's own page. Please open it in a browser and change the password there first. If this is that page, the reverse proxy before the server has to pass on the header Host.",
     zh: '初始密码只能在服务器自己的网页上使用。请先在浏览器中打开该网页并修改密码。如果当前就是该网页，请让服务器前的反向代理转发 Host 请求头',

@@ -4,7 +4,7 @@ import { streamAnswer } from '../ai/answerStream'
 import { createConfiguration } from '../ai/configuration'
 import { answerQuestion } from '../ai/evidence/answer'
 import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
-import { withoutQuotation, writingMessages } from '../ai/prompts'
+import { withoutDelimiters, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong } from '../ai/provider'
 import { HttpError, invalid } from '../httpError'
 import { anyLength, type Input, inputOf, listOf, textOf } from '../requests/input'
@@ -13,7 +13,7 @@ import type { Space } from '../types'
 
 const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'selection']
 const maxQuestionLength = 20_000
-const readEvery = 30_000
+const readInterval = 30_000
 
 /** Answers of AI models: help with writing, and questions about the notes. */
 export const aiRoutes: RouteFamily = (app, services) => {
@@ -21,9 +21,9 @@ export const aiRoutes: RouteFamily = (app, services) => {
   const { askModel } = createProvider(createConfiguration(db, secrets))
   const { findEvidence, documents } = createEvidence(services)
 
-  const reading = setInterval(documents.readMissing, readEvery).unref()
+  const readTimer = setInterval(documents.extractMissingTexts, readInterval).unref()
   app.addHook('onClose', async () => {
-    clearInterval(reading)
+    clearInterval(readTimer)
     documents.close()
   })
 
@@ -37,7 +37,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
       textOf(input, 'customPrompt', anyLength),
     )
     return streamAnswer(request, reply, (signal) =>
-      withoutQuotation(messages, sayingTooLong(askModel(user, messages, { signal }))),
+      withoutDelimiters(messages, withTooLongError(askModel(user, messages, { signal }))),
     )
   })
 
@@ -48,7 +48,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
     if (!question) throw invalid('Please ask a question.', '请输入问题')
     if (question.length > maxQuestionLength) throw invalid('This question is too long.', '问题过长')
     const history = readHistory(input)
-    void documents.readMissing()
+    void documents.extractMissingTexts()
     return async () => {
       const evidence = await findEvidence(request, space, question, scope)
       return answerQuestion(askModel, request, user, { question, history, evidence })
@@ -56,23 +56,23 @@ export const aiRoutes: RouteFamily = (app, services) => {
   }
 
   app.post<SpaceQuery>('/ai/ask', (request, reply) => {
-    const space = access.of('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
+    const space = access.forModule('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
     const input = inputOf(request.body)
     const ask = prepare(request, space, input, { mode: 'knowledge', ...readScope(input) })
-    let told: Awaited<ReturnType<typeof ask>> | undefined
+    let preparedAnswer: Awaited<ReturnType<typeof ask>> | undefined
     return streamAnswer(
       request,
       reply,
       async (signal) => {
-        told = await ask()
-        return told.answer(signal)
+        preparedAnswer = await ask()
+        return preparedAnswer.answer(signal)
       },
-      { before: () => [{ data: told?.references() ?? [] }] },
+      { getFirstEvents: () => [{ data: preparedAnswer?.references() ?? [] }] },
     )
   })
 
   app.post<SpaceQuery>('/user-preferences/ai-reliable/ask', (request, reply) => {
-    const space = access.of('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
+    const space = access.forModule('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
     const input = inputOf(request.body)
     const ask = prepare(request, space, input, {
       mode: modes.find((mode) => mode === input.mode) ?? 'knowledge',
@@ -80,21 +80,21 @@ export const aiRoutes: RouteFamily = (app, services) => {
       selectedText: textOf(input, 'selectedText', anyLength),
       ...readScope(input),
     })
-    let told: Awaited<ReturnType<typeof ask>> | undefined
+    let preparedAnswer: Awaited<ReturnType<typeof ask>> | undefined
     return streamAnswer(
       request,
       reply,
       async (signal) => {
-        told = await ask()
-        return told.answer(signal)
+        preparedAnswer = await ask()
+        return preparedAnswer.answer(signal)
       },
       {
-        knowsEvents: true,
-        before: () =>
-          told
+        canHandleEvents: true,
+        getFirstEvents: () =>
+          preparedAnswer
             ? [
-                { name: 'references', data: told.references() },
-                { name: 'diagnostics', data: told.diagnostics() },
+                { name: 'references', data: preparedAnswer.references() },
+                { name: 'diagnostics', data: preparedAnswer.diagnostics() },
               ]
             : [],
       },
@@ -110,7 +110,7 @@ function readScope(input: Input): Omit<EvidenceScope, 'mode'> {
 }
 
 /** Ends the answer with an error code for texts that are too long, so that the page can retry with less. */
-async function* sayingTooLong(answer: AsyncIterable<string>): AsyncGenerator<string> {
+async function* withTooLongError(answer: AsyncIterable<string>): AsyncGenerator<string> {
   try {
     yield* answer
   } catch (error) {

@@ -10,7 +10,7 @@ import { limitRowsBySize } from '../requests/limitRowsBySize'
 import { createSaveMerger } from '../requests/saveMerger'
 import type { IdParams, RouteFamily } from '../services'
 
-interface InConversation {
+interface ConversationQuery {
   Querystring: { conversationId?: string; limit?: string }
 }
 
@@ -36,7 +36,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return id
   }
 
-  app.get<InConversation>('/ai/chat-history', (request) => {
+  app.get<ConversationQuery>('/ai/chat-history', (request) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
     const limit = countOf(request.query.limit, 100, maxMessages)
@@ -81,16 +81,16 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
       const find = db
         .prepare('SELECT position FROM ai_messages WHERE userId = ? AND conversationId IS ? AND id = ?')
         .pluck()
-      const placeOf = (message: string) => find.get(userId, conversation, message) as number | undefined
-      if (textOf(base, 'content', anyLength) !== undefined && placeOf(id) === undefined) throw notFound()
-      const from = replaceFrom ? placeOf(replaceFrom) : undefined
+      const positionOf = (message: string) => find.get(userId, conversation, message) as number | undefined
+      if (textOf(base, 'content', anyLength) !== undefined && positionOf(id) === undefined) throw notFound()
+      const from = replaceFrom ? positionOf(replaceFrom) : undefined
       if (replaceFrom) {
         // The position of a message that was never stored follows from the timestamp in its id.
         const condition = from === undefined ? 'CAST(substr(id, 3) AS INTEGER) >= @from' : 'position >= @from'
         db.prepare(
           `DELETE FROM ai_messages WHERE userId = @userId AND conversationId IS @conversation AND ${condition}
            AND (@seen IS NULL OR id IN (SELECT value FROM json_each(@seen)))`,
-        ).run({ userId, conversation, from: from ?? clockOf(replaceFrom), seen: seen ? JSON.stringify(seen) : null })
+        ).run({ userId, conversation, from: from ?? timeInId(replaceFrom), seen: seen ? JSON.stringify(seen) : null })
       }
       db.prepare(
         `INSERT INTO ai_messages (position, userId, conversationId, id, role, content, sources, stopped, createdAt)
@@ -100,7 +100,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
            stopped = excluded.stopped`,
       ).run(
         // Later messages of other windows stay after it.
-        from !== undefined && placeOf(replaceFrom ?? '') === undefined ? from : null,
+        from !== undefined && positionOf(replaceFrom ?? '') === undefined ? from : null,
         userId,
         conversation,
         id,
@@ -115,7 +115,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { success: true }
   })
 
-  app.delete<IdParams & InConversation>('/ai/chat-history/:id', (request) => {
+  app.delete<IdParams & ConversationQuery>('/ai/chat-history/:id', (request) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
     const { changes } = db
@@ -125,7 +125,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { success: true }
   })
 
-  app.delete<InConversation>('/ai/chat-history', (request) => {
+  app.delete<ConversationQuery>('/ai/chat-history', (request) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
     db.prepare('DELETE FROM ai_messages WHERE userId = ? AND conversationId IS ?').run(id, conversation)
@@ -209,9 +209,11 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   app.put<IdParams>('/ai/prompts/:id', (request): AiPrompt => {
     const user = auth.requireSession(request)
     return transaction(() => {
-      const known = findPrompt(user.id, request.params.id)
-      const change = changesOf(user, `instruction ${known.id}`, inputOf(request.body), { prompt: known.prompt })
-      const prompt = { ...known, ...readPrompt({ ...known, ...change }) }
+      const storedPrompt = findPrompt(user.id, request.params.id)
+      const change = changesOf(user, `instruction ${storedPrompt.id}`, inputOf(request.body), {
+        prompt: storedPrompt.prompt,
+      })
+      const prompt = { ...storedPrompt, ...readPrompt({ ...storedPrompt, ...change }) }
       db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({
         ...prompt,
         usedAt: serverTimestamp(),
@@ -239,7 +241,7 @@ function readPrompt(input: Input) {
   return { name: requiredText(input, 'name', 80), prompt: requiredText(input, 'prompt', 20_000) }
 }
 
-const clockOf = (id: string) => Number(id.slice(2)) || Number.MAX_SAFE_INTEGER
+const timeInId = (id: string) => Number(id.slice(2)) || Number.MAX_SAFE_INTEGER
 
 /** Keeps only the fields needed to show the sources of an answer. */
 function readReferences(message: Input): AiReference[] {

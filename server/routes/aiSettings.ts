@@ -15,7 +15,7 @@ import { embedTexts, listModels, streamChat } from '../ai/provider'
 import { HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../requests/input'
-import { connectionFingerprint, mergeConnection } from '../rights/connections'
+import { connectionFingerprint, mergeConnection } from '../rights/serviceConnections'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { SignedInUser, Space } from '../types'
 
@@ -28,9 +28,9 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   const configuration = createConfiguration(db, secrets)
   const documents = createDocuments(services)
 
-  const sealed = (key: string) => (key ? secrets.seal(key) : null)
+  const encryptKey = (key: string) => (key ? secrets.seal(key) : null)
 
-  function setOwn(userId: string, name: string, value: string | number | null): void {
+  function writeUserSetting(userId: string, name: string, value: string | number | null): void {
     db.prepare(
       `INSERT INTO ai_settings (userId, ${name}) VALUES (?, ?) ON CONFLICT (userId) DO UPDATE SET ${name} = excluded.${name}`,
     ).run(userId, value)
@@ -51,39 +51,39 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
         'SELECT id, userId, name, provider, apiUrl, apiKey, model FROM ai_profiles WHERE userId = ? ORDER BY rowid',
       )
       .all(user.id) as StoredProfile[]
-    return { profiles: rows.map(shownProfile), activeProfileId: activeId(user.id) }
+    return { profiles: rows.map(toAiProfile), activeProfileId: activeId(user.id) }
   })
 
   app.post('/user-preferences/ai-profiles', (request) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
     const { apiKey, ...form } = readForm(input)
-    const row = { id: randomUUID(), userId: user.id, ...form, apiKey: sealed(apiKey) }
+    const row = { id: randomUUID(), userId: user.id, ...form, apiKey: encryptKey(apiKey) }
     transaction(() => {
       db.prepare(
         `INSERT INTO ai_profiles (id, userId, name, provider, apiUrl, apiKey, model, createdAt)
          VALUES (@id, @userId, @name, @provider, @apiUrl, @apiKey, @model, @createdAt)`,
       ).run({ ...row, createdAt: serverTimestamp() })
-      if (flagOf(input, 'activate') === 1 || !activeId(user.id)) setOwn(user.id, 'activeProfileId', row.id)
+      if (flagOf(input, 'activate') === 1 || !activeId(user.id)) writeUserSetting(user.id, 'activeProfileId', row.id)
     })
-    return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
+    return { profile: toAiProfile(row), activeProfileId: activeId(user.id) }
   })
 
   /** An empty key keeps the stored one, but only if the address of the provider is unchanged. */
   app.put<IdParams>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
     const row = transaction(() => {
-      const known = requireProfile(user.id, request.params.id)
-      const now = shownProfile(known)
+      const storedRow = requireProfile(user.id, request.params.id)
+      const current = toAiProfile(storedRow)
       const change = mergeConnection(inputOf(request.body), {
         names: ['provider', 'apiUrl'],
         secret: 'apiKey',
-        now,
-        storedSecret: () => configuration.keyOf(known.apiKey),
+        current,
+        storedSecret: () => configuration.keyOf(storedRow.apiKey),
       })
-      const { apiKey, ...form } = readForm({ ...now, ...change })
-      const kept = originOf(form.apiUrl) === originOf(known.apiUrl) ? known.apiKey : null
-      const next = { ...known, ...form, apiKey: apiKey ? sealed(apiKey) : kept }
+      const { apiKey, ...form } = readForm({ ...current, ...change })
+      const keptKey = originOf(form.apiUrl) === originOf(storedRow.apiUrl) ? storedRow.apiKey : null
+      const next = { ...storedRow, ...form, apiKey: apiKey ? encryptKey(apiKey) : keptKey }
       db.prepare(
         `UPDATE ai_profiles SET name = @name, provider = @provider, apiUrl = @apiUrl, apiKey = @apiKey, model = @model
          WHERE id = @id`,
@@ -92,7 +92,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     })
     // The search index may have been waiting for a working key.
     vectors.wake()
-    return { profile: shownProfile(row), activeProfileId: activeId(user.id) }
+    return { profile: toAiProfile(row), activeProfileId: activeId(user.id) }
   })
 
   app.delete<IdParams>('/user-preferences/ai-profiles/:id', (request) => {
@@ -102,7 +102,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       db.prepare('DELETE FROM ai_profiles WHERE id = ?').run(id)
       if (activeId(user.id)) return
       const next = db.prepare('SELECT id FROM ai_profiles WHERE userId = ? ORDER BY rowid LIMIT 1').pluck().get(user.id)
-      if (next) setOwn(user.id, 'activeProfileId', next as string)
+      if (next) writeUserSetting(user.id, 'activeProfileId', next as string)
     })
     return { success: true, activeProfileId: activeId(user.id) }
   })
@@ -110,7 +110,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   app.put<IdParams>('/user-preferences/ai-profiles/:id/activate', (request) => {
     const user = auth.requireSession(request)
     const { id } = requireProfile(user.id, request.params.id)
-    setOwn(user.id, 'activeProfileId', id)
+    writeUserSetting(user.id, 'activeProfileId', id)
     return { success: true, activeProfileId: id }
   })
 
@@ -119,18 +119,21 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const url = readAddress(textOf(input, 'apiUrl') ?? '')
     if (!url) throw notConfigured()
-    const known = configuration.profile(user.id, textOf(input, 'profileId'))
-    const stored = known && originOf(known.apiUrl) === originOf(url) ? configuration.keyOf(known.apiKey) : ''
+    const storedRow = configuration.profile(user.id, textOf(input, 'profileId'))
+    const stored =
+      storedRow && originOf(storedRow.apiUrl) === originOf(url) ? configuration.keyOf(storedRow.apiKey) : ''
     const key = textOf(input, 'apiKey')?.trim() || stored
     return {
-      models: named(await listModels(configuration.endpoint(user.id, url, key, textOf(input, 'provider') ?? ''))),
+      models: pickIdAndName(
+        await listModels(configuration.endpoint(user.id, url, key, textOf(input, 'provider') ?? '')),
+      ),
     }
   })
 
   app.get('/ai/models', async (request) => {
     const active = configuration.activeProfile(auth.requireSession(request).id)
     if (!active?.apiUrl) throw notConfigured()
-    return { models: named(await listModels(configuration.endpointOf(active))) }
+    return { models: pickIdAndName(await listModels(configuration.endpointOf(active))) }
   })
 
   /** Sends a question to the model, because a list of models doesn't show that the chosen one works. */
@@ -164,12 +167,12 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   app.put('/ai/settings', (request) => {
     const { id } = auth.requireSession(request)
     transaction(() => {
-      const known = configuration.settingsOf(id)
+      const storedRow = configuration.settingsOf(id)
       const input = mergeConnection(inputOf(request.body), {
         names: ['ai_embedding_profile_id', 'ai_embedding_url'],
         secret: 'ai_embedding_key',
-        now: settingsOf(id),
-        storedSecret: () => configuration.keyOf(known.embeddingKey),
+        current: settingsOf(id),
+        storedSecret: () => configuration.keyOf(storedRow.embeddingKey),
       })
       const field = (name: string) => textOf(input, name)?.trim()
       const url = field('ai_embedding_url')
@@ -179,16 +182,16 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
         embeddingUrl: url === undefined ? undefined : readAddress(url),
         embeddingModel: field('ai_embedding_model'),
       }
-      for (const [name, value] of Object.entries(next)) if (value !== undefined) setOwn(id, name, value)
-      const isElsewhere =
-        next.embeddingUrl !== undefined && originOf(next.embeddingUrl) !== originOf(known.embeddingUrl)
-      if (key !== undefined || isElsewhere) setOwn(id, 'embeddingKey', sealed(key ?? ''))
+      for (const [name, value] of Object.entries(next)) if (value !== undefined) writeUserSetting(id, name, value)
+      const hasOtherOrigin =
+        next.embeddingUrl !== undefined && originOf(next.embeddingUrl) !== originOf(storedRow.embeddingUrl)
+      if (key !== undefined || hasOtherOrigin) writeUserSetting(id, 'embeddingKey', encryptKey(key ?? ''))
     })
     vectors.wake()
     return settingsOf(id)
   })
 
-  function probed(userId: string, input: Input): { endpoint: Endpoint; model: string } {
+  function readEmbeddingTarget(userId: string, input: Input): { endpoint: Endpoint; model: string } {
     const source = sources.find((name) => name === input.source) ?? 'chat'
     const probe: EmbeddingProbe = {
       source,
@@ -202,12 +205,12 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   }
 
   app.post('/ai/embeddings/models', { config: { runsAgain: true } }, async (request) => {
-    const { endpoint } = probed(auth.requireSession(request).id, inputOf(request.body))
+    const { endpoint } = readEmbeddingTarget(auth.requireSession(request).id, inputOf(request.body))
     return { models: (await listModels(endpoint)).filter(({ recommended }) => recommended) }
   })
 
   app.post('/ai/embeddings/test', { config: { runsAgain: true } }, async (request): Promise<EmbeddingTest> => {
-    const { endpoint, model } = probed(auth.requireSession(request).id, inputOf(request.body))
+    const { endpoint, model } = readEmbeddingTarget(auth.requireSession(request).id, inputOf(request.body))
     if (!model) throw invalid('Enter an embedding model first.', '请先填写 Embedding 模型')
     const start = performance.now()
     const [vector = []] = await embedTexts(endpoint, model, ['sorna'], AbortSignal.timeout(testTimeout))
@@ -216,36 +219,36 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 
   app.post<SpaceQuery>('/ai/embeddings/rebuild', { config: { runsAgain: true } }, async (request) => {
     const user = auth.requireSession(request)
-    const space = access.of('notes').openSpace(user, request.query.workspaceId)
+    const space = access.forModule('notes').openSpace(user, request.query.workspaceId)
     if (!configuration.settingsOf(user.id).isEnabled || !configuration.embeddingModel(user.id)) throw notConfigured()
     await vectors.rebuild(user, space)
     return { success: true }
   })
 
   async function statusOf(request: FastifyRequest, user: SignedInUser, space: Space): Promise<AiReliableStatus> {
-    const status = await vectors.status(user, space, localizerFor(request))
+    const status = await vectors.getStatus(user, space, localizerFor(request))
     const { where, values } = access.rowFilter(user, space, 'read')
-    const files = documents.counts({ where: `${where} AND notes.isTrashed = 0`, values })
+    const files = documents.countDocuments({ where: `${where} AND notes.isTrashed = 0`, values })
     return { ...status, index: { ...status.index, ...files } }
   }
 
   app.get<SpaceQuery>('/user-preferences/ai-reliable/status', (request, reply) => {
     reply.header('Cache-Control', 'no-store')
     const user = auth.requireSession(request)
-    return statusOf(request, user, access.of('notes').openSpace(user, request.query.workspaceId))
+    return statusOf(request, user, access.forModule('notes').openSpace(user, request.query.workspaceId))
   })
 
   app.put<SpaceQuery>('/user-preferences/ai-reliable/config-enabled', (request) => {
     const user = auth.requireSession(request)
-    const space = access.of('notes').openSpace(user, request.query.workspaceId)
-    setOwn(user.id, 'isEnabled', flagOf(inputOf(request.body), 'enabled') ?? 0)
+    const space = access.forModule('notes').openSpace(user, request.query.workspaceId)
+    writeUserSetting(user.id, 'isEnabled', flagOf(inputOf(request.body), 'enabled') ?? 0)
     vectors.wake()
     return statusOf(request, user, space)
   })
 
   app.get<SpaceQuery>('/ai/knowledge-stats', (request): KnowledgeStats => {
     const user = auth.requireSession(request)
-    const space = access.of('notes').openSpace(user, request.query.workspaceId)
+    const space = access.forModule('notes').openSpace(user, request.query.workspaceId)
     function count(table: string, condition: string): number {
       const { where, values } = access.rowFilter(user, space, 'read', { table })
       return db
@@ -259,7 +262,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function shownProfile({ userId: _, apiKey, ...row }: StoredProfile): AiProfile {
+function toAiProfile({ userId: _, apiKey, ...row }: StoredProfile): AiProfile {
   const connection = connectionFingerprint([row.provider, row.apiUrl], apiKey ?? '')
   return { ...row, apiKey: '', apiKeySet: apiKey !== null, connection }
 }
@@ -274,4 +277,4 @@ function readForm(input: Input) {
   }
 }
 
-const named = (models: readonly AiModel[]): AiModel[] => models.map(({ id, name }) => ({ id, name }))
+const pickIdAndName = (models: readonly AiModel[]): AiModel[] => models.map(({ id, name }) => ({ id, name }))

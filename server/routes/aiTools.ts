@@ -5,16 +5,23 @@ import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
 import type { SuggestedSubtask } from '@/api/routes/tasks'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { clamp } from '@/lib/clamp'
-import { isDayWithinReach } from '@/lib/dateKeys'
+import { isSupportedDay } from '@/lib/dateKeys'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
-import { followingTitles, nameBlocks, plainMarkdown, saysAll, unwrapFence, withNamedLinks } from '../ai/formatting'
+import {
+  addTitlesToLinks,
+  isContentPreserved,
+  removeAddedTitles,
+  restoreBlockIds,
+  toLosslessMarkdown,
+  unwrapFence,
+} from '../ai/formatting'
 import { textForModels } from '../ai/noteText'
-import { aboutText, diagramInstructions, withoutQuotation, writingMessages } from '../ai/prompts'
+import { diagramInstructions, textMessages, withoutDelimiters, writingMessages } from '../ai/prompts'
 import { collectAnswer, createProvider, isTooLong } from '../ai/provider'
 import { createAttachments } from '../files/attachments'
-import { documentMarkdown, documentText } from '../files/documentText'
+import { readDocumentMarkdown, readDocumentText } from '../files/documentText'
 import type { IncomingFile } from '../files/fileStore'
 import { HttpError, invalid, type LocalizedText, localizerFor, notFound } from '../httpError'
 import { listOf as recordsOf } from '../imports/looseJson'
@@ -34,31 +41,31 @@ import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { SignedInUser } from '../types'
 
-const maxFormatted = 20
+const maxFormattedNotes = 20
 /** Tokens of a note to format, and of all notes of a folder together. */
-const maxFormattedLength = 8000
-const textBudget = 6000
+const maxFormattedTokens = 8000
+const maxFolderTokens = 6000
 const maxFolders = 300
 const maxSuggestions = 5
 const maxImported = 50
 const maxDocumentSize = 50 * 2 ** 20
 const maxBatchSize = 200 * 2 ** 20
 // Reasons why a note stays unchanged, or a document isn't imported.
-const closed = { en: 'Some notes are locked or may not be changed.', zh: '有的笔记已锁定或无权修改。' }
+const notEditable = { en: 'Some notes are locked or may not be changed.', zh: '有的笔记已锁定或无权修改。' }
 const tooRich = {
   en: 'Some notes have colours, merged cells or other things that formatting would lose.',
   zh: '有的笔记含有颜色、合并单元格等格式化后会丢失的内容。',
 }
-const blank = { en: 'Some notes have no text.', zh: '有的笔记没有文字。' }
+const noText = { en: 'Some notes have no text.', zh: '有的笔记没有文字。' }
 const tooLong = { en: 'Some notes are too long for the AI.', zh: '有的笔记过长，AI 无法处理。' }
-const silent = { en: 'The AI answered without a word.', zh: 'AI 没有给出任何内容。' }
+const emptyAnswer = { en: 'The AI answered without a word.', zh: 'AI 没有给出任何内容。' }
 
-const reworded = {
+const textChanged = {
   en: 'The AI changed words or links instead of the format alone.',
   zh: 'AI 改动了文字或链接，而不只是格式。',
 }
 
-const changed = { en: 'Some notes were changed by somebody meanwhile.', zh: '有的笔记在此期间被修改。' }
+const changedMeanwhile = { en: 'Some notes were changed by somebody meanwhile.', zh: '有的笔记在此期间被修改。' }
 const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法读取。' }
 
 interface SentDocuments {
@@ -71,22 +78,22 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const { auth, db, access, secrets, transaction, realtime, longWork } = services
   const configuration = createConfiguration(db, secrets)
   const { askModel } = createProvider(configuration)
-  const { within, titling } = createEvidence(services)
+  const { createNoteFilter, createTitleReplacer } = createEvidence(services)
   const library = createLibrary(services)
   const taskStore = createTaskStore(services)
   const attachments = createAttachments(services)
-  const placeFor = createClientSemaphore(2)
+  const takeUploadSlot = createClientSemaphore(2)
 
   function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string): Promise<string> {
-    const messages = aboutText(instruction, text)
-    return collectAnswer(withoutQuotation(messages, askModel(user, messages, { signal: leaving(reply) })))
+    const messages = textMessages(instruction, text)
+    return collectAnswer(withoutDelimiters(messages, askModel(user, messages, { signal: abortOnClose(reply) })))
   }
 
   /** Suggests a folder for a note, among those where the user may write. */
   app.post('/ai/classify', async (request, reply) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
-    const locked = access.lockedFor(request, user)
+    const locked = access.lockedFoldersFor(request, user)
     const note = library.note(user, textOf(input, 'noteId') ?? '', 'read')
     if (note.isTrashed || (note.notebookId && locked.has(note.notebookId))) throw notFound()
     const writable = access.rowFilter(user, note, 'write', { table: 'notebooks', locked })
@@ -104,7 +111,8 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const folders = [...readable.values()].filter(({ id }) => ids.has(id)).slice(0, maxFolders)
     if (folders.length === 0) return { suggestions: [] }
     const text = truncateToTokenBudget(
-      textOf(input, 'content', anyLength) ?? titling(request, user)(textForModels(note)).slice(0, textBudget * 8),
+      textOf(input, 'content', anyLength) ??
+        createTitleReplacer(request, user)(textForModels(note)).slice(0, maxFolderTokens * 8),
       2000,
     )
     const list = folders.map(({ id }, index) => `${index + 1}: ${pathOf(id)}`).join('\n')
@@ -131,22 +139,22 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   function textOfFolder(request: FastifyRequest<SpaceQuery>, input: Input) {
     const user = auth.requireSession(request)
     const folder = library.notebook(user, textOf(input, 'notebookId') ?? '', 'read')
-    const { where, values } = within(request, user, folder, {
+    const { where, values } = createNoteFilter(request, user, folder, {
       mode: 'knowledge',
       notebookId: folder.id,
       includeChildren: input.includeChildren !== false,
     })
-    services.documents.settle()
+    services.documents.flush()
     const notes = db
       .prepare(
         `SELECT title, content, contentText, contentFormat FROM notes WHERE ${where} ORDER BY updatedAt DESC LIMIT 100`,
       )
       .all(...values) as (IndexedText & { title: string })[]
     if (notes.length === 0) throw invalid('There are no notes in this folder.', '此文件夹中没有笔记')
-    const share = Math.floor(textBudget / notes.length)
-    const titled = titling(request, user)
+    const tokensPerNote = Math.floor(maxFolderTokens / notes.length)
+    const titled = createTitleReplacer(request, user)
     const texts = notes.map((note) => {
-      return `# ${note.title}\n\n${truncateToTokenBudget(titled(textForModels(note)).slice(0, share * 8), share)}`
+      return `# ${note.title}\n\n${truncateToTokenBudget(titled(textForModels(note)).slice(0, tokensPerNote * 8), tokensPerNote)}`
     })
     return { user, text: texts.join('\n\n') }
   }
@@ -179,7 +187,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       const title = typeof entry.title === 'string' ? entry.title.trim().slice(0, 200) : ''
       if (!title) return []
       const priority = [1, 2, 3].includes(Number(entry.priority)) ? (Number(entry.priority) as 1 | 2 | 3) : 2
-      const dueDate = typeof entry.dueDate === 'string' && isDayWithinReach(entry.dueDate) ? entry.dueDate : null
+      const dueDate = typeof entry.dueDate === 'string' && isSupportedDay(entry.dueDate) ? entry.dueDate : null
       return [{ title, priority, dueDate, reason: typeof entry.reason === 'string' ? entry.reason : undefined }]
     })
     return { subtasks: subtasks.slice(0, 20) }
@@ -191,7 +199,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     try {
       const [file] = documents.files
       if (!file) throw invalid('The file is missing.', '缺少文件')
-      return { markdown: (await documentText(file.path, file.filename)).trim() }
+      return { markdown: (await readDocumentText(file.path, file.filename)).trim() }
     } finally {
       await documents.discard()
     }
@@ -220,17 +228,17 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     // The user may have rights on the folder but not on its space.
     const target = notebookId ? library.notebook(user, notebookId, 'write') : undefined
     const space = target ? { ...target, node: null } : requireImportSpace(services, user, request.query.workspaceId)
-    access.requireTransfer(user, space, 'import')
+    access.requireTransferEnabled(user, space, 'import')
     const folder = localizerFor(request)({ en: 'Imported documents', zh: '导入的文档' })
 
-    async function bring(onProgress: OnProgress): Promise<BatchCounts> {
+    async function importAll(onProgress: OnProgress): Promise<BatchCounts> {
       const notes: ImportedNote[] = []
       const reasons = new Set<LocalizedText>()
       for (const [current, { filename, path }] of files.entries()) {
         onProgress({ phase: 'read', current, total: files.length, message: filename })
         try {
           const { content, contentText } = await convertText({
-            text: await documentMarkdown(path, filename),
+            text: await readDocumentMarkdown(path, filename),
             from: 'markdown',
             to: 'markdown',
           })
@@ -243,37 +251,37 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       if (notes.length > 0) {
         await storeImportedNotes({ services, library, attachments }, user, space, notes, { notebookId, folder })
       }
-      return { success: notes.length, failed: files.length - notes.length, ...told(request, reasons) }
+      return { success: notes.length, failed: files.length - notes.length, ...summarizeReasons(request, reasons) }
     }
 
-    return longWork.start(user, (onProgress) => bring(onProgress).finally(discard))
+    return longWork.start(user, (onProgress) => importAll(onProgress).finally(discard))
   }
 
   /** Stores uploaded documents on disk. `discard` deletes them and allows the next upload of this user. */
   async function receiveDocuments(
     request: FastifyRequest,
     userId: string,
-    most: number,
+    maxFiles: number,
     fields: Input = {},
   ): Promise<SentDocuments> {
-    const leave = await placeFor(userId)
-    const arrived: IncomingFile[] = []
+    const releaseSlot = await takeUploadSlot(userId)
+    const received: IncomingFile[] = []
     const files: SentDocuments['files'] = []
 
     async function discard(): Promise<void> {
-      leave()
-      for (const file of arrived) await file.discard()
+      releaseSlot()
+      for (const file of received) await file.discard()
     }
 
     try {
       let size = 0
-      for await (const part of request.parts({ limits: { fileSize: maxDocumentSize, files: most, fields: 10 } })) {
+      for await (const part of request.parts({ limits: { fileSize: maxDocumentSize, files: maxFiles, fields: 10 } })) {
         if (part.type === 'field') {
           fields[part.fieldname] = part.value
           continue
         }
         const file = await services.files.receive(part.file)
-        arrived.push(file)
+        received.push(file)
         size += file.size
         if (part.file.truncated || size > maxBatchSize) {
           throw new HttpError(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
@@ -293,29 +301,32 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const user = auth.requireSession(request)
     const ids = [...new Set(textsOf(inputOf(request.body), 'noteIds'))]
     if (ids.length === 0) throw invalid('Choose the notes to format.', '请选择要格式化的笔记')
-    if (ids.length > maxFormatted) {
-      throw invalid(`At most ${maxFormatted} notes can be formatted at once.`, `一次最多格式化 ${maxFormatted} 篇笔记`)
+    if (ids.length > maxFormattedNotes) {
+      throw invalid(
+        `At most ${maxFormattedNotes} notes can be formatted at once.`,
+        `一次最多格式化 ${maxFormattedNotes} 篇笔记`,
+      )
     }
     configuration.chatModel(user.id)
-    const locked = access.lockedFor(request, user)
+    const locked = access.lockedFoldersFor(request, user)
     const summary = localizerFor(request)({ en: 'Formatted by AI', zh: 'AI 格式化' })
     return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
       const counts = { success: 0, failed: 0 }
       const reasons = new Set<LocalizedText>()
       for (const [done, id] of ids.entries()) {
         onProgress({ phase: 'format', current: done, total: ids.length, message: '' })
-        const whyNot = await format(user, id, locked, summary).catch((error: unknown) => {
+        const skipReason = await format(user, id, locked, summary).catch((error: unknown) => {
           // If the provider is unavailable, the other notes would fail as well.
-          const isAway =
+          const isProviderUnavailable =
             error instanceof HttpError && (error.status === 409 || error.status === 502) && !isTooLong(error)
-          if (isAway && counts.success === 0) throw error
+          if (isProviderUnavailable && counts.success === 0) throw error
           if (!(error instanceof HttpError)) console.error('Formatting a note:', error)
           return error instanceof HttpError ? error.text : unreadable
         })
-        counts[whyNot ? 'failed' : 'success'] += 1
-        if (whyNot) reasons.add(whyNot)
+        counts[skipReason ? 'failed' : 'success'] += 1
+        if (skipReason) reasons.add(skipReason)
       }
-      return { ...counts, ...told(request, reasons) }
+      return { ...counts, ...summarizeReasons(request, reasons) }
     })
   })
 
@@ -332,44 +343,44 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       return isOpen && library.access.may(user, 'write', note) ? note : undefined
     }
     const note = find()
-    if (!note) return closed
+    if (!note) return notEditable
     const titleOf = titlesFor(services, user, locked, '')
-    const named = withNamedLinks(note, titleOf)
-    const markdown = await plainMarkdown(named)
+    const named = addTitlesToLinks(note, titleOf)
+    const markdown = await toLosslessMarkdown(named)
     if (markdown === undefined) return tooRich
-    if (!markdown.trim()) return blank
-    if (markdown.length > maxFormattedLength * 8) return tooLong
+    if (!markdown.trim()) return noText
+    if (markdown.length > maxFormattedTokens * 8) return tooLong
     const text = stripBlockMarkers(markdown)
-    if (estimateTokens(text) > maxFormattedLength) return tooLong
+    if (estimateTokens(text) > maxFormattedTokens) return tooLong
     const messages = writingMessages('format_markdown', text, undefined, undefined)
-    const answer = unwrapFence(await collectAnswer(withoutQuotation(messages, askModel(user, messages))))
+    const answer = unwrapFence(await collectAnswer(withoutDelimiters(messages, askModel(user, messages))))
     const linked = db.prepare('SELECT targetBlockId FROM note_links WHERE targetNoteId = ?').pluck().all(id) as string[]
-    const formatted = nameBlocks(markdown, answer, new Set(linked))
-    if (!answer.trim()) return silent
-    if (formatted === undefined) return reworded
+    const formatted = restoreBlockIds(markdown, answer, new Set(linked))
+    if (!answer.trim()) return emptyAnswer
+    if (formatted === undefined) return textChanged
     const next = await convertText({
       text: formatted,
       from: 'markdown',
       to: note.contentFormat === 'markdown' ? 'markdown' : 'tiptap-json',
     })
-    if (!(await saysAll(named, next))) return reworded
-    const stored = followingTitles(next, note, titleOf)
+    if (!(await isContentPreserved(named, next))) return textChanged
+    const stored = removeAddedTitles(next, note, titleOf)
     const saved = transaction(() => {
-      const now = find()
-      if (!now || now.version !== note.version) return undefined
-      beginVersion(services, now, 'edit', summary)
-      saveText(services, user, now, stored, now.version, 'edit', summary)
-      return now
+      const latest = find()
+      if (!latest || latest.version !== note.version) return undefined
+      beginVersion(services, latest, 'edit', summary)
+      saveText(services, user, latest, stored, latest.version, 'edit', summary)
+      return latest
     })
-    if (!saved) return changed
+    if (!saved) return changedMeanwhile
     realtime.publishNoteUpdated(saved, user)
-    library.tellListed(user, saved)
+    library.publishListItem(user, saved)
     return undefined
   }
 }
 
 /** The reasons why notes or documents were skipped. */
-function told(request: FastifyRequest, reasons: ReadonlySet<LocalizedText>): { reason?: string } {
+function summarizeReasons(request: FastifyRequest, reasons: ReadonlySet<LocalizedText>): { reason?: string } {
   if (reasons.size === 0) return {}
   const localize = localizerFor(request)
   const sentences = new Set([...reasons].map(localize))
@@ -379,10 +390,10 @@ function told(request: FastifyRequest, reasons: ReadonlySet<LocalizedText>): { r
 const languageOf = (request: FastifyRequest) => localizerFor(request)({ en: 'English', zh: 'Chinese' })
 
 /** A signal that aborts when the client disconnects. */
-function leaving(reply: FastifyReply): AbortSignal {
-  const gone = new AbortController()
-  reply.raw.once('close', () => gone.abort())
-  return gone.signal
+function abortOnClose(reply: FastifyReply): AbortSignal {
+  const controller = new AbortController()
+  reply.raw.once('close', () => controller.abort())
+  return controller.signal
 }
 
 /** Reads the JSON list contained in a model's answer. */

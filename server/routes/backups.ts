@@ -18,7 +18,7 @@ import { isDatedInFuture } from '../backups/store'
 import { contentDisposition } from '../files/attachments'
 import { HttpError, invalid, type LocalizedText, localizerFor } from '../httpError'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
-import { hasAccessConflict } from '../rights/accessFields'
+import { hasAccessConflict } from '../rights/accessConflicts'
 import type { RouteFamily } from '../services'
 
 interface OneBackup {
@@ -57,7 +57,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const folder = store.folder()
     const isBackupDirWritable = await store.openFolder().then(store.isWritable, () => false)
     const plan = schedule.read()
-    const { count, reason, notSent } = schedule.failures()
+    const { count, reason, notSent } = schedule.readFailures()
     const localize = localizerFor(request)
     // Uploaded backups and those made before a restore don't contain the latest data.
     const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isDatedInFuture(one))
@@ -90,7 +90,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return longWork.start(user, (onProgress) =>
       auth.whileSudo(user, async () => {
         const backup = await maker.make(type, 'manual', onProgress)
-        schedule.noteFailures({ count: 0, reason: null })
+        schedule.storeFailures({ count: 0, reason: null })
         await schedule.prune(schedule.read().keepCount)
         return backup
       }),
@@ -102,10 +102,10 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
     transaction(() => {
-      const now = schedule.read()
+      const current = schedule.read()
       // Keeping fewer backups deletes older ones, so concurrent changes are rejected.
-      if (hasAccessConflict(input, { base: sent.base, now, fields: scheduleFields })) throw scheduleChanged()
-      schedule.write(scheduleOf(input, now))
+      if (hasAccessConflict(input, { base: sent.base, current, fields: scheduleFields })) throw scheduleChanged()
+      schedule.write(scheduleOf(input, current))
     })
     return {
       success: true,
@@ -128,13 +128,13 @@ export const backupRoutes: RouteFamily = (app, services) => {
       if (path) await rm(path, { force: true })
       throw error
     }
-    const arrived = path
-    return longWork.start(user, () => auth.whileSudo(user, () => restorer.addUpload(arrived)))
+    const uploadedPath = path
+    return longWork.start(user, () => auth.whileSudo(user, () => restorer.addUpload(uploadedPath)))
   })
 
   app.delete<OneBackup>('/backups/:filename', async (request) => {
     auth.requireSudoAdmin(request)
-    await restorer.forget(request.params.filename)
+    await restorer.deleteBackup(request.params.filename)
     return { success: true }
   })
 
@@ -151,12 +151,12 @@ export const backupRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<OneBackup>('/backups/:filename/restore', async (request) => {
-    const isDry = request.query.dryRun !== '0'
-    const user = isDry ? auth.requireAdmin(request) : auth.requireSudoAdmin(request)
+    const isDryRun = request.query.dryRun !== '0'
+    const user = isDryRun ? auth.requireAdmin(request) : auth.requireSudoAdmin(request)
     const { filename } = await store.find(request.params.filename)
     const localize = localizerFor(request)
     return longWork.start(user, async (onProgress, jobId) => {
-      if (isDry) return restorer.plan(filename, localize)
+      if (isDryRun) return restorer.plan(filename, localize)
       const buildResult = (preRestoreBackup: string) => ({ success: true, preRestoreBackup })
       const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, buildResult })
       restart()
@@ -173,11 +173,11 @@ export const backupRoutes: RouteFamily = (app, services) => {
     '/backups/dir',
     { config: { runsAgain: true } },
     async (request): Promise<BackupDirCheck> => {
-      const isDry = request.query.dryRun !== '0'
-      if (isDry) auth.requireAdmin(request)
+      const isDryRun = request.query.dryRun !== '0'
+      if (isDryRun) auth.requireAdmin(request)
       else auth.requireSudoAdmin(request)
       const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
-      const verdict = await (isDry ? store.check(path) : store.choose(path))
+      const verdict = await (isDryRun ? store.check(path) : store.choose(path))
       const message = verdict.reason && localizerFor(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
       return { ...verdict, ...(message && { message }) }
     },
@@ -188,11 +188,11 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const to = recipientOf(input)
     const note = textOf(input, 'note')?.slice(0, 500)
-    const wanted = textOf(input, 'createNew')
+    const newBackupType = textOf(input, 'createNew')
     return longWork.start(user, (onProgress) =>
       auth.whileSudo(user, async () => {
-        const isNew = wanted === 'full' || wanted === 'db-only'
-        const made = isNew ? await maker.make(wanted, 'manual', onProgress) : undefined
+        const isNew = newBackupType === 'full' || newBackupType === 'db-only'
+        const made = isNew ? await maker.make(newBackupType, 'manual', onProgress) : undefined
         const backup = await store.find(made?.filename ?? request.params.filename)
         const lastResponse = await mailer.sendBackup(to, backup, note)
         return { success: true, filename: backup.filename, generatedNew: isNew, lastResponse }
@@ -288,41 +288,41 @@ function scheduleChanged(): HttpError {
   })
 }
 
-function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSettings {
-  const dailyAt = textOf(input, 'dailyAt') ?? before.dailyAt
-  const emailTo = (textOf(input, 'emailTo') ?? before.emailTo).trim()
-  const [enabled, emailOnSuccess] = [isOn(input, 'enabled', before), isOn(input, 'emailOnSuccess', before)]
+function scheduleOf(input: Input, current: AutoBackupSettings): AutoBackupSettings {
+  const dailyAt = textOf(input, 'dailyAt') ?? current.dailyAt
+  const emailTo = (textOf(input, 'emailTo') ?? current.emailTo).trim()
+  const [enabled, emailOnSuccess] = [isOn(input, 'enabled', current), isOn(input, 'emailOnSuccess', current)]
   if (enabled && emailOnSuccess) recipientOf({ to: emailTo })
   return {
     enabled,
-    intervalHours: within(numberOf(input, 'intervalHours'), 1, 720, before.intervalHours),
-    mode: (textOf(input, 'mode') ?? before.mode) === 'daily' ? 'daily' : 'interval',
+    intervalHours: clampedOr(numberOf(input, 'intervalHours'), 1, 720, current.intervalHours),
+    mode: (textOf(input, 'mode') ?? current.mode) === 'daily' ? 'daily' : 'interval',
     dailyAt: time.test(dailyAt) ? dailyAt : '03:00',
-    keepCount: within(numberOf(input, 'keepCount'), 1, 100, before.keepCount),
+    keepCount: clampedOr(numberOf(input, 'keepCount'), 1, 100, current.keepCount),
     emailOnSuccess,
     emailTo,
   }
 }
 
 /** The sent value, or the current one when it was omitted. */
-function isOn<T extends string>(input: Input, name: T, before: Record<T, boolean>): boolean {
-  return (flagOf(input, name) ?? Number(before[name])) === 1
+function isOn<T extends string>(input: Input, name: T, current: Record<T, boolean>): boolean {
+  return (flagOf(input, name) ?? Number(current[name])) === 1
 }
 
-function within(value: number | undefined, least: number, most: number, usual: number): number {
-  return value === undefined ? usual : clamp(Math.round(value), least, most)
+function clampedOr(value: number | undefined, least: number, most: number, fallback: number): number {
+  return value === undefined ? fallback : clamp(Math.round(value), least, most)
 }
 
-function mailServerOf(input: Input, before: SmtpSettings): SmtpSettingsChange {
-  const port = numberOf(input, 'port') ?? before.port
+function mailServerOf(input: Input, current: SmtpSettings): SmtpSettingsChange {
+  const port = numberOf(input, 'port') ?? current.port
   if (!Number.isInteger(port) || port < 1 || port > 65_535) throw invalid('This is no port number.', '端口无效')
-  const text = (name: 'host' | 'username' | 'fromName' | 'fromEmail') => textOf(input, name)?.trim() ?? before[name]
+  const text = (name: 'host' | 'username' | 'fromName' | 'fromEmail') => textOf(input, name)?.trim() ?? current[name]
   return {
-    enabled: isOn(input, 'enabled', before),
+    enabled: isOn(input, 'enabled', current),
     host: text('host'),
     port,
     // Without a stored account there is nothing to keep.
-    secure: isOn(input, 'secure', { secure: before.secure && before.connection !== '' }),
+    secure: isOn(input, 'secure', { secure: current.secure && current.connection !== '' }),
     username: text('username'),
     fromName: text('fromName'),
     fromEmail: text('fromEmail'),
@@ -330,18 +330,18 @@ function mailServerOf(input: Input, before: SmtpSettings): SmtpSettingsChange {
   }
 }
 
-function webDavOf(input: Input, before: WebDavConfig): WebDavSettings {
-  const text = (name: 'endpoint' | 'username' | 'remotePath') => textOf(input, name)?.trim() ?? before[name]
+function webDavOf(input: Input, current: WebDavConfig): WebDavSettings {
+  const text = (name: 'endpoint' | 'username' | 'remotePath') => textOf(input, name)?.trim() ?? current[name]
   const endpoint = text('endpoint')
   if (!/^https?:\/\//i.test(endpoint) || !URL.canParse(endpoint)) {
     throw invalid('The address must begin with http:// or https://.', 'WebDAV 地址必须以 http:// 或 https:// 开头。')
   }
   return {
-    enabled: isOn(input, 'enabled', before),
+    enabled: isOn(input, 'enabled', current),
     endpoint,
     username: text('username'),
     password: textOf(input, 'password') || undefined,
     remotePath: text('remotePath'),
-    uploadOnAutoBackup: isOn(input, 'uploadOnAutoBackup', before),
+    uploadOnAutoBackup: isOn(input, 'uploadOnAutoBackup', current),
   }
 }

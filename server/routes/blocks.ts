@@ -28,14 +28,14 @@ interface OneNote {
 type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
 
 /** The result of a patch, calculated before the transaction from this version of the note. */
-interface PatchedAhead {
+interface PreparedPatch {
   version: number
   text: PatchedText
 }
 
 /** Answers kept per note to recognize retries, which follow within a minute. */
-const keptAnswers = 5
-const keptFor = 10 * 60_000
+const maxStoredAnswers = 5
+const storedAnswerLifetime = 10 * 60_000
 
 export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services
@@ -52,17 +52,20 @@ export const blockRoutes: RouteFamily = (app, services) => {
   app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', forReading, (request) => {
     const user = auth.requireUser(request)
     const note = unlockedNote(request, request.params.noteId)
-    const mayMark = note.contentFormat === 'markdown' && !note.isLocked && access.of('notes').may(user, 'write', note)
+    const canAddMarkers =
+      note.contentFormat === 'markdown' && !note.isLocked && access.forModule('notes').may(user, 'write', note)
     const label = linkLabel(request)
-    const most = countOf(request.query.limit, 500)
+    const limit = countOf(request.query.limit, 500)
     return {
-      blocks: mayMark ? listLinkableBlocks(note.content, note.id, most, label) : blocksOf(note, label).slice(0, most),
+      blocks: canAddMarkers
+        ? listLinkableBlocks(note.content, note.id, limit, label)
+        : blocksOf(note, label).slice(0, limit),
     }
   })
 
   app.get<OneNote>('/blocks/note/:noteId/linked', forReading, (request) => {
     const { id } = library.note(auth.requireUser(request), request.params.noteId, 'read')
-    library.documents.settle()
+    library.documents.flush()
     return { blockIds: listLinkedBlocks(db, id) }
   })
 
@@ -102,7 +105,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       const reader = readerOf(services, request)
       const { id: noteId } = library.note(reader.user, request.params.noteId, 'read')
       const target = { noteId, blockId: request.params.blockId }
-      library.documents.settle()
+      library.documents.flush()
       return { backlinks: listBacklinks(db, access, reader, target, maxBacklinks) }
     },
   )
@@ -115,17 +118,17 @@ export const blockRoutes: RouteFamily = (app, services) => {
       const user = auth.requireUser(request)
       const { note, isNew } = transaction(() => {
         const note = library.note(user, request.params.noteId, 'write')
-        const isOpen = note.contentFormat === 'markdown' && !note.isLocked && !note.isTrashed
-        const content = isOpen ? addBlockMarker(note.content, note.id, request.params.blockId) : null
+        const isEditable = note.contentFormat === 'markdown' && !note.isLocked && !note.isTrashed
+        const content = isEditable ? addBlockMarker(note.content, note.id, request.params.blockId) : null
         if (content === null) throw notFound()
         const fields = { content, updatedAt: note.updatedAt }
         return { note, isNew: saveText(services, user, note, fields, note.version) === 'saved' }
       })
       if (isNew) {
         realtime.publishNoteUpdated(note, user)
-        library.tellListed(user, note)
+        library.publishListItem(user, note)
       }
-      return library.answer(user, note)
+      return library.toResponse(user, note)
     },
   )
 
@@ -133,7 +136,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const reader = readerOf(services, request)
     const { noteId } = request.query
     if (noteId) library.note(reader.user, noteId, 'read')
-    library.documents.settle()
+    library.documents.flush()
     return readGraph(db, access, reader, noteId)
   })
 
@@ -142,11 +145,11 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const { noteId } = request.params
     const input = inputOf(request.body)
     const label = linkLabel(request)
-    function save(ahead?: PatchedAhead) {
-      const { note, answer, isNew } = transaction(() => patchNote(user, noteId, input, label, ahead))
+    function save(prepared?: PreparedPatch) {
+      const { note, answer, isNew } = transaction(() => patchNote(user, noteId, input, label, prepared))
       if (isNew) {
         realtime.publishNoteUpdated(note, user)
-        library.tellListed(user, note)
+        library.publishListItem(user, note)
       }
       return answer
     }
@@ -159,7 +162,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   })
 
   /** Applies a patch. A repeated operation gets the same answer and isn't applied twice. */
-  function patchNote(user: SignedInUser, noteId: string, input: Input, linkLabel?: string, ahead?: PatchedAhead) {
+  function patchNote(user: SignedInUser, noteId: string, input: Input, linkLabel?: string, prepared?: PreparedPatch) {
     const note = library.note(user, noteId, 'write')
     const operationId = textOf(input, 'operationId')
     if (!operationId || operationId.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
@@ -169,7 +172,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       | string
       | undefined
     if (earlier) return { note, answer: parseStoredJson<object>(earlier), isNew: false }
-    const text = ahead?.version === note.version ? ahead.text : patchText(note, input, linkLabel)
+    const text = prepared?.version === note.version ? prepared.text : patchText(note, input, linkLabel)
     saveText(services, user, note, text, note.version)
     refuseIfMoved(db, noteId)
     const { title, content, contentText, contentFormat, version, updatedAt } = note
@@ -183,8 +186,8 @@ export const blockRoutes: RouteFamily = (app, services) => {
       JSON.stringify(answer),
       now,
     )
-    db.prepare('DELETE FROM block_patches WHERE noteId = ? AND version <= ?').run(noteId, version - keptAnswers)
-    db.prepare('DELETE FROM block_patches WHERE storedAt < ?').run(now - keptFor)
+    db.prepare('DELETE FROM block_patches WHERE noteId = ? AND version <= ?').run(noteId, version - maxStoredAnswers)
+    db.prepare('DELETE FROM block_patches WHERE storedAt < ?').run(now - storedAnswerLifetime)
     return { note, answer, isNew: true }
   }
 }
@@ -197,7 +200,7 @@ function patchText({ contentFormat, content, version }: StoredNote, input: Input
   }
   const operations = listOf(input, 'operations')
   if (operations.length < 1 || operations.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
-  return patched(() => patch(content, operations, linkLabel))
+  return runPatch(() => patch(content, operations, linkLabel))
 }
 
 /** Patch functions by format. They return the text after all operations, and throw if one of them doesn't apply. */
@@ -214,7 +217,7 @@ const patchers: Partial<
   },
 }
 
-function patched(patch: () => PatchedText): PatchedText {
+function runPatch(patch: () => PatchedText): PatchedText {
   try {
     return patch()
   } catch (error) {

@@ -7,12 +7,12 @@ import type { FastifyRequest } from 'fastify'
 import type { DataFileInfo } from '@/api/routes/admin'
 import { createBackups } from '../backups/backups'
 import { copyDatabase } from '../backups/copyDatabase'
-import { filesBelow } from '../data/dataFolder'
+import { countFiles } from '../data/dataFolder'
 import { checkpointWal } from '../data/db'
 import { readSetting } from '../data/siteSettings'
 import { contentDisposition } from '../files/attachments'
 import { createFileHealth } from '../files/fileHealth'
-import { orphans, usualGrace } from '../files/fileLibrary'
+import { defaultGraceHours, orphanCondition } from '../files/fileLibrary'
 import { invalid } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { amountOf, inputOf, textsOf } from '../requests/input'
@@ -26,7 +26,11 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   const database = join(settings.dataFolder, 'sorna-note.db')
 
   function filesOnDisk() {
-    const [main, wal, shm] = ['', '-wal', '-shm'].map((side) => bytesOf(database + side)) as [number, number, number]
+    const [main, wal, shm] = ['', '-wal', '-shm'].map((suffix) => fileSizeOf(database + suffix)) as [
+      number,
+      number,
+      number,
+    ]
     return { main, wal, shm, total: main + wal + shm }
   }
 
@@ -34,16 +38,16 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   app.get('/data-file/info', async (request): Promise<DataFileInfo> => {
     const user = auth.requireUser(request)
 
-    function sums(sql: string, ...values: unknown[]) {
+    function queryTotals(sql: string, ...values: unknown[]) {
       return db.prepare(sql).get(...values) as { count: number; bytes: number }
     }
 
-    const notes = sums(
+    const notes = queryTotals(
       `SELECT COUNT(*) AS count, COALESCE(SUM(octet_length(content) + octet_length(contentText)), 0) AS bytes
        FROM notes WHERE userId = ?`,
       user.id,
     )
-    const attachments = sums(
+    const attachments = queryTotals(
       'SELECT COUNT(*) AS count, COALESCE(SUM(size), 0) AS bytes FROM attachments WHERE userId = ?',
       user.id,
     )
@@ -55,7 +59,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
         .get(...values) as number
     }
 
-    const own = {
+    const userTotals = {
       totalBytes: notes.bytes + attachments.bytes,
       notes,
       attachments,
@@ -63,18 +67,18 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     }
     if (user.role !== 'admin') {
       return {
-        user: own,
+        user: userTotals,
         dbFile: { total: 0, main: 0, wal: 0, shm: 0 },
-        system: { noteCount: own.notes.count, userCount: 1 },
+        system: { noteCount: userTotals.notes.count, userCount: 1 },
       }
     }
     return {
-      user: own,
+      user: userTotals,
       dbFile: filesOnDisk(),
       system: {
         noteCount: count('notes'),
         userCount: count('users'),
-        dataDirBytes: (await filesBelow(settings.dataFolder)).bytes,
+        dataDirBytes: (await countFiles(settings.dataFolder)).bytes,
       },
     }
   })
@@ -82,7 +86,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   app.get('/data-file/export', async (request, reply) => {
     auth.requireSudoAdmin(request)
     const copy = join(settings.dataFolder, `.export-${randomUUID()}`)
-    services.documents.settle()
+    services.documents.flush()
     await copyDatabase(settings.dataFolder, copy)
     const filename = `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
     reply.headers({
@@ -145,20 +149,20 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Querystring: { graceHours?: string } }>('/attachments/_health/report', (request) => {
     const user = auth.requireAdmin(request)
-    return longWork.start(user, () => health.report(graceOf(request.query), hostsOf(request)))
+    return longWork.start(user, () => health.report(readGraceHours(request.query), hostsOf(request)))
   })
 
   app.get<{ Querystring: { graceHours?: string } }>('/attachments/_orphans/scan', (request) => {
     auth.requireAdmin(request)
-    const { sql, values } = orphans(graceOf(request.query))
-    const free = db.prepare(`SELECT id, noteId, filename, size FROM attachments WHERE ${sql}`).all(...values) as {
+    const { sql, values } = orphanCondition(readGraceHours(request.query))
+    const orphaned = db.prepare(`SELECT id, noteId, filename, size FROM attachments WHERE ${sql}`).all(...values) as {
       noteId: string | null
       size: number
     }[]
     return {
-      dbOrphans: free.filter(({ noteId }) => noteId === null),
-      contentOrphans: free.filter(({ noteId }) => noteId !== null),
-      reclaimableBytes: free.reduce((sum, { size }) => sum + size, 0),
+      dbOrphans: orphaned.filter(({ noteId }) => noteId === null),
+      contentOrphans: orphaned.filter(({ noteId }) => noteId !== null),
+      reclaimableBytes: orphaned.reduce((sum, { size }) => sum + size, 0),
       totalAttachmentBytes: db.prepare('SELECT COALESCE(SUM(size), 0) FROM attachments').pluck().get(),
     }
   })
@@ -169,7 +173,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const isForced = 'force' in part.fields
     const repaired = await health.replaceMissing(request.params.id, part.file, { mustMatch: !isForced })
-    return { ...repaired, health: await health.report(usualGrace, hostsOf(request)) }
+    return { ...repaired, health: await health.report(defaultGraceHours, hostsOf(request)) }
   })
 
   app.post('/attachments/_repair/dangling/remove', { config: { removes: true } }, async (request) => {
@@ -182,13 +186,13 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       textsOf(input, 'noteIds') ?? [],
       hosts,
     )
-    return { ...removed, health: await health.report(usualGrace, hosts) }
+    return { ...removed, health: await health.report(defaultGraceHours, hosts) }
   })
 }
 
-const graceOf = ({ graceHours }: { graceHours?: string }) => amountOf(graceHours, usualGrace)
+const readGraceHours = ({ graceHours }: { graceHours?: string }) => amountOf(graceHours, defaultGraceHours)
 
-function bytesOf(path: string): number {
+function fileSizeOf(path: string): number {
   try {
     return statSync(path).size
   } catch {

@@ -32,8 +32,8 @@ const columns = `moments.id, moments.userId, moments.workspaceId, contentText, m
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
 
 /** Fields of which the latest value counts. The others are merged, see `createSaveMerger`. */
-const choices = ['mood', 'createdAt']
-const formFields = ['contentText', 'media', 'images', ...choices]
+const unmergedFields = ['mood', 'createdAt']
+const sentFields = ['contentText', 'media', 'images', ...unmergedFields]
 const maxPictures = 9
 const maxSize = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
 const pageSize = 20
@@ -41,40 +41,40 @@ const moods = 'happy excited peaceful thinking tired sad angry sick love cool la
 
 /** Short dated posts with pictures or a video. */
 export const diaryRoutes: RouteFamily = (app, services) => {
-  const { db, auth, files, transaction, access: everywhere, realtime } = services
-  const access = everywhere.of('diaries')
+  const { db, auth, files, transaction, access: allAccess, realtime } = services
+  const access = allAccess.forModule('diaries')
   const attachments = createAttachments(services)
-  const changesOf = createSaveMerger(db)
-  const sinceLastSent = createLastSentMergeBase(db)
+  const mergeSave = createSaveMerger(db)
+  const withLastSentBase = createLastSentMergeBase(db)
   const findMoment = db.prepare(`SELECT ${columns} FROM moments WHERE id = ?`)
   const findFile = db.prepare('SELECT userId, mimeType FROM attachments WHERE id = ?')
 
-  function moment(user: Principal, id: string, right: 'read' | 'write' | 'maintain'): StoredMoment {
+  function requireMoment(user: Principal, id: string, right: 'read' | 'write' | 'maintain'): StoredMoment {
     const row = findMoment.get(id) as StoredMoment | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as StoredMoment
   }
 
-  function withAddresses<T extends object>(user: Principal, answer: T, posts: readonly DiaryPost[]) {
+  function withAccessUrls<T extends object>(user: Principal, response: T, posts: readonly DiaryPost[]) {
     const ids = posts.flatMap(({ media }) => media.map(({ id }) => id))
-    return { ...answer, accessUrls: attachments.addressesFor(user, ids) }
+    return { ...response, accessUrls: attachments.signedUrlsFor(user, ids) }
   }
 
-  function chosen(user: Principal, space: Resource, query: Filters, zone: string) {
-    const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'moments' })
+  function filterRows(user: Principal, space: Resource, query: Filters, zone: string) {
+    const { where, values } = allAccess.rowFilter(user, space, 'read', { table: 'moments' })
     const conditions = [where]
-    const bound: unknown[] = [...values]
-    function add(condition: string, ...more: unknown[]): void {
+    const boundValues: unknown[] = [...values]
+    function addCondition(condition: string, ...more: unknown[]): void {
       conditions.push(condition)
-      bound.push(...more)
+      boundValues.push(...more)
     }
-    if (query.from) add('createdAt >= ?', instantFor(query.from, zone))
-    if (query.to) add(isDay(query.to) ? 'createdAt < ?' : 'createdAt <= ?', instantFor(query.to, zone))
-    if (query.mediaType && query.mediaType !== 'all') add('mediaType = ?', query.mediaType)
-    if (query.mood) add('mood = ?', query.mood)
+    if (query.from) addCondition('createdAt >= ?', instantFor(query.from, zone))
+    if (query.to) addCondition(isDay(query.to) ? 'createdAt < ?' : 'createdAt <= ?', instantFor(query.to, zone))
+    if (query.mediaType && query.mediaType !== 'all') addCondition('mediaType = ?', query.mediaType)
+    if (query.mood) addCondition('mood = ?', query.mood)
     // `instr` instead of `LIKE`, so that "%" finds a percent sign.
-    if (query.q?.trim()) add('instr(lower(contentText), lower(?)) > 0', query.q.trim())
-    return { where: conditions.join(' AND '), values: bound }
+    if (query.q?.trim()) addCondition('instr(lower(contentText), lower(?)) > 0', query.q.trim())
+    return { where: conditions.join(' AND '), values: boundValues }
   }
 
   app.get<{ Querystring: Filters & { cursor?: string; limit?: string } }>(
@@ -82,7 +82,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     (request): DiaryTimeline => {
       const user = auth.requireUser(request)
       const space = access.openSpace(user, request.query.workspaceId)
-      const { where, values } = chosen(user, space, request.query, timeZoneOf(request))
+      const { where, values } = filterRows(user, space, request.query, timeZoneOf(request))
       const [time = '', id = ''] = request.query.cursor?.split('|') ?? []
       const limit = countOf(request.query.limit, pageSize, 200)
       const rows = db
@@ -91,11 +91,11 @@ export const diaryRoutes: RouteFamily = (app, services) => {
            ORDER BY moments.createdAt DESC, moments.id DESC LIMIT ?`,
         )
         .all(...values, ...(time ? [time, id] : []), limit + 1) as StoredMoment[]
-      const items = rows.slice(0, limit).map(shown)
+      const items = rows.slice(0, limit).map(toDiaryPost)
       const hasMore = rows.length > limit
       const last = items.at(-1)
       const right = access.rightsOn(user, space)?.right
-      return withAddresses(
+      return withAccessUrls(
         user,
         {
           items,
@@ -112,7 +112,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const zone = timeZoneOf(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    const { where, values } = chosen(user, space, request.query, zone)
+    const { where, values } = filterRows(user, space, request.query, zone)
     const today = startOfDay(localDay(zone), zone)
     return db
       .prepare(`SELECT COUNT(*) AS total, COALESCE(SUM(createdAt >= ?), 0) AS todayCount FROM moments WHERE ${where}`)
@@ -121,12 +121,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 
   /** A moment may only contain files that its author has uploaded or that it already shows. */
   function readMedia(user: Principal, input: Input, before?: readonly MomentMedia[]): MomentMedia[] {
-    const listed = valuesOf(input, 'media')?.map((item) => textOf(inputOf(item), 'id') ?? '') ?? []
-    const ids = listed.length > 0 ? listed : (textsOf(input, 'images') ?? [])
+    const mediaFieldIds = valuesOf(input, 'media')?.map((item) => textOf(inputOf(item), 'id') ?? '') ?? []
+    const ids = mediaFieldIds.length > 0 ? mediaFieldIds : (textsOf(input, 'images') ?? [])
     const media = [...new Set(ids)].map((id): MomentMedia => {
-      const known = before?.find((item) => item.id === id)
+      const existing = before?.find((item) => item.id === id)
       const file = findFile.get(id) as { userId: string; mimeType: string } | undefined
-      if (!file || (!known && file.userId !== user.id)) throw notFound()
+      if (!file || (!existing && file.userId !== user.id)) throw notFound()
       return { id, type: file.mimeType.startsWith('video/') ? 'video' : 'image', mimeType: file.mimeType }
     })
     const videos = media.filter(({ type }) => type === 'video').length
@@ -139,8 +139,8 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   }
 
   function readMoment(user: Principal, input: Input, before?: StoredMoment) {
-    const known = before && parseStoredJson<MomentMedia[]>(before.media)
-    const media = 'media' in input || 'images' in input ? readMedia(user, input, known) : (known ?? [])
+    const existing = before && parseStoredJson<MomentMedia[]>(before.media)
+    const media = 'media' in input || 'images' in input ? readMedia(user, input, existing) : (existing ?? [])
     const contentText = (textOf(input, 'contentText', anyLength) ?? before?.contentText ?? '').trim()
     const mood = textOf(input, 'mood') ?? before?.mood ?? ''
     if (!contentText && media.length === 0) throw invalid('This moment is empty.', '内容不能为空')
@@ -158,7 +158,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  function keepFiles(momentId: string, media: string): void {
+  function updateFileUses(momentId: string, media: string): void {
     const ids = parseStoredJson<MomentMedia[]>(media).map(({ id }) => id)
     db.prepare('DELETE FROM file_uses WHERE momentId = ? AND attachmentId NOT IN (SELECT value FROM json_each(?))').run(
       momentId,
@@ -169,12 +169,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  function answer(user: Principal, id: string) {
-    const post = shown(findMoment.get(id) as StoredMoment)
-    return withAddresses(user, post, [post])
+  function getMoment(user: Principal, id: string) {
+    const post = toDiaryPost(findMoment.get(id) as StoredMoment)
+    return withAccessUrls(user, post, [post])
   }
 
-  function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
+  function notifyOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('moments', { userId, workspaceId, node: null }, user)
   }
 
@@ -184,31 +184,31 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, request.query.workspaceId, 'write')
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
     const post = transaction(() => {
-      const known = clientKey
+      const existing = clientKey
         ? db.prepare('SELECT id FROM moments WHERE userId = ? AND clientKey = ?').pluck().get(user.id, clientKey)
         : undefined
-      if (known) return answer(user, known as string)
+      if (existing) return getMoment(user, existing as string)
       const fields = { id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, clientKey }
       const row = { ...fields, ...readMoment(user, input) }
       const names = Object.keys(row)
       db.prepare(
         `INSERT INTO moments (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`,
       ).run(row)
-      keepFiles(row.id, row.media)
+      updateFileUses(row.id, row.media)
       // Records what was sent: a client that missed the response sends it again, perhaps with further changes.
       if (clientKey)
-        sinceLastSent(user, `moment ${row.id}`, { ...input, writer: clientKey.slice(0, 100), base: {} }, formFields)
-      const stored = answer(user, row.id)
+        withLastSentBase(user, `moment ${row.id}`, { ...input, writer: clientKey.slice(0, 100), base: {} }, sentFields)
+      const stored = getMoment(user, row.id)
       // Resent after it was deleted: the client gets a normal answer, and the moment stays deleted.
       const isDeleted = clientKey && !isFirstDelivery(db, `moment ${user.id} ${clientKey}`, row.contentText)
       if (isDeleted) db.prepare('DELETE FROM moments WHERE id = ?').run(row.id)
       return stored
     })
-    showOthers(user, space)
+    notifyOthers(user, space)
     return post
   })
 
-  async function dropFiles(ids: readonly string[]): Promise<void> {
+  async function deleteUnusedFiles(ids: readonly string[]): Promise<void> {
     for (const id of ids) {
       const isDeleted = transaction(() => {
         if (isFileInUse(db, id)) return false
@@ -221,30 +221,30 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   app.put<IdParams>('/diary/:id', async (request) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
-      const before = moment(user, request.params.id, 'write')
-      const { contentText, media, images } = shown(before)
+      const before = requireMoment(user, request.params.id, 'write')
+      const { contentText, media, images } = toDiaryPost(before)
       const texts = { contentText, media, images }
-      const input = changesOf(user, `moment ${before.id}`, inputOf(request.body), texts, choices)
+      const input = mergeSave(user, `moment ${before.id}`, inputOf(request.body), texts, unmergedFields)
       const row = readMoment(user, input, before)
       db.prepare(
         `UPDATE moments SET ${Object.keys(row)
           .map((name) => `${name} = @${name}`)
           .join(', ')} WHERE id = @id`,
       ).run({ ...row, id: before.id })
-      keepFiles(before.id, row.media)
+      updateFileUses(before.id, row.media)
       return before
     })
-    showOthers(user, stored)
-    await dropFiles(mediaIds(stored))
-    return answer(user, request.params.id)
+    notifyOthers(user, stored)
+    await deleteUnusedFiles(mediaIds(stored))
+    return getMoment(user, request.params.id)
   })
 
   app.delete<IdParams>('/diary/:id', async (request) => {
     const user = auth.requireUser(request)
-    const stored = moment(user, request.params.id, 'maintain')
+    const stored = requireMoment(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM moments WHERE id = ?').run(stored.id)
-    showOthers(user, stored)
-    await dropFiles(mediaIds(stored))
+    notifyOthers(user, stored)
+    await deleteUnusedFiles(mediaIds(stored))
     return { success: true }
   })
 
@@ -254,7 +254,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
       return { workspaceId }
     })
-    const mimeType = mediaTypeOf(await files.start(file.id, 64))
+    const mimeType = mediaTypeOf(await files.readStart(file.id, 64))
     const type = mimeType?.startsWith('video/') ? 'video' : 'image'
     if (!mimeType || mimeType === 'image/svg+xml' || file.size > maxSize[type]) {
       db.prepare('DELETE FROM attachments WHERE id = ?').run(file.id)
@@ -271,7 +271,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { ids?: string } }>('/diary/attachments/access/urls', (request) => {
     const user = auth.requireUser(request)
     const ids = (request.query.ids ?? '').split(',').slice(0, 200)
-    return { urls: attachments.addressesFor(user, ids) }
+    return { urls: attachments.signedUrlsFor(user, ids) }
   })
 
   app.get<IdParams>('/diary/attachments/:id', { config: { open: true } }, (request, reply) =>
@@ -287,12 +287,20 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     if (isFileInUse(db, id)) {
       throw new HttpError(409, 'ATTACHMENT_IN_USE', { en: 'This file is in use.', zh: '文件正在使用中' })
     }
-    await dropFiles([id])
+    await deleteUnusedFiles([id])
     return { success: true }
   })
 }
 
-function shown({ id, userId, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
+function toDiaryPost({
+  id,
+  userId,
+  contentText,
+  mood,
+  media: stored,
+  createdAt,
+  creatorName,
+}: StoredMoment): DiaryPost {
   const media = parseStoredJson<MomentMedia[]>(stored)
   const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
   return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName, userId }) }

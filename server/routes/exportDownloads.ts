@@ -18,7 +18,7 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
         await file.discard()
         throw new HttpError(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
       }
-      const filename = nameOf(request.headers['x-export-filename'])
+      const filename = decodeFilename(request.headers['x-export-filename'])
       const downloadToken = stageDownload(files, { filename, file }, user.id)
       return { downloadToken, filename, size: file.size }
     })
@@ -42,7 +42,7 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
   })
 }
 
-function nameOf(header: string | readonly string[] | undefined): string {
+function decodeFilename(header: string | readonly string[] | undefined): string {
   try {
     return decodeURIComponent(String(header ?? '')).slice(0, 255) || 'sorna-note.zip'
   } catch {

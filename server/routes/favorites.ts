@@ -14,8 +14,8 @@ import type { RouteFamily, SpaceQuery } from '../services'
 
 export const favoriteRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
-  const placeFor = createClientSemaphore(2)
-  const filing = { services, library: createLibrary(services), attachments: createAttachments(services) }
+  const takeUploadSlot = createClientSemaphore(2)
+  const importContext = { services, library: createLibrary(services), attachments: createAttachments(services) }
 
   /** Imports WeChat favorites. The package is received as a stream; a job imports it after the response. */
   app.post<SpaceQuery & { Querystring: { dryRun?: string } }>(
@@ -24,26 +24,26 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
       const user = auth.requireUser(request)
       const { workspaceId, dryRun } = request.query
       const space = requireImportSpace(services, user, workspaceId)
-      const leave = await placeFor(user.id)
+      const releaseSlot = await takeUploadSlot(user.id)
       let archive: IncomingFile | undefined
       let config: WechatImportConfig
       try {
-        let written = ''
+        let configJson = ''
         for await (const part of request.parts({
           limits: { fileSize: Number.POSITIVE_INFINITY, files: 1, fields: 5 },
         })) {
           if (part.type === 'file') archive = await files.receive(part.file)
-          else if (part.fieldname === 'config') written = String(part.value)
+          else if (part.fieldname === 'config') configJson = String(part.value)
         }
         if (!archive) throw invalid('The file is missing.', '缺少文件')
-        config = configOf(written)
+        config = configOf(configJson)
       } catch (error) {
-        leave()
+        releaseSlot()
         await archive?.discard()
         throw error
       }
-      const received = archive
-      const order = {
+      const receivedArchive = archive
+      const importOptions = {
         user,
         space,
         config,
@@ -51,13 +51,15 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
         zone: timeZoneOf(request),
         localize: localizerFor(request),
       }
-      return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress).finally(leave))
+      return longWork.start(user, (onProgress) =>
+        importFavorites(importContext, receivedArchive, importOptions, onProgress).finally(releaseSlot),
+      )
     },
   )
 }
 
-function configOf(written: string): WechatImportConfig {
-  const input = parseJson(written || '{}')
+function configOf(configJson: string): WechatImportConfig {
+  const input = parseJson(configJson || '{}')
   if (!isRecord(input)) throw invalid('The settings of the import are not readable.', '导入设置无法解析')
   const strategy = input.duplicateStrategy
   return {

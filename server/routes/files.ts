@@ -36,7 +36,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
       const user = auth.requireUser(request)
       const noteId = request.query.noteId ?? ''
       access.require(user, 'read', access.noteResource(noteId))
-      return { urls: attachments.addressesFor(user, findFilesOfNote.all({ noteId }) as string[]) }
+      return { urls: attachments.signedUrlsFor(user, findFilesOfNote.all({ noteId }) as string[]) }
     },
   )
 
@@ -51,12 +51,12 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const noteId = textOf(input, 'noteId') ?? ''
-    const mayWrite = () => access.require(user, 'write', access.noteResource(noteId))
-    mayWrite()
+    const requireWriteAccess = () => access.require(user, 'write', access.noteResource(noteId))
+    requireWriteAccess()
     const { bytes, ...picture } = await fetchPicture(textOf(input, 'url') ?? '')
     // Rights may have changed during the download.
-    mayWrite()
-    return attachments.keep(user, bytes, picture, { noteId })
+    requireWriteAccess()
+    return attachments.storeContent(user, bytes, picture, { noteId })
   })
 
   /** Removes an attachment from its note. The file stays while other notes or older versions show it. */

@@ -7,10 +7,10 @@ import { stripBlockMarkers } from '@/content/blockMarkers'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { createAttachments, type ReceivedFile, resolveMimeType } from '../files/attachments'
-import { documentText } from '../files/documentText'
+import { readDocumentText } from '../files/documentText'
 import { inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { createPendingFiles } from '../files/pendingFiles'
-import { errorAnswer, HttpError, invalid, type Localize, localizerFor } from '../httpError'
+import { HttpError, invalid, type Localize, localizerFor, toErrorResponse } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
@@ -22,18 +22,18 @@ import { convertText } from '../scheduling/contentWorker'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-interface Source {
+interface SourceFile {
   sourcePathHash: string
   sha256: string
   /** The file name without its extension. */
   title: string
   targetNotebookId: string
   existingNoteId: string | undefined
-  policy: 'protect' | 'copy' | 'overwrite'
+  conflictPolicy: 'protect' | 'copy' | 'overwrite'
   localize: Localize
 }
 
-interface StoredSync {
+interface SyncRow {
   userId: string
   sourcePathHash: string
   noteId: string
@@ -52,10 +52,10 @@ interface FileText {
   sourceText?: string
 }
 
-interface Imported {
+interface ImportOutcome {
   answer: FolderSyncImportResult
   note: StoredNote
-  copy?: StoredNote
+  conflictCopy?: StoredNote
 }
 
 const maxFileSize = 50 * 2 ** 20
@@ -74,38 +74,38 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     `INSERT OR REPLACE INTO sync_sources (userId, sourcePathHash, noteId, attachmentId, sha256, title, textHash)
      VALUES (@userId, @sourcePathHash, @noteId, @attachmentId, @sha256, @title, @textHash)`,
   )
-  const dropRow = db.prepare('DELETE FROM sync_sources WHERE userId = ? AND sourcePathHash = ?')
+  const deleteRow = db.prepare('DELETE FROM sync_sources WHERE userId = ? AND sourcePathHash = ?')
 
-  const rowOf = (user: SignedInUser, hash: string) => findRow.get(user.id, hash) as StoredSync | undefined
+  const findSyncRow = (user: SignedInUser, hash: string) => findRow.get(user.id, hash) as SyncRow | undefined
 
   /** Finds the row of a file. For a renamed file, the row of `existingNoteId` gets the new path. */
-  function claimRow(user: SignedInUser, { sourcePathHash, existingNoteId }: Source): StoredSync | undefined {
-    const row = rowOf(user, sourcePathHash)
+  function claimRow(user: SignedInUser, { sourcePathHash, existingNoteId }: SourceFile): SyncRow | undefined {
+    const row = findSyncRow(user, sourcePathHash)
     if (row || !existingNoteId) return row
     db.prepare('UPDATE sync_sources SET sourcePathHash = ? WHERE userId = ? AND noteId = ?').run(
       sourcePathHash,
       user.id,
       existingNoteId,
     )
-    return rowOf(user, sourcePathHash)
+    return findSyncRow(user, sourcePathHash)
   }
 
-  /** Runs inside a transaction. `read` is only called when the text is needed. */
-  function importSource(user: SignedInUser, source: Source, read: () => FileText): Imported {
+  /** Runs inside a transaction. `readText` is only called when the text is needed. */
+  function importSource(user: SignedInUser, source: SourceFile, readText: () => FileText): ImportOutcome {
     const folder = library.notebook(user, source.targetNotebookId, 'write')
-    access.requireTransfer(user, folder, 'import')
+    access.requireTransferEnabled(user, folder, 'import')
     const row = claimRow(user, source)
     if (!row) {
-      const { attachmentId, sourceText, ...text } = read()
-      const place = library.placeFor(user, folder)
+      const { attachmentId, sourceText, ...text } = readText()
+      const location = library.locationForNewNode(user, folder)
       const origin = inheritedFilesFrom(text.content, attachmentId ? [attachmentId] : [])
-      const note = insertNote(library, user, { ...text, ...place, title: source.title, origin })
-      remember(user, source, note, { attachmentId, sourceText, title: source.title })
+      const note = insertNote(library, user, { ...text, ...location, title: source.title, origin })
+      recordImport(user, source, note, { attachmentId, sourceText, title: source.title })
       return { note, answer: { created: true, noteId: note.id, attachmentId } }
     }
     const note = library.note(user, row.noteId, 'write')
-    const isOwnTitle = note.title !== row.title
-    const title = isOwnTitle || note.isLocked ? note.title : source.title
+    const isTitleEdited = note.title !== row.title
+    const title = isTitleEdited || note.isLocked ? note.title : source.title
     const summary = source.localize({ en: 'Folder sync', zh: '文件夹同步' })
     if (row.sha256 === source.sha256) {
       const isRenamed = saveText(library, user, note, { title }, note.version, 'edit', summary) === 'saved'
@@ -114,28 +114,28 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       return { note, answer: { [isRenamed ? 'updated' : 'skipped']: true, noteId: note.id, attachmentId } }
     }
     requireUnlocked(note)
-    let copy: StoredNote | undefined
+    let conflictCopy: StoredNote | undefined
     if (fingerprint(note) !== row.textHash) {
-      if (source.policy === 'protect') {
+      if (source.conflictPolicy === 'protect') {
         throw new HttpError(409, 'SYNC_CONFLICT', {
           en: 'The note was edited since the last import',
           zh: 'Sorna 笔记存在本地编辑',
         })
       }
-      if (source.policy === 'copy') copy = copyNote(user, note, source)
+      if (source.conflictPolicy === 'copy') conflictCopy = copyNote(user, note, source)
       else beginVersion(library, note, 'edit', summary)
     }
-    const { attachmentId, sourceText, ...text } = read()
+    const { attachmentId, sourceText, ...text } = readText()
     const origin = inheritedFilesFrom(text.content, attachmentId ? [attachmentId] : [])
     saveText(library, user, note, { ...text, title, origin }, note.version, 'edit', summary)
-    remember(user, source, note, { attachmentId, sourceText, title: isOwnTitle ? row.title : title })
-    const answer = { updated: true, noteId: note.id, attachmentId, conflictCopyNoteId: copy?.id }
-    return { note, copy, answer: note.isTrashed ? { ...answer, isTrashed: true } : answer }
+    recordImport(user, source, note, { attachmentId, sourceText, title: isTitleEdited ? row.title : title })
+    const answer = { updated: true, noteId: note.id, attachmentId, conflictCopyNoteId: conflictCopy?.id }
+    return { note, conflictCopy, answer: note.isTrashed ? { ...answer, isTrashed: true } : answer }
   }
 
-  function remember(
+  function recordImport(
     user: SignedInUser,
-    { sourcePathHash, sha256 }: Source,
+    { sourcePathHash, sha256 }: SourceFile,
     note: StoredNote,
     { attachmentId = null, sourceText, title }: { attachmentId?: string | null; sourceText?: string; title: string },
   ): void {
@@ -143,22 +143,24 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     storeRow.run({ userId: user.id, sourcePathHash, noteId: note.id, attachmentId, sha256, title, textHash })
     if (!attachmentId) return
     db.prepare('UPDATE attachments SET noteId = ? WHERE id = ?').run(note.id, attachmentId)
-    keepSourceText(note, attachmentId, sourceText ?? '')
+    storeSourceText(note, attachmentId, sourceText ?? '')
   }
 
-  function keepSourceText(note: StoredNote, attachmentId: string, text: string): void {
-    const store = 'INSERT OR REPLACE INTO note_source_texts (noteId, attachmentId, text) VALUES (?, ?, ?)'
-    db.prepare(store).run(note.id, attachmentId, text)
+  function storeSourceText(note: StoredNote, attachmentId: string, text: string): void {
+    const sql = 'INSERT OR REPLACE INTO note_source_texts (noteId, attachmentId, text) VALUES (?, ?, ?)'
+    db.prepare(sql).run(note.id, attachmentId, text)
     indexNote(db, note)
   }
 
   /** Copies a note into its own folder, or into the target folder if the user can't write there. */
-  function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, localize }: Source): StoredNote {
+  function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, localize }: SourceFile): StoredNote {
     const { userId, workspaceId, treeParent, content, contentText, contentFormat, isTrashed } = note
-    const beside = { userId, workspaceId, parent: treeParent }
-    const mayBeBeside = access.may(user, 'write', { ...beside, node: treeParent })
+    const sameFolder = { userId, workspaceId, parent: treeParent }
+    const canWriteSameFolder = access.may(user, 'write', { ...sameFolder, node: treeParent })
     const copy = insertNote(library, user, {
-      ...(mayBeBeside ? beside : library.placeFor(user, library.notebook(user, targetNotebookId, 'write'))),
+      ...(canWriteSameFolder
+        ? sameFolder
+        : library.locationForNewNode(user, library.notebook(user, targetNotebookId, 'write'))),
       title: note.title + localize({ en: ' (conflict copy)', zh: '（冲突副本）' }),
       content,
       contentText,
@@ -168,14 +170,14 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     })
     addTagsByName(db, copy, copy.id, noteTags(db, note.id))
     const source = sourceTextOf(db, note.id)
-    if (source) keepSourceText(copy, source.attachmentId, source.text)
+    if (source) storeSourceText(copy, source.attachmentId, source.text)
     return copy
   }
 
-  function notify(user: SignedInUser, { answer, note, copy }: Imported): FolderSyncImportResult {
+  function notify(user: SignedInUser, { answer, note, conflictCopy }: ImportOutcome): FolderSyncImportResult {
     if (answer.updated) realtime.publishNoteUpdated(note, user)
-    if (!answer.skipped) library.tellListed(user, note)
-    if (copy) library.tellListed(user, copy)
+    if (!answer.skipped) library.publishListItem(user, note)
+    if (conflictCopy) library.publishListItem(user, conflictCopy)
     return answer
   }
 
@@ -185,17 +187,17 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const source = sourceOf(input, request)
     const isHtml = /^\.html?$/i.test(extname(textOf(input, 'filename') ?? ''))
     const content = normalizeLineEndings((textOf(input, 'contentText', anyLength) ?? '').replace(/^\ufeff/, ''))
-    const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
+    const isUnchanged = findSyncRow(user, source.sourcePathHash)?.sha256 === source.sha256
     const plainText =
-      isHtml && !isKnown ? (await convertText({ text: content, from: 'html', to: 'markdown' })).contentText : ''
-    function read(): FileText {
+      isHtml && !isUnchanged ? (await convertText({ text: content, from: 'html', to: 'markdown' })).contentText : ''
+    function readText(): FileText {
       return isHtml
         ? { content, contentText: plainText, contentFormat: 'html' }
         : { content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
     }
     return notify(
       user,
-      transaction(() => importSource(user, source, read)),
+      transaction(() => importSource(user, source, readText)),
     )
   })
 
@@ -203,8 +205,8 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const fields: Input = {}
     const id = randomUUID()
-    let arrived: ReceivedFile | undefined
-    let isKept = false
+    let received: ReceivedFile | undefined
+    let isRecorded = false
     pendingFiles.register([id])
     try {
       for await (const part of request.parts({ limits: { fileSize: maxFileSize, files: 1, fields: 10 } })) {
@@ -213,7 +215,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
           continue
         }
         const filename = part.filename?.replace(/%22/g, '"') || 'file'
-        arrived = await attachments.arrive(part.file, {
+        received = await attachments.receiveContent(part.file, {
           id,
           filename,
           mimeType: resolveMimeType(part.mimetype, filename),
@@ -225,25 +227,25 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
           })
         }
       }
-      if (!arrived) throw invalid('The file is missing.', '缺少文件')
-      const file = arrived
+      if (!received) throw invalid('The file is missing.', '缺少文件')
+      const file = received
       const source = sourceOf(fields, request)
-      const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
+      const isUnchanged = findSyncRow(user, source.sourcePathHash)?.sha256 === source.sha256
       const { sourceText, extractionError } =
-        fields.extractText === '1' && !isKnown
+        fields.extractText === '1' && !isUnchanged
           ? await textOfFile(file, request)
           : { sourceText: '', extractionError: undefined }
-      function read(): FileText {
-        file.record(user, { workspaceId: findWorkspace(source.targetNotebookId) })
+      function readText(): FileText {
+        file.storeRecord(user, { workspaceId: findWorkspace(source.targetNotebookId) })
         pendingFiles.confirm([id])
-        isKept = true
+        isRecorded = true
         const name = file.filename.replace(/[\\[\]|]/g, '\\$&')
         const content = `[📎 ${name}](/api/attachments/${id})\n`
         const contentText = markdownToPlainText(content)
         return { content, contentText, contentFormat: 'markdown', attachmentId: id, sourceText }
       }
-      const imported = transaction(() => importSource(user, source, read))
-      if (!isKept) await pendingFiles.discard([id])
+      const imported = transaction(() => importSource(user, source, readText))
+      if (!isRecorded) await pendingFiles.discard([id])
       return { ...notify(user, imported), extractionError }
     } catch (error) {
       await pendingFiles.discard([id])
@@ -258,10 +260,10 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   /** Reads the text of a document. Documents without text, such as scans, aren't an error. */
   async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {
     try {
-      const text = await documentText(await files.localPath(id), filename)
+      const text = await readDocumentText(await files.localPath(id), filename)
       return { sourceText: text.slice(0, maxTextLength) }
     } catch (error) {
-      return { sourceText: '', extractionError: errorAnswer(error as HttpError, request).error }
+      return { sourceText: '', extractionError: toErrorResponse(error as HttpError, request).error }
     }
   }
 
@@ -274,7 +276,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
         `SELECT sourcePathHash, noteId, sha256 FROM sync_sources
          WHERE userId = ? AND sourcePathHash IN (SELECT value FROM json_each(?))`,
       )
-      .all(user.id, JSON.stringify(sourcePathHashes)) as StoredSync[]
+      .all(user.id, JSON.stringify(sourcePathHashes)) as SyncRow[]
     return {
       existing: Object.fromEntries(
         rows.map(({ sourcePathHash, noteId, sha256 }) => [sourcePathHash, { noteId, sha256 }]),
@@ -290,19 +292,19 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     if (policy !== 'keep' && policy !== 'trash' && policy !== 'detach') {
       throw invalid('Unknown way to treat deleted files.', '未知的删除策略')
     }
-    const row = rowOf(user, textOf(input, 'sourcePathHash') ?? '')
+    const row = findSyncRow(user, textOf(input, 'sourcePathHash') ?? '')
     if (!row || policy === 'keep') return { success: true }
     const trashed = transaction(() => {
       const note = policy === 'trash' ? library.note(user, row.noteId, 'maintain') : undefined
       if (note && !note.isTrashed) requireUnlocked(note)
-      dropRow.run(user.id, row.sourcePathHash)
+      deleteRow.run(user.id, row.sourcePathHash)
       if (!note || note.isTrashed) return undefined
       trashNote(db, note.id)
       return findNote(db, note.id)
     })
     if (trashed) {
       realtime.publishNoteDeleted(trashed, user, true)
-      library.tellListed(user, trashed)
+      library.publishListItem(user, trashed)
     }
     return { success: true }
   })
@@ -316,7 +318,7 @@ function requireUnlocked({ isLocked }: StoredNote): void {
   })
 }
 
-function sourceOf(input: Input, request: FastifyRequest): Source {
+function sourceOf(input: Input, request: FastifyRequest): SourceFile {
   const sourcePathHash = textOf(input, 'sourcePathHash')
   const sha256 = textOf(input, 'sha256')
   const targetNotebookId = idOf(input, 'targetNotebookId')
@@ -331,7 +333,7 @@ function sourceOf(input: Input, request: FastifyRequest): Source {
     targetNotebookId,
     title: filename.replace(/(?<=.)\.[^.]*$/, ''),
     existingNoteId: idOf(input, 'existingNoteId'),
-    policy: policy === 'copy' || policy === 'overwrite' ? policy : 'protect',
+    conflictPolicy: policy === 'copy' || policy === 'overwrite' ? policy : 'protect',
     localize: localizerFor(request),
   }
 }

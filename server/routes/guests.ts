@@ -4,58 +4,58 @@ import { HttpError, invalid } from '../httpError'
 import { addComment, commentOf, listComments } from '../notes/comments'
 import { createLibrary } from '../notes/library'
 import { findNote, type StoredNote, saveText } from '../notes/notes'
-import { anyLength, inputOf, numberOf, textOf, typedText } from '../requests/input'
-import { createCommentPace } from '../rights/commentPace'
-import { createLinkGuesses } from '../rights/linkGuesses'
+import { anyLength, inputOf, numberOf, textOf, untrimmedText } from '../requests/input'
+import { createCommentLimit } from '../rights/commentLimit'
+import { createLinkPasswordCheck } from '../rights/linkPasswordCheck'
 import { createShareLinks, type ShareGuest } from '../rights/shareLinks'
 import { forVisitors, type RouteFamily } from '../services'
 
-interface OneToken {
+interface TokenParams {
   Params: { token: string }
 }
 
 const maxNameLength = 32
 /** Maximum number of bytes that one save may add to a note. */
-const maxAdded = 2 * 2 ** 20
+const maxAddedBytes = 2 * 2 ** 20
 
 /** Shared notes for people without an account. Errors are never 401, which would sign out a signed-in user. */
 export const guestRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)
-  const links = createShareLinks(services)
+  const shareLinks = createShareLinks(services)
   const attachments = createAttachments(services)
-  const isRight = createLinkGuesses()
-  const keepPace = createCommentPace()
-  const wholeNote = ({ note }: ShareGuest) => findNote(db, note.id) as StoredNote
+  const isPasswordCorrect = createLinkPasswordCheck()
+  const limitComments = createCommentLimit()
+  const findFullNote = ({ note }: ShareGuest) => findNote(db, note.id) as StoredNote
 
-  function nameOf(userId: string): string {
+  function displayNameOf(userId: string): string {
     const user = auth.userRow(userId)
     return user?.displayName || user?.username || ''
   }
 
-  app.get<OneToken>('/shared/:token', forVisitors, (request): SharedNoteInfo => {
-    const guest = links.open(request.params.token)
-    links.refuseExhausted(request, guest)
+  app.get<TokenParams>('/shared/:token', forVisitors, (request): SharedNoteInfo => {
+    const guest = shareLinks.open(request.params.token)
+    shareLinks.refuseExhausted(request, guest)
     return {
       needPassword: guest.share.passwordHash !== null,
-      permission: links.permissionOf(guest),
-      ownerName: nameOf(guest.share.userId),
+      permission: shareLinks.permissionOf(guest),
+      ownerName: displayNameOf(guest.share.userId),
       noteTitle: guest.note.title,
     }
   })
 
-  app.post<OneToken>('/shared/:token/verify', forVisitors, async (request) => {
-    const { share } = links.open(request.params.token)
-    const password = typedText(inputOf(request.body), 'password').trim()
-    if (share.passwordHash && !(await isRight(request, share.id, password, share.passwordHash))) {
+  app.post<TokenParams>('/shared/:token/verify', forVisitors, async (request) => {
+    const { share } = shareLinks.open(request.params.token)
+    const password = untrimmedText(inputOf(request.body), 'password').trim()
+    if (share.passwordHash && !(await isPasswordCorrect(request, share.id, password, share.passwordHash))) {
       throw new HttpError(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
     }
-    return { accessToken: links.createKey(share) }
+    return { accessToken: shareLinks.createKey(share) }
   })
 
-  app.get<OneToken>('/shared/:token/content', forVisitors, (request): SharedNoteContent => {
-    const guest = links.unlock(request, request.params.token)
-    links.enter(request, guest)
+  app.get<TokenParams>('/shared/:token/content', forVisitors, (request): SharedNoteContent => {
+    const guest = shareLinks.unlock(request, request.params.token)
+    shareLinks.countView(request, guest)
     const {
       id: noteId,
       title,
@@ -66,28 +66,28 @@ export const guestRoutes: RouteFamily = (app, services) => {
       updatedAt,
       isLocked,
       userId,
-    } = wholeNote(guest)
+    } = findFullNote(guest)
     const text = { title, content, contentText, contentFormat, version, updatedAt }
-    return { noteId, ...text, permission: links.permissionOf(guest), isLocked, ownerId: userId }
+    return { noteId, ...text, permission: shareLinks.permissionOf(guest), isLocked, ownerId: userId }
   })
 
-  app.get<OneToken>('/shared/:token/poll', forVisitors, (request) => {
-    const guest = links.unlock(request, request.params.token)
-    links.requireEntered(request, guest)
+  app.get<TokenParams>('/shared/:token/poll', forVisitors, (request) => {
+    const guest = shareLinks.unlock(request, request.params.token)
+    shareLinks.requireCountedView(request, guest)
     const { version, isLocked } = guest.note
-    return { version, permission: links.permissionOf(guest), isLocked }
+    return { version, permission: shareLinks.permissionOf(guest), isLocked }
   })
 
   /** Saves like for signed-in users, but the format of the note can't be changed. */
-  app.put<OneToken>('/shared/:token/content', forVisitors, (request): SharedNoteSaveResult => {
+  app.put<TokenParams>('/shared/:token/content', forVisitors, (request): SharedNoteSaveResult => {
     const input = inputOf(request.body)
     const user = auth.findGuestUser(request)
     const { note, asker, isSaved } = transaction(() => {
-      const guest = links.unlock(request, request.params.token)
-      links.requireEntered(request, guest)
-      const { asker, share } = guest
-      const note = wholeNote(guest)
-      library.access.require(asker, 'write', note)
+      const guest = shareLinks.unlock(request, request.params.token)
+      shareLinks.requireCountedView(request, guest)
+      const { principal, share } = guest
+      const note = findFullNote(guest)
+      library.access.require(principal, 'write', note)
       if (share.permission === 'edit_auth' && !user) {
         throw new HttpError(409, 'LOGIN_REQUIRED', {
           en: 'Please sign in to edit this note.',
@@ -95,7 +95,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
         })
       }
       const guestName =
-        user && share.permission === 'edit_auth' ? nameOf(user.id) : guestNameOf(textOf(input, 'guestName'))
+        user && share.permission === 'edit_auth' ? displayNameOf(user.id) : guestNameOf(textOf(input, 'guestName'))
       if (note.isLocked) {
         throw new HttpError(409, 'NOTE_LOCKED', {
           en: 'The owner has locked this note.',
@@ -108,68 +108,69 @@ export const guestRoutes: RouteFamily = (app, services) => {
         textOf(input, 'contentText', anyLength),
       ]
       const format = textOf(input, 'contentFormat')
-      const grows = (before: string, after = '') => Buffer.byteLength(after) - Buffer.byteLength(before) > maxAdded
-      if (grows(note.content, content) || grows(note.contentText, contentText)) {
+      const isTooMuchAdded = (before: string, after = '') =>
+        Buffer.byteLength(after) - Buffer.byteLength(before) > maxAddedBytes
+      if (isTooMuchAdded(note.content, content) || isTooMuchAdded(note.contentText, contentText)) {
         const message = { en: 'A guest can add at most 2 MB at a time.', zh: '访客每次最多新增 2 MB 内容' }
         throw new HttpError(413, 'TOO_LARGE', message)
       }
       const isOtherFormat = format !== undefined && format !== note.contentFormat
-      const save = isOtherFormat
+      const outcome = isOtherFormat
         ? 'stale'
         : saveText(
             library,
-            asker,
+            principal,
             note,
             { title, content, contentText },
             numberOf(input, 'version'),
             'guest_edit',
             guestName,
           )
-      if (save === 'stale') {
+      if (outcome === 'stale') {
         const message = { en: 'Someone else changed this note.', zh: '内容已被其他人更新' }
         throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: note.version })
       }
-      return { note, asker, isSaved: save === 'saved' }
+      return { note, asker: principal, isSaved: outcome === 'saved' }
     })
     if (isSaved) {
       realtime.publishNoteUpdated(note, asker)
-      library.tellListed(asker, note)
+      library.publishListItem(asker, note)
     }
     const { version, updatedAt, contentFormat } = note
     return { version, updatedAt, contentFormat }
   })
 
-  app.get<OneToken>('/shared/:token/comments', forVisitors, (request) => {
-    const guest = links.unlock(request, request.params.token)
-    links.requireEntered(request, guest)
-    library.access.require(guest.asker, 'comment', guest.note)
-    return listComments(db, guest.note.id).map(forGuests)
+  app.get<TokenParams>('/shared/:token/comments', forVisitors, (request) => {
+    const guest = shareLinks.unlock(request, request.params.token)
+    shareLinks.requireCountedView(request, guest)
+    library.access.require(guest.principal, 'comment', guest.note)
+    return listComments(db, guest.note.id).map(redactForGuests)
   })
 
-  app.post<OneToken>('/shared/:token/comments', forVisitors, (request) => {
+  app.post<TokenParams>('/shared/:token/comments', forVisitors, (request) => {
     const input = inputOf(request.body)
     const { id, content, parentId } = commentOf(input)
     const comment = transaction(() => {
-      const guest = links.unlock(request, request.params.token)
-      links.requireEntered(request, guest)
-      library.access.require(guest.asker, 'comment', guest.note)
+      const guest = shareLinks.unlock(request, request.params.token)
+      shareLinks.requireCountedView(request, guest)
+      library.access.require(guest.principal, 'comment', guest.note)
       const author = { guestName: guestNameOf(textOf(input, 'guestName')), shareId: guest.share.id }
-      keepPace(request, author.shareId, author.guestName)
-      return addComment(db, wholeNote(guest), author, { id, content, parentId })
+      limitComments(request, author.shareId, author.guestName)
+      return addComment(db, findFullNote(guest), author, { id, content, parentId })
     })
-    return forGuests(comment)
+    return redactForGuests(comment)
   })
 
   /** Signed addresses for the files that the note shows. They expire together with the link. */
   app.get<{ Querystring: { token?: string } }>('/attachments/share-access', forVisitors, (request) => {
-    const guest = links.unlock(request, request.query.token ?? '')
-    links.enter(request, guest)
-    return { urls: attachments.signedAddresses(links.filesOf(guest.note.id), links.scopeOf(guest.share)) }
+    const guest = shareLinks.unlock(request, request.query.token ?? '')
+    shareLinks.countView(request, guest)
+    return { urls: attachments.signedUrls(shareLinks.filesOf(guest.note.id), shareLinks.scopeOf(guest.share)) }
   })
 }
 
-function guestNameOf(given: string | undefined): string {
-  const name = given?.trim()
+function guestNameOf(sentName: string | undefined): string {
+  const name = sentName?.trim()
   if (!name) {
     throw new HttpError(409, 'GUEST_NAME_REQUIRED', { en: 'Please enter a nickname first.', zh: '请先填写访客昵称' })
   }
@@ -180,7 +181,7 @@ function guestNameOf(given: string | undefined): string {
 }
 
 /** Removes account ids and quoted text, which may have been deleted from the note since. */
-function forGuests(comment: NoteComment): NoteComment {
+function redactForGuests(comment: NoteComment): NoteComment {
   const username = comment.displayName || comment.username
   return { ...comment, userId: null, username, displayName: username, anchorData: null, anchorNow: null }
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
-import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
+import { addDaysToDateKey, isSupportedDay } from '@/lib/dateKeys'
 import { afterCommit } from '../data/db'
 import { invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
@@ -31,12 +31,12 @@ export const habitRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
   const { access } = store
-  const changesOf = createSaveMerger(db)
+  const mergeSave = createSaveMerger(db)
 
-  const tellOthers = ({ userId, workspaceId }: Space, user: SignedInUser) =>
+  const notifyOthers = ({ userId, workspaceId }: Space, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishList('habits', { userId, workspaceId, node: null }, user))
 
-  function habit(user: Principal, id: string, right: Right): Habit & Space {
+  function requireHabit(user: Principal, id: string, right: Right): Habit & Space {
     const row = db.prepare(`SELECT ${fields} FROM habits WHERE id = ?`).get(id) as (Habit & Space) | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as Habit & Space
@@ -45,7 +45,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: Query }>('/habits', (request): Habit[] => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    const day = dayOf(request.query.checkinDate) ?? localDay(timeZoneOf(request))
+    const day = parseDay(request.query.checkinDate) ?? localDay(timeZoneOf(request))
     const canManage = access.may(user, 'write', space)
     const checkins = new Map(
       (
@@ -77,7 +77,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
     return transaction(() => {
       const known = clientKey && db.prepare('SELECT id FROM habits WHERE userId = ? AND clientKey = ?').pluck()
       const first = known && (known.get(user.id, clientKey) as string | undefined)
-      if (first) return habit(user, first, 'read')
+      if (first) return requireHabit(user, first, 'read')
       const id = randomUUID()
       const now = serverTimestamp()
       db.prepare(
@@ -94,31 +94,31 @@ export const habitRoutes: RouteFamily = (app, services) => {
         now,
         now,
       )
-      tellOthers(space, user)
-      return habit(user, id, 'read')
+      notifyOthers(space, user)
+      return requireHabit(user, id, 'read')
     })
   })
 
   app.put<IdParams>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
-      const stored = habit(user, request.params.id, 'write')
+      const stored = requireHabit(user, request.params.id, 'write')
       const { id, title } = stored
-      const input = changesOf(user, `habit ${id}`, inputOf(request.body), { title })
+      const input = mergeSave(user, `habit ${id}`, inputOf(request.body), { title })
       db.prepare('UPDATE habits SET title = ?, color = ?, updatedAt = ? WHERE id = ?').run(
         input.title === undefined ? title : requiredText(input, 'title', 500),
         colorOf(input) ?? stored.color,
         serverTimestamp(),
         id,
       )
-      tellOthers(stored, user)
-      return habit(user, id, 'read')
+      notifyOthers(stored, user)
+      return requireHabit(user, id, 'read')
     })
   })
 
   app.patch<IdParams>('/habits/:id/archive', (request) => {
     const user = auth.requireUser(request)
-    const stored = habit(user, request.params.id, 'write')
+    const stored = requireHabit(user, request.params.id, 'write')
     const isArchived = inputOf(request.body).archived !== false
     const now = serverTimestamp()
     db.prepare('UPDATE habits SET archivedAt = ?, updatedAt = ? WHERE id = ?').run(
@@ -126,22 +126,22 @@ export const habitRoutes: RouteFamily = (app, services) => {
       now,
       stored.id,
     )
-    tellOthers(stored, user)
-    return habit(user, stored.id, 'read')
+    notifyOthers(stored, user)
+    return requireHabit(user, stored.id, 'read')
   })
 
   app.delete<IdParams>('/habits/:id', (request) => {
     const user = auth.requireUser(request)
-    const stored = habit(user, request.params.id, 'maintain')
+    const stored = requireHabit(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM habits WHERE id = ?').run(stored.id)
-    tellOthers(stored, user)
+    notifyOthers(stored, user)
     return { success: true }
   })
 
   /** Check-ins, newest first. They include the habit's name when several habits are requested. */
   function checkinsOf(habitIds: readonly string[], { from, to }: Query): HabitCheckin[] {
-    const first = dayOf(from) ?? '0000-00-00'
-    const last = dayOf(to) ?? '9999-12-31'
+    const first = parseDay(from) ?? '0000-00-00'
+    const last = parseDay(to) ?? '9999-12-31'
     return db
       .prepare(
         `SELECT habit_checkins.*, title AS habitTitle, color AS habitColor, icon AS habitIcon,
@@ -172,12 +172,12 @@ export const habitRoutes: RouteFamily = (app, services) => {
       .filter(({ archivedAt }) => request.query.includeArchived === '1' || !archivedAt)
     const checkins = db
       .prepare('SELECT checkinDate, status FROM habit_checkins WHERE habitId IN (SELECT value FROM json_each(?))')
-      .all(JSON.stringify(habits.map(({ id }) => id))) as Result[]
+      .all(JSON.stringify(habits.map(({ id }) => id))) as DayStatus[]
     const count = (status: CheckinStatus) => checkins.filter((checkin) => checkin.status === status).length
     return {
       totalCheckins: checkins.length,
       checkinDays: new Set(checkins.map(({ checkinDate }) => checkinDate)).size,
-      currentStreak: currentStreak(checkins, dayOf(request.query.checkinDate) ?? localDay(timeZoneOf(request))),
+      currentStreak: currentStreak(checkins, parseDay(request.query.checkinDate) ?? localDay(timeZoneOf(request))),
       successCount: count('success'),
       partialCount: count('partial'),
       failureCount: count('failure'),
@@ -186,7 +186,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
   })
 
   app.get<IdParams & { Querystring: Query }>('/habits/:id/checkins', (request) => {
-    const stored = habit(auth.requireUser(request), request.params.id, 'read')
+    const stored = requireHabit(auth.requireUser(request), request.params.id, 'read')
     return checkinsOf([stored.id], request.query)
   })
 
@@ -194,19 +194,19 @@ export const habitRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/habits/:id/checkins', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
-      const stored = habit(user, request.params.id, 'write')
+      const stored = requireHabit(user, request.params.id, 'write')
       const sent = inputOf(request.body)
-      const chosen = statuses.find((one) => one === sent.status)
-      if (!chosen && sent.status !== undefined) throw unknownResult()
-      const day = dayOf(textOf(sent, 'checkinDate')) ?? localDay(timeZoneOf(request))
+      const sentStatus = statuses.find((one) => one === sent.status)
+      if (!sentStatus && sent.status !== undefined) throw invalidStatus()
+      const day = parseDay(textOf(sent, 'checkinDate')) ?? localDay(timeZoneOf(request))
       const known = checkinsOf([stored.id], { from: day, to: day })[0]
-      const { note: written = '' } = known ?? {}
-      const input = changesOf(user, `habit ${stored.id} ${day}`, sent, { note: written }, ['status'])
-      const status = known && input.status === undefined ? known.status : chosen
-      if (!status) throw unknownResult()
-      const note = input.note === undefined ? written : noteOf(input)
-      if (known?.status === status && written === note) return known
-      requireTextQuota(db, stored, 'habit_checkins', note, written)
+      const { note: storedNote = '' } = known ?? {}
+      const input = mergeSave(user, `habit ${stored.id} ${day}`, sent, { note: storedNote }, ['status'])
+      const status = known && input.status === undefined ? known.status : sentStatus
+      if (!status) throw invalidStatus()
+      const note = input.note === undefined ? storedNote : noteOf(input)
+      if (known?.status === status && storedNote === note) return known
+      requireTextQuota(db, stored, 'habit_checkins', note, storedNote)
       const now = serverTimestamp()
       db.prepare(
         `INSERT INTO habit_checkins (id, habitId, checkinDate, status, note, createdAt, updatedAt)
@@ -214,18 +214,18 @@ export const habitRoutes: RouteFamily = (app, services) => {
          ON CONFLICT (habitId, checkinDate) DO UPDATE SET status = excluded.status, note = excluded.note,
            updatedAt = excluded.updatedAt`,
       ).run(randomUUID(), stored.id, day, status, note, now, now)
-      tellOthers(stored, user)
+      notifyOthers(stored, user)
       return checkinsOf([stored.id], { from: day, to: day })[0]
     })
   })
 }
 
-const unknownResult = () => invalid('This result is unknown.', '打卡状态无效')
+const invalidStatus = () => invalid('This result is unknown.', '打卡状态无效')
 
-type Result = Pick<HabitCheckin, 'checkinDate' | 'status'>
+type DayStatus = Pick<HabitCheckin, 'checkinDate' | 'status'>
 
 /** Consecutive days without a failure up to today, or up to yesterday while today has no check-in. */
-function currentStreak(checkins: readonly Result[], today: string): number {
+function currentStreak(checkins: readonly DayStatus[], today: string): number {
   const failed = new Set(checkins.filter(({ status }) => status === 'failure').map(({ checkinDate }) => checkinDate))
   const days = new Set(checkins.map(({ checkinDate }) => checkinDate).filter((day) => !failed.has(day)))
   let day = days.has(today) || failed.has(today) ? today : addDaysToDateKey(today, -1)
@@ -236,4 +236,4 @@ function currentStreak(checkins: readonly Result[], today: string): number {
 
 const noteOf = (input: Input) => (textOf(input, 'note') ?? '').slice(0, 20_000)
 
-const dayOf = (text: string | undefined) => (text && isDayWithinReach(text) ? text : undefined)
+const parseDay = (text: string | undefined) => (text && isSupportedDay(text) ? text : undefined)

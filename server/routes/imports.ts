@@ -18,22 +18,22 @@ export const importRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services
   const library = createLibrary(services)
   const attachments = createAttachments(services)
-  const filing = { services, library, attachments }
+  const importContext = { services, library, attachments }
   openWorkFolder(services.settings.dataFolder, textSpoolFolder)
 
   app.post<SpaceQuery>('/export/import', forLargeText, async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = requireImportSpace(services, user, request.query.workspaceId)
-    const common = textOf(input, 'notebookName')
+    const commonFolder = textOf(input, 'notebookName')
     const notes = listOf(input, 'notes').map((entry) => {
       const { notebookId: _, version: __, ...fields } = noteFieldsOf(entry)
       const path = pathOf(entry, 'notebookPath') ?? [textOf(entry, 'notebookName') ?? []].flat()
-      return { ...fields, id: idOf(entry, 'id'), folders: common ? [common, ...path] : path }
+      return { ...fields, id: idOf(entry, 'id'), folders: commonFolder ? [commonFolder, ...path] : path }
     })
-    return storeImportedNotesOnce(filing, user, space, notes, {
+    return storeImportedNotesOnce(importContext, user, space, notes, {
       notebookId: idOf(input, 'notebookId'),
-      room: Math.min(numberOf(input, 'room') ?? 0, maxNotes),
+      remainingCount: Math.min(numberOf(input, 'room') ?? 0, maxNotes),
       folder: localizerFor(request)({ en: 'Imported notes', zh: '导入的笔记' }),
     })
   })
@@ -50,7 +50,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     }
     const localize = localizerFor(request)
     return longWork.start(user, (onProgress) =>
-      importArticle(filing, link, { user, space, notebookId, localize }, onProgress),
+      importArticle(importContext, link, { user, space, notebookId, localize }, onProgress),
     )
   })
 }

@@ -1,15 +1,15 @@
 import type { FastifyError } from 'fastify'
-import { errorAnswer } from '../httpError'
+import { toErrorResponse } from '../httpError'
 import type { IdParams, RouteFamily } from '../services'
 
 export const jobRoutes: RouteFamily = (app, { auth, longWork }) => {
   app.get<IdParams>('/jobs/:id', { config: { scope: 'export:import' } }, async (request, reply) => {
-    const look = longWork.look(auth.requireUser(request), request.params.id)
-    if ('result' in look) {
+    const status = longWork.getStatus(auth.requireUser(request), request.params.id)
+    if ('result' in status) {
       reply.type('application/json; charset=utf-8')
-      return `{"result":${await look.result.read()}}`
+      return `{"result":${await status.result.read()}}`
     }
     // A failed job is a successful answer; an error status would mean that the status request failed.
-    return 'error' in look ? { failed: errorAnswer(look.error as FastifyError, request) } : look
+    return 'error' in status ? { failed: toErrorResponse(status.error as FastifyError, request) } : status
   })
 }

@@ -16,7 +16,7 @@ import { countOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-interface OneWorkspace {
+interface WorkspaceParams {
   Params: { id: string }
   Querystring: { date?: string }
 }
@@ -27,12 +27,12 @@ export const journalRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
 
-  function resolve(request: FastifyRequest, user: SignedInUser, workspaceId: string | null): JournalAnswer {
+  function findOrCreateJournal(request: FastifyRequest, user: SignedInUser, workspaceId: string | null): JournalAnswer {
     const localDate = textOf(inputOf(request.body), 'localDate') ?? ''
     const space = access.openSpace(user, workspaceId)
     const { note, existed } = transaction(() => {
-      const known = findJournal(db, space, localDate)
-      if (known) return { note: access.require(user, 'read', known), existed: true }
+      const existing = findJournal(db, space, localDate)
+      if (existing) return { note: access.require(user, 'read', existing), existed: true }
       access.openSpace(user, workspaceId, 'write')
       return { note: createJournal(library, user, space, requireDay(localDate), localizerFor(request)), existed: false }
     })
@@ -41,7 +41,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
     return { id, title, existed, canWrite: access.may(user, 'write', note), workspaceId }
   }
 
-  function check(request: FastifyRequest, workspaceId: string | null, date: string | undefined): JournalCheck {
+  function checkJournal(request: FastifyRequest, workspaceId: string | null, date: string | undefined): JournalCheck {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, workspaceId)
     const day = requireDay(date || localDay(timeZoneOf(request)))
@@ -55,23 +55,27 @@ export const journalRoutes: RouteFamily = (app, services) => {
   }
 
   /** Notifies other windows of changed folders, so that they don't create notes in deleted ones. */
-  const tellOfFolders = (user: SignedInUser) =>
+  const notifyFolderChange = (user: SignedInUser) =>
     realtime.publishNotesImported(access.openSpace(user, null), 'tree-changed')
 
-  app.post('/journals/today', (request) => resolve(request, auth.requireUser(request), null))
-  app.post<OneWorkspace>('/journals/workspace/:id/resolve', (request) =>
-    resolve(request, auth.requireUser(request), request.params.id),
+  app.post('/journals/today', (request) => findOrCreateJournal(request, auth.requireUser(request), null))
+  app.post<WorkspaceParams>('/journals/workspace/:id/resolve', (request) =>
+    findOrCreateJournal(request, auth.requireUser(request), request.params.id),
   )
-  app.get<{ Querystring: { date?: string } }>('/journals/check', (request) => check(request, null, request.query.date))
-  app.get<OneWorkspace>('/journals/workspace/:id/check', (request) =>
-    check(request, request.params.id, request.query.date),
+  app.get<{ Querystring: { date?: string } }>('/journals/check', (request) =>
+    checkJournal(request, null, request.query.date),
+  )
+  app.get<WorkspaceParams>('/journals/workspace/:id/check', (request) =>
+    checkJournal(request, request.params.id, request.query.date),
   )
 
   app.get<{ Querystring: { cursor?: string; limit?: string } }>('/journals/list', (request) => {
     const { cursor, limit } = request.query
-    const later = listJournals(db, auth.requireUser(request)).filter(({ localDate }) => !cursor || localDate < cursor)
-    const items = later.slice(0, countOf(limit, 50, 200))
-    const hasMore = items.length < later.length
+    const remaining = listJournals(db, auth.requireUser(request)).filter(
+      ({ localDate }) => !cursor || localDate < cursor,
+    )
+    const items = remaining.slice(0, countOf(limit, 50, 200))
+    const hasMore = items.length < remaining.length
     return { items, hasMore, nextCursor: hasMore ? (items.at(-1)?.localDate ?? null) : null }
   })
 
@@ -80,18 +84,18 @@ export const journalRoutes: RouteFamily = (app, services) => {
     for (const journal of listJournals(db, auth.requireUser(request))) {
       const key = journal.localDate.slice(0, 7)
       const [year = 0, month = 0] = key.split('-').map(Number)
-      const listed = months.get(key) ?? { year, month, journals: [] }
-      listed.journals.push(journal)
-      months.set(key, listed)
+      const monthEntry = months.get(key) ?? { year, month, journals: [] }
+      monthEntry.journals.push(journal)
+      months.set(key, monthEntry)
     }
     return { archive: [...months.values()] }
   })
 
   app.post('/journals/organize', (request) => {
     const user = auth.requireUser(request)
-    const done = transaction(() => organizeJournals(db, user, localizerFor(request)))
-    if (done.moved + done.foldersCreated > 0) tellOfFolders(user)
-    return done
+    const result = transaction(() => organizeJournals(db, user, localizerFor(request)))
+    if (result.moved + result.foldersCreated > 0) notifyFolderChange(user)
+    return result
   })
 
   app.get('/journals/cleanup-preview', (request) => previewCleanup(db, auth.requireUser(request)))
@@ -101,16 +105,16 @@ export const journalRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const ids = textsOf(input, 'candidateIds')
     if (!ids) throw invalid('The folders are missing.', '缺少目录')
-    const done = transaction(() => cleanUp(db, user, textOf(input, 'previewToken') ?? '', ids))
-    if (done.cleaned > 0) tellOfFolders(user)
-    return done
+    const result = transaction(() => cleanUp(db, user, textOf(input, 'previewToken') ?? '', ids))
+    if (result.cleaned > 0) notifyFolderChange(user)
+    return result
   })
 
   app.post('/journals/cleanup/restore', { config: { removes: true } }, (request) => {
     const user = auth.requireUser(request)
     const cleanupId = textOf(inputOf(request.body), 'cleanupId') ?? ''
-    const done = transaction(() => undoCleanup(db, user, cleanupId))
-    if (done.restored > 0) tellOfFolders(user)
-    return done
+    const result = transaction(() => undoCleanup(db, user, cleanupId))
+    if (result.restored > 0) notifyFolderChange(user)
+    return result
   })
 }

@@ -3,7 +3,7 @@ import type { OrphanCleanup } from '@/api/routes/admin'
 import type { AttachmentFolder, FileDetails, FileListPage, FileListQuery, FileStats } from '@/api/routes/files'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { createAttachments, removeDeletedFiles } from '../files/attachments'
-import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../files/fileLibrary'
+import { createFileLibrary, defaultGraceHours, orphanCondition, type StoredFile } from '../files/fileLibrary'
 import { readStorageConfig, storageInUse } from '../files/storageConfig'
 import { forbidden, HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
@@ -13,11 +13,11 @@ import { amountOf, idOf, inputOf, requiredText, textsOf } from '../requests/inpu
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { Principal, SignedInUser } from '../types'
 
-const maxAtOnce = 1000
+const maxFilesAtOnce = 1000
 
 export const libraryRoutes: RouteFamily = (app, services) => {
-  const { db, auth, access: everywhere, files, transaction } = services
-  const access = everywhere.of('files')
+  const { db, auth, access: allAccess, files, transaction } = services
+  const access = allAccess.forModule('files')
   const attachments = createAttachments(services)
   const library = createFileLibrary(services, attachments)
   const removeRow = db.prepare('DELETE FROM attachments WHERE id = ?')
@@ -25,55 +25,55 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   app.get<SpaceQuery & { Querystring: FileListQuery }>('/files', async (request): Promise<FileListPage> => {
     const user = auth.requireUser(request)
     const { noteId, workspaceId } = request.query
-    const locked = everywhere.lockedFor(request, user)
-    if (noteId) everywhere.require(user, 'read', everywhere.noteResource(noteId))
+    const locked = allAccess.lockedFoldersFor(request, user)
+    if (noteId) allAccess.require(user, 'read', allAccess.noteResource(noteId))
     const shown = noteId
-      ? library.inNote(user, noteId)
-      : library.shownIn(user, access.openSpace(user, workspaceId), locked)
+      ? library.usedInNote(user, noteId)
+      : library.visibleInSpace(user, access.openSpace(user, workspaceId), locked)
     const { rows, total } = library.list(user, shown, request.query)
     const { items, accessUrls } = await library.describePage(user, rows, locked)
-    return { items: items.map((file) => withoutClosed(user, file)), accessUrls, total }
+    return { items: items.map((file) => hideClosedFolders(user, file)), accessUrls, total }
   })
 
   app.get<SpaceQuery>('/files/stats', (request): FileStats => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    const shown = library.shownIn(user, space, everywhere.lockedFor(request, user))
+    const shown = library.visibleInSpace(user, space, allAccess.lockedFoldersFor(request, user))
     return { ...library.stats(user, shown), storage: storageInUse(readStorageConfig(services)) }
   })
 
   /** Removes folder names that the user may not see, because a note can be shared without its folder. */
-  function withoutClosed(user: Principal, file: FileDetails): FileDetails {
-    function open<T extends { id: string }>(note: T): T {
+  function hideClosedFolders(user: Principal, file: FileDetails): FileDetails {
+    function hideClosedFolder<T extends { id: string }>(note: T): T {
       const folder = findNotebook(db, findNoteHead(db, note.id)?.notebookId ?? '')
-      const isOpen = !folder || everywhere.may(user, 'read', folder)
+      const isOpen = !folder || allAccess.may(user, 'read', folder)
       return isOpen ? note : { ...note, notebookName: undefined, notebookIcon: undefined }
     }
     const { primaryNote, references } = file
     return {
       ...file,
-      ...(primaryNote && { primaryNote: open(primaryNote) }),
-      ...(references && { references: references.map(open) }),
+      ...(primaryNote && { primaryNote: hideClosedFolder(primaryNote) }),
+      ...(references && { references: references.map(hideClosedFolder) }),
     }
   }
 
-  function readable(user: Principal, id: string): StoredFile {
+  function requireReadable(user: Principal, id: string): StoredFile {
     const file = library.find(id.toLowerCase())
-    if (!file || !everywhere.mayReadFile(user, file.id)) throw notFound()
+    if (!file || !allAccess.mayReadFile(user, file.id)) throw notFound()
     return file
   }
 
-  function changeable(user: Principal, id: string): StoredFile {
-    const file = readable(user, id)
+  function requireChangeable(user: Principal, id: string): StoredFile {
+    const file = requireReadable(user, id)
     if (!library.mayChange(user, file)) throw forbidden()
     return file
   }
 
   app.get<IdParams>('/files/:id', async (request): Promise<FileDetails> => {
     const user = auth.requireUser(request)
-    const file = readable(user, request.params.id)
-    const [details] = (await library.describe(user, [file], everywhere.lockedFor(request, user))) as [FileDetails]
-    return { ...withoutClosed(user, details), ...library.otherUsesOf(user, details) }
+    const file = requireReadable(user, request.params.id)
+    const [details] = (await library.describe(user, [file], allAccess.lockedFoldersFor(request, user))) as [FileDetails]
+    return { ...hideClosedFolders(user, details), ...library.otherUsesOf(user, details) }
   })
 
   app.post<SpaceQuery>('/files/upload', async (request) => {
@@ -82,18 +82,18 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
     const { id } = await attachments.receive(request, user, (fields) => {
       const [noteId, folderId] = [idOf(fields, 'noteId'), idOf(fields, 'folderId')]
-      if (noteId) everywhere.require(user, 'write', everywhere.noteResource(noteId))
-      if (folderId) ownFolder(user, folderId)
+      if (noteId) allAccess.require(user, 'write', allAccess.noteResource(noteId))
+      if (folderId) requireOwnFolder(user, folderId)
       return { noteId, folderId, workspaceId, isDirect: 1 }
     })
     const [details] = await library.describe(user, [library.find(id) as StoredFile], new Set())
-    return withoutClosed(user, details as FileDetails)
+    return hideClosedFolders(user, details as FileDetails)
   })
 
   app.patch<IdParams>('/files/:id', (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
-      const file = changeable(user, request.params.id)
+      const file = requireChangeable(user, request.params.id)
       const filename = requiredText(inputOf(request.body), 'filename', 255)
       if (file.filename === filename) return { filename, unchanged: true }
       db.prepare('UPDATE attachments SET filename = ? WHERE id = ?').run(filename, file.id)
@@ -104,7 +104,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   app.delete<IdParams>('/files/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = transaction(() => {
-      const file = changeable(user, request.params.id)
+      const file = requireChangeable(user, request.params.id)
       removeRow.run(file.id)
       return file
     })
@@ -114,14 +114,14 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   app.post('/files/batch-delete', { config: { removes: true } }, async (request) => {
     const user = auth.requireUser(request)
-    const ids = textsOf(inputOf(request.body), 'ids', maxAtOnce)
+    const ids = textsOf(inputOf(request.body), 'ids', maxFilesAtOnce)
     if (!ids) throw invalid('Please choose some files.', '请选择文件')
     const chosen = [...new Set(ids)]
     const failed: { id: string; reason: string }[] = []
     const deleted = transaction(() =>
       chosen.flatMap((id) => {
         try {
-          const file = changeable(user, id)
+          const file = requireChangeable(user, id)
           removeRow.run(file.id)
           return file.id
         } catch (error) {
@@ -137,7 +137,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   // ---- folders, which belong to each user ----
 
-  function ownFolder(user: Principal, id: string): AttachmentFolder {
+  function requireOwnFolder(user: Principal, id: string): AttachmentFolder {
     const folder = db
       .prepare('SELECT id, name, parentId FROM attachment_folders WHERE id = ? AND userId = ?')
       .get(id, user.id) as AttachmentFolder | undefined
@@ -162,7 +162,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const name = requiredText(input, 'name', 100)
     const parentId = idOf(input, 'parentId') ?? null
-    if (parentId) ownFolder(user, parentId)
+    if (parentId) requireOwnFolder(user, parentId)
     const id = randomUUID()
     db.prepare('INSERT INTO attachment_folders (id, userId, parentId, name, createdAt) VALUES (?, ?, ?, ?, ?)').run(
       id,
@@ -175,14 +175,14 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   })
 
   app.patch<IdParams>('/attachment-folders/:id', (request) => {
-    const folder = ownFolder(auth.requireUser(request), request.params.id)
+    const folder = requireOwnFolder(auth.requireUser(request), request.params.id)
     const name = requiredText(inputOf(request.body), 'name', 100)
     db.prepare('UPDATE attachment_folders SET name = ? WHERE id = ?').run(name, folder.id)
     return { success: true }
   })
 
   app.delete<IdParams>('/attachment-folders/:id', (request) => {
-    const folder = ownFolder(auth.requireUser(request), request.params.id)
+    const folder = requireOwnFolder(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM attachment_folders WHERE id = ?').run(folder.id)
     return { success: true }
   })
@@ -190,17 +190,17 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   // ---- unused files ----
 
   /** Unused files: the user's own uploads, or all of the server for administrators. */
-  function freeFiles(user: SignedInUser, graceHours: number): Pick<StoredFile, 'id' | 'size' | 'noteId'>[] {
-    const { sql, values } = orphans(graceHours)
+  function findOrphans(user: SignedInUser, graceHours: number): Pick<StoredFile, 'id' | 'size' | 'noteId'>[] {
+    const { sql, values } = orphanCondition(graceHours)
     const isAdmin = user.role === 'admin'
-    const mine = isAdmin ? '' : 'AND userId = ?'
+    const ownerCondition = isAdmin ? '' : 'AND userId = ?'
     return db
-      .prepare(`SELECT id, noteId, size FROM attachments WHERE ${sql} ${mine}`)
+      .prepare(`SELECT id, noteId, size FROM attachments WHERE ${sql} ${ownerCondition}`)
       .all(...values, ...(isAdmin ? [] : [user.id])) as Pick<StoredFile, 'id' | 'noteId' | 'size'>[]
   }
 
   /** The sizes of files without a record, for example after a crash. None for users who aren't administrators. */
-  async function strayFiles(user: SignedInUser): Promise<number[]> {
+  async function findStraySizes(user: SignedInUser): Promise<number[]> {
     if (user.role !== 'admin') return []
     const sizes: number[] = []
     await forEachConcurrent(db.prepare('SELECT id FROM gone_files').pluck().all() as string[], async (id) => {
@@ -216,28 +216,28 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     async (request): Promise<OrphanCleanup> => {
       const user = auth.requireUser(request)
       const { dryRun, graceHours } = request.query
-      const grace = amountOf(graceHours, usualGrace)
-      const strays = await strayFiles(user)
+      const grace = amountOf(graceHours, defaultGraceHours)
+      const straySizes = await findStraySizes(user)
       const found =
         dryRun === '1'
-          ? freeFiles(user, grace)
+          ? findOrphans(user, grace)
           : transaction(() => {
-              const free = freeFiles(user, grace)
-              for (const { id } of free) removeRow.run(id)
-              return free
+              const orphanedRows = findOrphans(user, grace)
+              for (const { id } of orphanedRows) removeRow.run(id)
+              return orphanedRows
             })
       if (dryRun !== '1') await removeDeletedFiles(services)
-      const ofNotes = found.filter(({ noteId }) => noteId !== null).length
-      const bytes = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
+      const noteFileCount = found.filter(({ noteId }) => noteId !== null).length
+      const sumOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
       return {
-        dbOrphansRemoved: found.length - ofNotes,
-        dbOrphanFilesRemoved: found.length - ofNotes,
-        contentOrphansRemoved: ofNotes,
-        contentOrphanFilesRemoved: ofNotes,
-        diskOrphansRemoved: strays.length,
-        diskOrphanBytes: bytes(strays),
-        totalRemovedItems: found.length + strays.length,
-        totalFreedBytes: bytes(found.map(({ size }) => size)) + bytes(strays),
+        dbOrphansRemoved: found.length - noteFileCount,
+        dbOrphanFilesRemoved: found.length - noteFileCount,
+        contentOrphansRemoved: noteFileCount,
+        contentOrphanFilesRemoved: noteFileCount,
+        diskOrphansRemoved: straySizes.length,
+        diskOrphanBytes: sumOf(straySizes),
+        totalRemovedItems: found.length + straySizes.length,
+        totalFreedBytes: sumOf(found.map(({ size }) => size)) + sumOf(straySizes),
       }
     },
   )

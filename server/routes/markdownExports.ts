@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import { createMarkdownJobs } from '../exports/markdownJob'
 import { forbidden } from '../httpError'
 import { createLibrary } from '../notes/library'
@@ -9,7 +9,7 @@ import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { NodeKey, Resource } from '../types'
 
 /** Number of notes after which other requests get a turn. */
-const portion = 50
+const notesPerTurn = 50
 
 /** Markdown exports: the client converts the notes, and the server packs them. */
 export const markdownExportRoutes: RouteFamily = (app, services) => {
@@ -34,7 +34,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
       const space: Resource = notebookId
         ? library.notebook(user, notebookId, 'read')
         : library.access.openSpace(user, workspaceId)
-      access.requireTransfer(user, space, 'export')
+      access.requireTransferEnabled(user, space, 'export')
       if (!access.mayDownload(user, space)) throw forbidden()
 
       const { where, values } = access.rowFilter(user, space, 'read')
@@ -44,28 +44,30 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
            WHERE ${where} AND notes.isTrashed = 0 ORDER BY notebooks.sortOrder, notes.notebookId, notes.sortOrder, notes.id`,
         )
         .all(...values) as { id: string; notebookId: string | null }[]
-      const below = notebookId ? new Set<NodeKey>(subtree(db, notebookKey(notebookId))) : undefined
-      const held = access.heldInTree(user, space)
-      const chosen = rows.filter(({ id }) => (below?.has(noteKey(id)) ?? true) && held(noteKey(id))?.mayDownload)
-      const locked = access.lockedFor(request, user)
-      const open = chosen.filter(({ notebookId }) => !locked.has(notebookId ?? ''))
+      const subtreeKeys = notebookId ? new Set<NodeKey>(subtree(db, notebookKey(notebookId))) : undefined
+      const rightsOnNode = access.rightsInTree(user, space)
+      const downloadable = rows.filter(
+        ({ id }) => (subtreeKeys?.has(noteKey(id)) ?? true) && rightsOnNode(noteKey(id))?.mayDownload,
+      )
+      const locked = access.lockedFoldersFor(request, user)
+      const unlocked = downloadable.filter(({ notebookId }) => !locked.has(notebookId ?? ''))
 
       /** Streams one note per line, each read when it is needed. */
-      async function* list(): AsyncGenerator<string> {
+      async function* streamNotes(): AsyncGenerator<string> {
         yield '['
         let count = 0
-        for (const { id } of open) {
-          const row = await services.scheduler.runTask(user.id, () => rowOf(id))
+        for (const { id } of unlocked) {
+          const row = await services.scheduler.runTask(user.id, () => serializeNote(id))
           if (!row) continue
           yield `${count > 0 ? ',' : ''}\n${row}`
           count += 1
-          if (count % portion === 0) await nextTurn()
+          if (count % notesPerTurn === 0) await yieldToOthers()
         }
         yield '\n]'
       }
 
-      function rowOf(id: string): string | undefined {
-        services.documents.settle(id)
+      function serializeNote(id: string): string | undefined {
+        services.documents.flush(id)
         const note = findText.get(id) as { notebookId: string | null } | undefined
         if (!note) return undefined
         const sizes = findSizes.all(id) as { id: string; size: number }[]
@@ -73,7 +75,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         return JSON.stringify({
           ...note,
           // The name of a folder is hidden from users who can't open it.
-          ...(note.notebookId && !held(notebookKey(note.notebookId)) && { notebookName: null }),
+          ...(note.notebookId && !rightsOnNode(notebookKey(note.notebookId)) && { notebookName: null }),
           notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
           ...(sizes.length > 0 && { attachmentSizes }),
         })
@@ -82,9 +84,9 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
       reply.headers({
         'Content-Type': 'application/json; charset=utf-8',
         'Cache-Control': 'no-store',
-        'X-Locked-Notes': String(chosen.length - open.length),
+        'X-Locked-Notes': String(downloadable.length - unlocked.length),
       })
-      return reply.send(Readable.from(list()))
+      return reply.send(Readable.from(streamNotes()))
     },
   )
 
@@ -98,6 +100,6 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
   })
 
   app.get<IdParams>('/export/markdown-package/jobs/:id', (request) => ({
-    job: jobs.look(auth.requireUser(request), request.params.id),
+    job: jobs.getStatus(auth.requireUser(request), request.params.id),
   }))
 }

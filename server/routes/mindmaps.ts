@@ -15,15 +15,15 @@ import type { Principal, Right, SignedInUser, Space } from '../types'
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
 
-const keptAfterDeletion = 30 * 86_400_000
+const deletedRetention = 30 * 86_400_000
 
 const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, starred, folderId,
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = mindmaps.userId AND mindmaps.workspaceId IS NOT NULL) AS creatorName`
 
 /** Mind maps and their folders. A map is always saved as a whole, together with the version it is based on. */
-export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
-  const access = everywhere.of('mindmaps')
+export const mindMapRoutes: RouteFamily = (app, { db, auth, access: allAccess, transaction, realtime }) => {
+  const access = allAccess.forModule('mindmaps')
   const mergeSave = createSaveMerger(db)
 
   function requireMap(user: Principal, id: string, right: Right): StoredMap {
@@ -37,7 +37,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     return access.require(user, 'write', folder && { ...folder, node: null })
   }
 
-  function answer(user: Principal, { node: _, ...map }: StoredMap & { node?: null }): MindMap {
+  function toResponse(user: Principal, { node: _, ...map }: StoredMap & { node?: null }): MindMap {
     const userRights = access.rightsOn(user, { ...map, node: null })
     const isOwn = map.workspaceId === null && map.userId === user.id
     return {
@@ -47,7 +47,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     }
   }
 
-  function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
+  function notifyOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('mindmaps', { userId, workspaceId, node: null }, user)
   }
 
@@ -59,7 +59,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
         `SELECT ${fields} FROM mindmaps WHERE isDeleted = 0 AND ${spaceFilter(space)} ORDER BY updatedAt DESC, id`,
       )
       .all(spaceValue(space)) as StoredMap[]
-    return maps.map((map) => answer(user, map))
+    return maps.map((map) => toResponse(user, map))
   })
 
   app.post<SpaceQuery>('/mindmaps', (request) => {
@@ -80,13 +80,13 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       `INSERT INTO mindmaps (id, userId, workspaceId, title, data, createdAt, updatedAt)
        VALUES (@id, @userId, @workspaceId, @title, @data, @now, @now)`,
     ).run(map)
-    showOthers(user, map)
-    return answer(user, requireMap(user, map.id, 'read'))
+    notifyOthers(user, map)
+    return toResponse(user, requireMap(user, map.id, 'read'))
   })
 
   app.get<IdParams>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
-    return answer(user, requireMap(user, request.params.id, 'read'))
+    return toResponse(user, requireMap(user, request.params.id, 'read'))
   })
 
   app.put<IdParams>('/mindmaps/:id', (request) => {
@@ -114,25 +114,25 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       const saved = requireMap(user, id, 'read')
       afterCommit(db, () => {
         if (isDataChanged) realtime.publishMindMap({ ...saved, node: null }, user)
-        if (isRenamed) showOthers(user, saved)
+        if (isRenamed) notifyOthers(user, saved)
       })
-      return answer(user, saved)
+      return toResponse(user, saved)
     })
   })
 
   /** Erases the content of deleted maps after a month. Until then, administrators can restore it from the database. */
-  function forgetDeleted(): void {
-    const longAgo = serverTimestamp(new Date(Date.now() - keptAfterDeletion))
-    db.prepare("UPDATE mindmaps SET data = '' WHERE isDeleted = 1 AND updatedAt < ? AND data <> ''").run(longAgo)
+  function eraseOldDeletedMaps(): void {
+    const cutoff = serverTimestamp(new Date(Date.now() - deletedRetention))
+    db.prepare("UPDATE mindmaps SET data = '' WHERE isDeleted = 1 AND updatedAt < ? AND data <> ''").run(cutoff)
   }
 
-  forgetDeleted()
+  eraseOldDeletedMaps()
   app.delete<IdParams>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     const map = requireMap(user, request.params.id, 'maintain')
     db.prepare('UPDATE mindmaps SET isDeleted = 1, updatedAt = ? WHERE id = ?').run(serverTimestamp(), map.id)
-    forgetDeleted()
-    showOthers(user, map)
+    eraseOldDeletedMaps()
+    notifyOthers(user, map)
     return { success: true }
   })
 
@@ -141,7 +141,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     const map = requireMap(user, request.params.id, 'write')
     const { id, starred } = map
     db.prepare('UPDATE mindmaps SET starred = ? WHERE id = ?').run(1 - starred, id)
-    showOthers(user, map)
+    notifyOthers(user, map)
     return { starred: starred === 0 }
   })
 
@@ -151,13 +151,13 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     const map = requireMap(user, request.params.id, 'write')
     if (folderId !== null) {
       const folder = requireFolder(user, folderId)
-      const isSame = folder.workspaceId === map.workspaceId && (folder.workspaceId || folder.userId === map.userId)
-      if (!isSame) {
+      const isSameSpace = folder.workspaceId === map.workspaceId && (folder.workspaceId || folder.userId === map.userId)
+      if (!isSameSpace) {
         throw invalid('The folder belongs to another space.', '文件夹不属于同一空间', 'CROSS_WORKSPACE_MOVE_FORBIDDEN')
       }
     }
     db.prepare('UPDATE mindmaps SET folderId = ? WHERE id = ?').run(folderId, map.id)
-    showOthers(user, map)
+    notifyOthers(user, map)
     return { success: true }
   })
 
@@ -177,7 +177,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       `INSERT INTO mindmap_folders (id, userId, workspaceId, name, createdAt)
        VALUES (@id, @userId, @workspaceId, @name, @createdAt)`,
     ).run({ ...folder, userId: user.id, workspaceId: space.workspaceId, createdAt: serverTimestamp() })
-    showOthers(user, space)
+    notifyOthers(user, space)
     return folder
   })
 
@@ -187,7 +187,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     const { id, parentId } = folder
     const name = requiredText(inputOf(request.body), 'name', 200)
     db.prepare('UPDATE mindmap_folders SET name = ? WHERE id = ?').run(name, id)
-    showOthers(user, folder)
+    notifyOthers(user, folder)
     return { id, name, parentId }
   })
 
@@ -200,7 +200,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       db.prepare('UPDATE mindmap_folders SET parentId = ? WHERE parentId = ?').run(parentId, id)
       db.prepare('DELETE FROM mindmap_folders WHERE id = ?').run(id)
     })
-    showOthers(user, folder)
+    notifyOthers(user, folder)
     return { success: true }
   })
 }

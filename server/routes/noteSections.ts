@@ -11,7 +11,7 @@ import { anyLength, inputOf, numberOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { forReading, forWriting, type IdParams, type RouteFamily } from '../services'
 
-interface OneSection {
+interface SectionParams {
   Params: { id: string; sectionId: string }
 }
 
@@ -22,8 +22,8 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
   const documents = createSectionDocuments(db)
 
   function openSections(note: StoredNote): SectionSet {
-    const set = note.contentFormat === 'tiptap-json' ? documents.open(note) : null
-    if (set) return set
+    const sectionSet = note.contentFormat === 'tiptap-json' ? documents.open(note) : null
+    if (sectionSet) return sectionSet
     const message = { en: 'This note has no sections to edit.', zh: '此笔记不支持分段编辑' }
     throw new HttpError(409, 'SUBDOCUMENTS_UNAVAILABLE', message)
   }
@@ -33,15 +33,15 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
     return transaction(() => manifestOf(note.id, openSections(note)))
   })
 
-  app.get<OneSection>('/notes/:id/yjs/subdocuments/:sectionId', forReading, (request) => {
+  app.get<SectionParams>('/notes/:id/yjs/subdocuments/:sectionId', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
     return transaction(() => {
-      const doc = documents.read(note.id, sectionOf(openSections(note), request.params.sectionId))
+      const doc = documents.read(note.id, requireSection(openSections(note), request.params.sectionId))
       return { guid: doc.guid, stateBase64: Buffer.from(Y.encodeStateAsUpdate(doc)).toString('base64') }
     })
   })
 
-  app.post<OneSection>(
+  app.post<SectionParams>(
     '/notes/:id/yjs/subdocuments/:sectionId',
     forWriting,
     async (request): Promise<SubdocumentCommit> => {
@@ -50,27 +50,27 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
       const input = inputOf(request.body)
       const update = Buffer.from(textOf(input, 'updateBase64', anyLength) ?? '', 'base64')
       library.note(user, id, 'write')
-      if (!(await documents.isBearable(id, sectionId, update))) throw doesNotFit()
-      const { note, manifest, isNew } = transaction(() => {
+      if (!(await documents.isFastEnough(id, sectionId, update))) throw invalidUpdate()
+      const { note, manifest, isSaved } = transaction(() => {
         const note = library.note(user, id, 'write')
-        const set = openSections(note)
-        if (numberOf(input, 'generation') !== set.generation) {
+        const sectionSet = openSections(note)
+        if (numberOf(input, 'generation') !== sectionSet.generation) {
           const message = { en: 'This note has changed elsewhere.', zh: '笔记已在别处更新' }
-          const details = { manifest: manifestOf(note.id, set) }
+          const details = { manifest: manifestOf(note.id, sectionSet) }
           throw new HttpError(409, 'SUBDOCUMENT_GENERATION_CONFLICT', message, details)
         }
-        const section = sectionOf(set, sectionId)
-        const changed = documents.change(note.id, set, section, update)
-        if (!changed) throw doesNotFit()
+        const section = requireSection(sectionSet, sectionId)
+        const changed = documents.applyUpdate(note.id, sectionSet, section, update)
+        if (!changed) throw invalidUpdate()
         const { content, doc } = changed
         const contentText = analyzeTiptapDoc(parseStoredJson(content)).plainText
-        const isNew = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
-        if (isNew) refuseIfMoved(db, id)
-        return { note, isNew, manifest: manifestOf(note.id, documents.keep(note, set, section, doc)) }
+        const isSaved = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
+        if (isSaved) refuseIfMoved(db, id)
+        return { note, isSaved, manifest: manifestOf(note.id, documents.store(note, sectionSet, section, doc)) }
       })
-      if (isNew) {
+      if (isSaved) {
         realtime.publishNoteUpdated(note, user)
-        library.tellListed(user, note)
+        library.publishListItem(user, note)
       }
       const { version, content, contentText } = note
       const { generation, structureVersion } = manifest
@@ -79,9 +79,9 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
   )
 }
 
-const doesNotFit = () => invalid('This change does not fit the note.', '更新与笔记不符', 'INVALID_TIPTAP_DOCUMENT')
+const invalidUpdate = () => invalid('This change does not fit the note.', '更新与笔记不符', 'INVALID_TIPTAP_DOCUMENT')
 
-function sectionOf({ sections }: SectionSet, sectionId: string): NoteSection {
+function requireSection({ sections }: SectionSet, sectionId: string): NoteSection {
   const section = sections.find(({ id }) => id === sectionId)
   if (!section) throw notFound()
   return section

@@ -1,6 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import type { NoteTransferRequest } from '@/api/routes/noteTransfers'
-import { createTransfers, type TransferReader } from '../exports/transfer'
+import { createTransfers, type TransferContext } from '../exports/transfer'
 import { invalid, isUuid, localizerFor } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { flagOf, idOf, inputOf, textOf, textsOf } from '../requests/input'
@@ -11,9 +11,9 @@ export const noteTransferRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
   const transfers = createTransfers(services, createLibrary(services))
 
-  function readerOf(request: FastifyRequest): TransferReader {
+  function readerOf(request: FastifyRequest): TransferContext {
     const user = auth.requireUser(request)
-    return { user, locked: access.lockedFor(request, user), localize: localizerFor(request) }
+    return { user, locked: access.lockedFoldersFor(request, user), localize: localizerFor(request) }
   }
 
   app.post('/note-transfers/preview', { config: { runsAgain: true } }, (request) =>

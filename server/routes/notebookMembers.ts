@@ -14,33 +14,33 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import { transferNotebookOwnership } from '../notes/ownershipTransfer'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
-import { holds } from '../rights/access'
-import { counterResetChange, refuseAccessConflict, removeGrant } from '../rights/accessFields'
+import { includesRight } from '../rights/access'
+import { counterResetChange, refuseAccessConflict, removeGrant } from '../rights/accessConflicts'
 import { linkBehindPassword, newShareToken } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
 import type { Right, SignedInUser } from '../types'
-import { expiryOf, refuseOther } from './sharing'
+import { expiryOf, refuseOutdatedForm } from './sharing'
 
-interface OneUser {
+interface UserParams {
   Params: { id: string; userId: string }
 }
 
-interface OneToken {
+interface TokenParams {
   Params: { token: string }
 }
 
 type StoredInvitation = NotebookShareLink & { notebookId: string; userId: string }
 type Role = 'viewer' | 'editor'
 
-interface StoredRule {
+interface StoredOverride {
   right: Right | 'none'
   mayDownload: 0 | 1
   mayReshare: 0 | 1
 }
 
 const rightOfRole: Record<Role, Right> = { viewer: 'read', editor: 'write' }
-const shownRole = (right: Right | 'none'): Role => (holds(right, 'write') ? 'editor' : 'viewer')
-const overrides: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
+const roleOfRight = (right: Right | 'none'): Role => (includesRight(right, 'write') ? 'editor' : 'viewer')
+const overridePermissions: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
 /** Access to a folder and everything below it: members, invitations and permission overrides of single users. */
 export const notebookMemberRoutes: RouteFamily = (app, services) => {
@@ -49,29 +49,29 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
   const { access } = library
   const members = createNotebookMembers(services)
 
-  const managed = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
+  const requireNotebook = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
 
   /** Returns a user whose rights may be changed by the current one. */
-  function subjectOf(user: SignedInUser, notebook: StoredNotebook, userId: string): string {
-    members.refuseSubject(user, userId, notebook)
+  function requireSubject(user: SignedInUser, notebook: StoredNotebook, userId: string): string {
+    members.checkSubject(user, userId, notebook)
     const subject = auth.userRow(userId)
     if (!subject || subject.isDisabled) throw notFound()
     return subject.id
   }
 
-  function heldBy(userId: string, { node }: StoredNotebook): Right | 'none' | undefined {
+  function findMemberRight(userId: string, { node }: StoredNotebook): Right | 'none' | undefined {
     return db
       .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
       .pluck()
       .get(userId, node) as Right | 'none' | undefined
   }
 
-  function ruleOf(userId: string, { node }: StoredNotebook): StoredRule | undefined {
+  function findOverride(userId: string, { node }: StoredNotebook): StoredOverride | undefined {
     return db
       .prepare(
         "SELECT right, mayDownload, mayReshare FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override'",
       )
-      .get(userId, node) as StoredRule | undefined
+      .get(userId, node) as StoredOverride | undefined
   }
 
   const rightsOn = (id: string, notebook: StoredNotebook) => services.access.rightsOn({ id }, notebook)
@@ -82,111 +82,116 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   app.get<IdParams>('/notebooks/:id/members', (request) => {
     const user = auth.requireUser(request)
-    return members.list(user, managed(user, request.params.id))
+    return members.list(user, requireNotebook(user, request.params.id))
   })
 
   app.get<IdParams>('/notebooks/:id/permission-summary', (request): NotebookPermissionSummary => {
     const user = auth.requireUser(request)
-    const notebook = managed(user, request.params.id)
+    const notebook = requireNotebook(user, request.params.id)
     return { members: members.list(user, notebook), admitted: members.listAdmitted(notebook) }
   })
 
   app.post<IdParams>('/notebooks/:id/members', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
-    const notebook = managed(user, request.params.id)
+    const notebook = requireNotebook(user, request.params.id)
     const input = inputOf(request.body)
-    const subject = subjectOf(user, notebook, textOf(input, 'userId') ?? '')
+    const subject = requireSubject(user, notebook, textOf(input, 'userId') ?? '')
     const role = roleOf(input)
     const right = rightOfRole[role]
     transaction(() => {
-      const held = heldBy(subject, notebook)
-      const now = { role: held ? shownRole(held) : null }
-      refuseAccessConflict({ role }, { base: input.base, now, fields: [['role']] })
+      const currentRight = findMemberRight(subject, notebook)
+      const current = { role: currentRight ? roleOfRight(currentRight) : null }
+      refuseAccessConflict({ role }, { base: input.base, current, fields: [['role']] })
       members.addMember(subject, notebook, right)
     })
-    members.tell([subject])
+    members.notify([subject])
     return { success: true }
   })
 
   /** Changes a member's role. Members who remain editors keep any additional rights. */
-  app.patch<OneUser>('/notebooks/:id/members/:userId', (request) => {
+  app.patch<UserParams>('/notebooks/:id/members/:userId', (request) => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
-    const notebook = managed(user, id)
-    members.refuseSubject(user, userId, notebook)
+    const notebook = requireNotebook(user, id)
+    members.checkSubject(user, userId, notebook)
     const input = inputOf(request.body)
     const role = roleOf(input)
     const right = rightOfRole[role]
     transaction(() => {
-      const held = heldBy(userId, notebook)
-      if (!held) throw notFound()
-      refuseAccessConflict({ role }, { base: input.base, now: { role: shownRole(held) }, fields: [['role']] })
-      if (right === 'write' && holds(held, 'write')) return
-      const store = db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'")
-      members.change(userId, notebook, () => store.run(right, userId, notebook.node))
-      members.requireHeld(userId, notebook, right)
+      const currentRight = findMemberRight(userId, notebook)
+      if (!currentRight) throw notFound()
+      refuseAccessConflict(
+        { role },
+        { base: input.base, current: { role: roleOfRight(currentRight) }, fields: [['role']] },
+      )
+      if (right === 'write' && includesRight(currentRight, 'write')) return
+      const updateGrant = db.prepare(
+        "UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'",
+      )
+      members.changeRights(userId, notebook, () => updateGrant.run(right, userId, notebook.node))
+      members.requireEffectiveRight(userId, notebook, right)
     })
-    members.tell([userId])
+    members.notify([userId])
     return { success: true }
   })
 
-  app.delete<OneUser>('/notebooks/:id/members/:userId', (request) => {
+  app.delete<UserParams>('/notebooks/:id/members/:userId', (request) => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
     if (userId === user.id) {
       transaction(() => members.leave(user, library.notebook(user, id, 'read')))
-      members.tell([userId])
+      members.notify([userId])
       return { success: true }
     }
-    const notebook = managed(user, id)
-    members.refuseSubject(user, userId, notebook)
+    const notebook = requireNotebook(user, id)
+    members.checkSubject(user, userId, notebook)
     const { base } = inputOf(request.body)
     transaction(() => {
-      const held = heldBy(userId, notebook)
-      const now = { role: held && shownRole(held) }
+      const currentRight = findMemberRight(userId, notebook)
+      const current = { role: currentRight && roleOfRight(currentRight) }
       const remove = () => members.remove(userId, notebook)
-      removeGrant({ remove, heldNow: () => rightsOn(userId, notebook), now, base })
+      removeGrant({ remove, readRights: () => rightsOn(userId, notebook), current, base })
     })
-    members.tell([userId])
+    members.notify([userId])
     return { success: true }
   })
 
   app.post<IdParams>('/notebooks/:id/transfer-owner', (request): OwnershipTransferResult => {
     const user = auth.requireSession(request)
     const target = textOf(inputOf(request.body), 'targetUserId') ?? ''
-    const { before, told: notified } = transaction(() => {
-      const before = managed(user, request.params.id)
+    const { before, memberIds } = transaction(() => {
+      const before = requireNotebook(user, request.params.id)
       if (before.workspaceId !== null || before.userId !== user.id) throw forbidden()
-      const notified = members.list(user, before).map(({ userId }) => userId)
-      if (target === user.id || !notified.includes(target)) {
+      const memberIds = members.list(user, before).map(({ userId }) => userId)
+      if (target === user.id || !memberIds.includes(target)) {
         throw invalid('Only a collaborator can become the owner.', '只能转交给协作者', 'NOT_A_MEMBER')
       }
       // Another manager may have removed them in the meantime.
-      members.requireHeld(target, before, 'read')
-      transferNotebookOwnership(db, before, subjectOf(user, before, target))
-      return { before, told: notified }
+      members.requireEffectiveRight(target, before, 'read')
+      transferNotebookOwnership(db, before, requireSubject(user, before, target))
+      return { before, memberIds: memberIds }
     })
-    members.tell(notified)
+    members.notify(memberIds)
     return { detachedFromParent: before.treeParent !== null }
   })
 
   // ---- the invitation ----
 
   /** The invitation of a folder, or null if its creator may no longer invite people. */
-  function invitationOf(notebook: StoredNotebook | undefined): StoredInvitation | null {
+  function findValidInvitation(notebook: StoredNotebook | undefined): StoredInvitation | null {
     const found = db.prepare('SELECT * FROM notebook_invitations WHERE notebookId = ?').get(notebook?.id) as
       | StoredInvitation
       | undefined
-    const isLiving =
+    const isValid =
       notebook &&
       found &&
       !auth.userRow(found.userId)?.isDisabled &&
       access.may({ id: found.userId }, 'manage', notebook)
-    return isLiving ? found : null
+    return isValid ? found : null
   }
 
-  function shownInvitation(notebook: StoredNotebook): NotebookShareLink | null {
-    const invitation = invitationOf(notebook)
+  function describeInvitation(notebook: StoredNotebook): NotebookShareLink | null {
+    const invitation = findValidInvitation(notebook)
     if (!invitation) return null
     const { token, role, maxUses, useCount, expiresAt } = invitation
     const isBehindPassword = access.isBehindPassword(notebook.node)
@@ -195,15 +200,15 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   app.get<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
-    return shownInvitation(managed(user, request.params.id))
+    return describeInvitation(requireNotebook(user, request.params.id))
   })
 
   app.post<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
-    const notebook = managed(user, request.params.id)
+    const notebook = requireNotebook(user, request.params.id)
     const settings = { role: 'viewer', maxUses: null, expiresAt: null, ...invitationSettings(inputOf(request.body)) }
     return transaction(() => {
-      if (invitationOf(notebook)) {
+      if (findValidInvitation(notebook)) {
         const message = { en: 'This notebook has an invitation link already.', zh: '该笔记本已有邀请链接' }
         throw new HttpError(409, 'SHARE_LINK_EXISTS', message)
       }
@@ -211,48 +216,52 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         `INSERT OR REPLACE INTO notebook_invitations (notebookId, userId, token, role, maxUses, expiresAt)
          VALUES (@id, @userId, @token, @role, @maxUses, @expiresAt)`,
       ).run({ ...settings, id: notebook.id, userId: user.id, token: newShareToken() })
-      return shownInvitation(notebook)
+      return describeInvitation(notebook)
     })
   })
 
   app.patch<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
-    const notebook = managed(user, request.params.id)
+    const notebook = requireNotebook(user, request.params.id)
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
     const changes: Partial<StoredInvitation> = invitationSettings(input)
     if (input.resetUses === true) changes.useCount = 0
     if (input.rotateToken === true) changes.token = newShareToken()
     return transaction(() => {
-      const before = invitationOf(notebook)
-      refuseOther(sent, before?.token)
+      const before = findValidInvitation(notebook)
+      refuseOutdatedForm(sent, before?.token)
       if (!before) throw notFound()
-      const chosen = { ...input, ...counterResetChange(input.resetUses, 'maxUses') }
-      refuseAccessConflict(chosen, { base: sent.base, now: before, fields: [['role'], ['maxUses'], ['expiresAt']] })
+      const changedFields = { ...input, ...counterResetChange(input.resetUses, 'maxUses') }
+      refuseAccessConflict(changedFields, {
+        base: sent.base,
+        current: before,
+        fields: [['role'], ['maxUses'], ['expiresAt']],
+      })
       db.prepare(
         `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
            expiresAt = @expiresAt WHERE notebookId = @notebookId`,
       ).run({ ...before, ...changes })
-      return shownInvitation(notebook)
+      return describeInvitation(notebook)
     })
   })
 
   app.delete<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
-    const notebook = managed(user, request.params.id)
+    const notebook = requireNotebook(user, request.params.id)
     const deleted = transaction(() => {
       db.prepare('DELETE FROM notebook_invitations WHERE notebookId = ?').run(notebook.id)
       return members.removeJoined(notebook, 'invite_link')
     })
-    members.tell(deleted)
+    members.notify(deleted)
     return { success: true }
   })
 
   /** The folder and invitation of a token, if the invitation is still valid. */
-  function invited(token: string) {
+  function requireInvitation(token: string) {
     const notebookId = db.prepare('SELECT notebookId FROM notebook_invitations WHERE token = ?').pluck().get(token)
     const notebook = typeof notebookId === 'string' ? findNotebook(db, notebookId) : undefined
-    const invitation = invitationOf(notebook)
+    const invitation = findValidInvitation(notebook)
     if (!notebook || notebook.isDeleted || !invitation) {
       throw new HttpError(404, 'NOT_FOUND', {
         en: 'This invitation does not exist, or was closed.',
@@ -266,17 +275,17 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { notebook, invitation }
   }
 
-  app.get<OneToken>('/notebooks/share/:token', (request): NotebookShareInfo => {
+  app.get<TokenParams>('/notebooks/share/:token', (request): NotebookShareInfo => {
     auth.requireUser(request)
-    const { notebook, invitation } = invited(request.params.token)
+    const { notebook, invitation } = requireInvitation(request.params.token)
     const { name, icon } = notebook
     return { name, icon, ...members.ownerNames(notebook), role: invitation.role }
   })
 
-  app.post<OneToken>('/notebooks/share/:token/join', { config: { runsAgain: true } }, (request): JoinedNotebook => {
+  app.post<TokenParams>('/notebooks/share/:token/join', { config: { runsAgain: true } }, (request): JoinedNotebook => {
     const user = auth.requireUser(request)
     const joined = transaction(() => {
-      const { notebook, invitation } = invited(request.params.token)
+      const { notebook, invitation } = requireInvitation(request.params.token)
       const right = rightOfRole[invitation.role as Role]
       const isNew = members.join(user, notebook, {
         source: 'invite_link',
@@ -300,14 +309,14 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       }
       return notebook
     })
-    members.tell([user.id])
+    members.notify([user.id])
     return { success: true, notebookId: joined.id }
   })
 
   // ---- permission overrides ----
 
   app.get<IdParams>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
-    const notebook = managed(auth.requireUser(request), request.params.id)
+    const notebook = requireNotebook(auth.requireUser(request), request.params.id)
     const rows = db
       .prepare(
         `SELECT userId, displayName, username, right AS permission, mayDownload AS allowDownload,
@@ -322,19 +331,19 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       // Rules that deny access stay in force for users who are away.
       ...(isAway && permission !== 'none' && { isAway }),
     }))
-    const hasRules = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()
-    const above = access.pathOf(notebook.treeParent)
-    return { direct, inheritsFromParent: above.some((node) => !!hasRules.get(node)) }
+    const findOverrideOn = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()
+    const ancestors = access.pathOf(notebook.treeParent)
+    return { direct, inheritsFromParent: ancestors.some((node) => !!findOverrideOn.get(node)) }
   })
 
-  app.put<OneUser>('/notebooks/:id/permission-overrides/:userId', (request) => {
+  app.put<UserParams>('/notebooks/:id/permission-overrides/:userId', (request) => {
     const user = auth.requireUser(request)
-    const notebook = managed(user, request.params.id)
+    const notebook = requireNotebook(user, request.params.id)
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
-    const subject = subjectOf(user, notebook, request.params.userId)
+    const subject = requireSubject(user, notebook, request.params.userId)
     transaction(() => {
-      const before = ruleOf(subject, notebook)
+      const before = findOverride(subject, notebook)
       if (sent.base && !before) {
         throw new HttpError(409, 'RULE_REMOVED', {
           en: 'This rule was removed meanwhile, and stays removed.',
@@ -347,38 +356,38 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
           zh: '该用户已有独立权限规则，请先核对',
         })
       }
-      const now = { permission: before && shownPermission(before.right) }
-      refuseAccessConflict(input, { base: sent.base, now, fields: [['permission']] })
+      const current = { permission: before && shownPermission(before.right) }
+      refuseAccessConflict(input, { base: sent.base, current, fields: [['permission']] })
       const permission = textOf(input, 'permission') as OverridePermission | undefined
       const right = permission ?? before?.right
-      if (!right || (permission && !overrides.includes(permission))) {
+      if (!right || (permission && !overridePermissions.includes(permission))) {
         throw invalid('There is no such permission.', '权限无效')
       }
       const mayDownload = flagOf(input, 'allowDownload') ?? before?.mayDownload
       const mayReshare = flagOf(input, 'allowReshare') ?? before?.mayReshare
-      members.give(subject, notebook, { kind: 'override', right, mayDownload, mayReshare })
+      members.setGrant(subject, notebook, { kind: 'override', right, mayDownload, mayReshare })
     })
-    members.tell([subject])
+    members.notify([subject])
     return { success: true }
   })
 
-  app.delete<OneUser>('/notebooks/:id/permission-overrides/:userId', (request) => {
+  app.delete<UserParams>('/notebooks/:id/permission-overrides/:userId', (request) => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
-    const notebook = managed(user, id)
-    members.refuseSubject(user, userId, notebook)
+    const notebook = requireNotebook(user, id)
+    members.checkSubject(user, userId, notebook)
     const { base } = inputOf(request.body)
     transaction(() => {
-      const rule = ruleOf(userId, notebook)
-      const now = {
-        permission: rule && shownPermission(rule.right),
-        allowDownload: rule?.mayDownload,
-        allowReshare: rule?.mayReshare,
+      const storedOverride = findOverride(userId, notebook)
+      const current = {
+        permission: storedOverride && shownPermission(storedOverride.right),
+        allowDownload: storedOverride?.mayDownload,
+        allowReshare: storedOverride?.mayReshare,
       }
       const remove = () => members.remove(userId, notebook, 'override')
-      removeGrant({ remove, heldNow: () => rightsOn(userId, notebook), now, base })
+      removeGrant({ remove, readRights: () => rightsOn(userId, notebook), current, base })
     })
-    members.tell([userId])
+    members.notify([userId])
     return { success: true }
   })
 }

@@ -2,9 +2,9 @@ import type { Notebook } from '@/api/records'
 import { mergeChange } from '@/lib/mergeChange'
 import { forbidden, invalid, notFound } from '../httpError'
 import type { StoredNotebook } from '../notes/folderFields'
-import { iconWithinLimits, insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
+import { iconWithinLimits, insertNotebook, listNotebooks, trashBranch, updateNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { notebookKey, placeNode } from '../notes/tree'
+import { moveNode, notebookKey } from '../notes/tree'
 import { anyLength, type Input, idOf, inputOf, maxNameLength, numberOf, requiredText, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
@@ -16,7 +16,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services
   const library = createLibrary(services)
 
-  function tellAndAnswer(user: SignedInUser, id: string): Notebook {
+  function notifyAndReturn(user: SignedInUser, id: string): Notebook {
     const found = library.notebook(user, id, 'read')
     realtime.publishNotesImported(found, 'folders-changed')
     const notebook = listNotebooks(services, user, found).find((listed) => listed.id === id)
@@ -30,13 +30,13 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const target = parent?.node ?? null
     if (notebook.treeParent !== target) {
       library.checkMove(user, notebook, parent)
-      placeNode(db, notebook.node, target)
+      moveNode(db, notebook.node, target)
     }
-    setOrder(id, sortOrder)
+    setSortOrder(id, sortOrder)
     return notebook
   }
 
-  function setOrder(id: string, sortOrder: number | undefined): void {
+  function setSortOrder(id: string, sortOrder: number | undefined): void {
     if (sortOrder !== undefined) db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(sortOrder, id)
   }
 
@@ -46,9 +46,10 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   })
 
   /** Validates an icon. An existing one is kept regardless of its size. */
-  function iconOf(input: Input, place: Space & { icon?: string }): string | undefined {
+  function iconOf(input: Input, spaceOrNotebook: Space & { icon?: string }): string | undefined {
     const icon = textOf(input, 'icon', anyLength)
-    if (icon === undefined || icon === place.icon || iconWithinLimits(db, place, icon) === icon) return icon
+    if (icon === undefined || icon === spaceOrNotebook.icon || iconWithinLimits(db, spaceOrNotebook, icon) === icon)
+      return icon
     throw invalid('This picture is too large for an icon.', '图片过大，无法用作图标')
   }
 
@@ -57,19 +58,19 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const parentId = idOf(input, 'parentId')
     const parent = parentId ? library.notebook(user, parentId, 'write') : undefined
-    const { parent: above, ...space } = library.placeFor(user, parent, textOf(input, 'workspaceId'))
+    const { parent: parentKey, ...space } = library.locationForNewNode(user, parent, textOf(input, 'workspaceId'))
     const id = transaction(() => {
       const id = insertNotebook(db, space, {
         id: idOf(input, 'id'),
         name: requiredText(input, 'name', maxNameLength),
         icon: iconOf(input, space),
-        parent: above,
+        parent: parentKey,
       })
       // A token limited to one folder without subfolders could never see the new folder.
       if (!access.may(user, 'read', { ...space, node: notebookKey(id) })) throw forbidden()
       return id
     })
-    return tellAndAnswer(user, id)
+    return notifyAndReturn(user, id)
   })
 
   app.put<IdParams>('/notebooks/:id', forWriting, (request) => {
@@ -80,14 +81,14 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const sortOrder = numberOf(input, 'sortOrder')
     transaction(() => {
       const name = textOf(input, 'name') === undefined ? undefined : requiredText(input, 'name', maxNameLength)
-      renameNotebook(db, id, { name, icon: iconOf(input, notebook) })
+      updateNotebook(db, id, { name, icon: iconOf(input, notebook) })
       if ('parentId' in input) move(user, id, idOf(input, 'parentId'), sortOrder)
       else if (sortOrder !== undefined) {
         access.require(user, 'maintain', notebook)
-        setOrder(id, sortOrder)
+        setSortOrder(id, sortOrder)
       }
     })
-    return tellAndAnswer(user, id)
+    return notifyAndReturn(user, id)
   })
 
   app.put<IdParams>('/notebooks/:id/move', forWriting, (request) => {
@@ -97,7 +98,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
       move(user, request.params.id, idOf(input, 'parentId'), numberOf(input, 'sortOrder')),
     )
     realtime.publishMoved(moved)
-    return tellAndAnswer(user, request.params.id)
+    return notifyAndReturn(user, request.params.id)
   })
 
   app.put('/notebooks/reorder/batch', forWriting, async (request) => {

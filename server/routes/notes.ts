@@ -2,7 +2,7 @@ import type { NoteSplitResult } from '@/api/records'
 import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { sliceText } from '@/lib/sliceText'
-import { filesShownIn, type InheritedFiles, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
+import { findFilesShownIn, type InheritedFiles, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { HttpError, localizerFor } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
@@ -23,7 +23,7 @@ import {
   saveText,
   trashNote,
 } from '../notes/notes'
-import { firstOpenFolder, isSameSpace, listedFolder, placeNode, spaceValue } from '../notes/tree'
+import { firstOpenFolder, isSameSpace, listedFolder, moveNode, spaceValue } from '../notes/tree'
 import { startOfDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
@@ -34,7 +34,7 @@ type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'>
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
 
 /** Characters of a Markdown note that are searched for headings. */
-const maxOutlined = 2 ** 21
+const maxOutlineLength = 2 ** 21
 const maxHeadings = 2000
 const forLargeText = { ...forWriting, bodyLimit: maxNoteBody } as const
 /** Older notes may contain many embedded images and must remain savable. */
@@ -49,7 +49,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { workspaceId, tagId, tagIds, dateFrom, dateTo, ...query } = request.query
     // Disabling favorites only disables their list; notes keep the flag.
-    if (query.isFavorite === '1') services.access.of('favorites').openSpace(user, workspaceId)
+    if (query.isFavorite === '1') services.access.forModule('favorites').openSpace(user, workspaceId)
     const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
     const zone = timeZoneOf(request)
     return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), {
@@ -73,8 +73,8 @@ export const noteRoutes: RouteFamily = (app, services) => {
       input: inputOf(request.body),
       save(input) {
         const note = transaction(() => createNote(library, user, input))
-        library.tellListed(user, note)
-        return library.answer(user, note)
+        library.publishListItem(user, note)
+        return library.toResponse(user, note)
       },
     })
   })
@@ -82,7 +82,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.get<SpaceQuery>('/notes/trash/summary', forReading, (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    const { where, values } = access.rowFilter(user, space, 'read', { locked: access.lockedFor(request, user) })
+    const { where, values } = access.rowFilter(user, space, 'read', { locked: access.lockedFoldersFor(request, user) })
     return {
       count: db
         .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 1`)
@@ -94,7 +94,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.delete<SpaceQuery>('/notes/trash/empty', forWriting, async (request): Promise<EmptiedTrash> => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'maintain')
-    const emptied = await emptyTrash(services, user, space, access.lockedFor(request, user))
+    const emptied = await emptyTrash(services, user, space, access.lockedFoldersFor(request, user))
     realtime.publishNotesDeleted(space, emptied.noteIds, user)
     return { ...emptied, count: emptied.noteIds.length, vacuumed: false }
   })
@@ -112,7 +112,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.get<IdParams & { Querystring: { slim?: string } }>('/notes/:id', forReading, (request) => {
     const user = auth.requireUser(request)
-    const note = library.answer(user, library.note(user, request.params.id, 'read'))
+    const note = library.toResponse(user, library.note(user, request.params.id, 'read'))
     if (request.query.slim !== '1') return note
     const { content: _, ...slim } = note
     return slim
@@ -121,7 +121,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.get<IdParams & { Querystring: { limit?: string } }>('/notes/:id/backlinks', forReading, (request) => {
     const reader = readerOf(services, request)
     const { id: noteId } = library.note(reader.user, request.params.id, 'read')
-    library.documents.settle()
+    library.documents.flush()
     const limit = countOf(request.query.limit, 50, maxBacklinks)
     return { backlinks: listBacklinks(db, access, reader, { noteId }, limit) }
   })
@@ -129,7 +129,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.get<IdParams>('/notes/:id/headings', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
     // Limited, because the outline of a huge text would take seconds.
-    const text = note.contentFormat === 'markdown' ? sliceText(note.content, 0, maxOutlined) : note.content
+    const text = note.contentFormat === 'markdown' ? sliceText(note.content, 0, maxOutlineLength) : note.content
     return listHeadings(text, note.contentFormat).slice(0, maxHeadings)
   })
 
@@ -141,12 +141,12 @@ export const noteRoutes: RouteFamily = (app, services) => {
       id,
       find: () => library.note(user, id, 'write'),
       save(input) {
-        const { note, saved, trashed, movedFrom } = transaction(() => updateNote(library, user, id, input))
-        if (saved) realtime.publishNoteUpdated(note, user)
-        if (trashed) realtime.publishNoteDeleted(note, user, true)
-        library.tellListed(user, note)
+        const { note, isSaved, isTrashed, movedFrom } = transaction(() => updateNote(library, user, id, input))
+        if (isSaved) realtime.publishNoteUpdated(note, user)
+        if (isTrashed) realtime.publishNoteDeleted(note, user, true)
+        library.publishListItem(user, note)
         if (movedFrom !== undefined) realtime.publishMoved({ ...note, treeParent: movedFrom })
-        return library.answer(user, note)
+        return library.toResponse(user, note)
       },
     })
   })
@@ -154,7 +154,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   /** Called after a format change: closes the shared document of the note. */
   app.post<IdParams>('/notes/:id/yjs/release-room', forWriting, (request) => {
     const { id } = library.note(auth.requireUser(request), request.params.id, 'write')
-    library.documents.release(id)
+    library.documents.closeIfConverted(id)
     return { success: true }
   })
 
@@ -167,10 +167,10 @@ export const noteRoutes: RouteFamily = (app, services) => {
     if (typeof state === 'string') {
       const message = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }
       // Temporary errors: the client keeps the changes and retries.
-      const isPassing = state === 'server_error' || state === 'restoring'
-      throw new HttpError(isPassing ? 503 : 409, 'SHARED_TEXT_REFUSED', message, { reason: state })
+      const isTemporary = state === 'server_error' || state === 'restoring'
+      throw new HttpError(isTemporary ? 503 : 409, 'SHARED_TEXT_REFUSED', message, { reason: state })
     }
-    const note = library.answer(user, library.note(user, id, 'read'))
+    const note = library.toResponse(user, library.note(user, id, 'read'))
     return { note, stateBase64: Buffer.from(state).toString('base64') }
   })
 
@@ -181,10 +181,10 @@ export const noteRoutes: RouteFamily = (app, services) => {
     )
     if (created.length > 0) {
       realtime.publishNoteUpdated(source, reader.user)
-      for (const note of [source, ...created]) library.tellListed(reader.user, note)
+      for (const note of [source, ...created]) library.publishListItem(reader.user, note)
       realtime.publishNotesImported(source, 'tree-changed')
     }
-    return { ...result, sourceNote: library.answer(reader.user, source) }
+    return { ...result, sourceNote: library.toResponse(reader.user, source) }
   })
 
   app.post<{ Params: { id: string; operationId: string } }>(
@@ -195,9 +195,9 @@ export const noteRoutes: RouteFamily = (app, services) => {
       const { id, operationId } = request.params
       const { source, trashed } = transaction(() => undoSplit(library, reader, id, operationId))
       realtime.publishNoteUpdated(source, reader.user)
-      library.tellListed(reader.user, source)
+      library.publishListItem(reader.user, source)
       for (const note of trashed) realtime.publishNoteDeleted(note, reader.user, true)
-      return { sourceNote: library.answer(reader.user, source) }
+      return { sourceNote: library.toResponse(reader.user, source) }
     },
   )
 
@@ -219,40 +219,46 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
   const isRoot = !notebookId || notebookId === user.id || isInWorkspace
   const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
   const copyOf = idOf(input, 'copyOf')
-  const origin = copyOf === undefined ? undefined : originOfCopy(library, user, copyOf, fields.content ?? '')
-  const place = library.placeFor(user, parent, workspaceId)
-  if (input.isImport) library.access.requireTransfer(user, place, 'import')
-  return insertNote(library, user, { ...fields, id, origin, ...place })
+  const origin = copyOf === undefined ? undefined : inheritedFilesOfCopy(library, user, copyOf, fields.content ?? '')
+  const location = library.locationForNewNode(user, parent, workspaceId)
+  if (input.isImport) library.access.requireTransferEnabled(user, location, 'import')
+  return insertNote(library, user, { ...fields, id, origin, ...location })
 }
 
 /** The files that a copied note may use. The original may be deleted or inaccessible by now. */
-function originOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: string, text: string): InheritedFiles {
-  const copied = find(noteId)
-  return copied && access.may(user, 'read', copied)
-    ? inheritedFilesOf(db, copied)
-    : inheritedFilesFrom(text, filesShownIn(db, { noteId }))
+function inheritedFilesOfCopy(
+  { db, access, find }: Library,
+  user: SignedInUser,
+  noteId: string,
+  text: string,
+): InheritedFiles {
+  const original = find(noteId)
+  return original && access.may(user, 'read', original)
+    ? inheritedFilesOf(db, original)
+    : inheritedFilesFrom(text, findFilesShownIn(db, { noteId }))
 }
 
 /** Applies all changes of a request or none. Runs inside a transaction. */
 function updateNote(library: Library, user: SignedInUser, id: string, input: Input) {
   const { db, access } = library
-  const before = findNoteHead(db, id)?.version
+  const versionBefore = findNoteHead(db, id)?.version
   const note = library.note(user, id, 'write')
   const { notebookId, ...fields } = noteFieldsOf(input)
   refuseIfLocked(note, input)
   // `library.note` may store text of the shared document, which a change of only the title doesn't conflict with.
-  const isCurrent = fields.content === undefined && fields.version === before
-  const { content } = note
-  const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)
-  if (note.content !== content && fields.isTrashed !== 0) refuseIfMoved(db, id)
-  if (save === 'stale') {
+  const isCurrent = fields.content === undefined && fields.version === versionBefore
+  const { content: previousContent } = note
+  const outcome = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)
+  if (note.content !== previousContent && fields.isTrashed !== 0) refuseIfMoved(db, id)
+  if (outcome === 'stale') {
     const message = {
       en: 'This note has been changed elsewhere in the meantime.',
       zh: '笔记已在其他地方被修改，请刷新后重试',
     }
     throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: note.version })
   }
-  const isMoved = notebookId !== undefined && notebookId !== listedFolder(note) && !isOldPlace(library, note, input)
+  const isMoved =
+    notebookId !== undefined && notebookId !== listedFolder(note) && !isLegacyDefaultFolder(library, note, input)
   const isTrashed = !!fields.isTrashed && !note.isTrashed
   const isRestored = fields.isTrashed === 0 && !!note.isTrashed
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
@@ -261,7 +267,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   if (isMoved) {
     const target = notebookId === spaceValue(note) ? undefined : library.notebook(user, notebookId, 'write')
     library.checkMove(user, note, target)
-    placeNode(db, note.node, target?.node ?? null)
+    moveNode(db, note.node, target?.node ?? null)
   }
   if (isTrashed) trashNote(db, id)
   if (isRestored) restoreNote(db, id)
@@ -269,16 +275,16 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   // Reuses the text, because reading it again takes as long as storing it.
   return {
     note: { ...note, ...findNoteHead(db, id) },
-    saved: save === 'saved',
-    trashed: isTrashed,
+    isSaved: outcome === 'saved',
+    isTrashed: isTrashed,
     movedFrom,
   }
 }
 
 /** Rejects text that was written offline (`unlessLocked`) if the note was locked in the meantime. */
 function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Input): void {
-  const isOpen = !note.isLocked || isLocked === 0 || isLocked === false
-  if (!unlessLocked || isOpen || content === undefined || content === note.content) return
+  const isEditable = !note.isLocked || isLocked === 0 || isLocked === false
+  if (!unlessLocked || isEditable || content === undefined || content === note.content) return
   throw new HttpError(409, 'NOTE_LOCKED', {
     en: 'This note has been locked in the meantime.',
     zh: '笔记已被锁定，无法保存修改',
@@ -289,7 +295,7 @@ function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: I
  * Older clients assign notes outside of folders to the first folder and send it with each save, which must not move the
  * note. Newer clients send `isMoved` for real moves.
  */
-function isOldPlace({ db }: Library, note: StoredNote, input: Input): boolean {
+function isLegacyDefaultFolder({ db }: Library, note: StoredNote, input: Input): boolean {
   const isWithText = input.content !== undefined || input.title !== undefined
   return (
     note.notebookId === null &&

@@ -4,7 +4,7 @@ import { createSpaceSync, type SyncClient } from '../notes/spaceSync'
 import { countOf, inputOf, numberOf, textOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
-interface Asked {
+interface SyncQuery {
   Querystring: Partial<Record<'workspaceId' | 'after' | 'limit' | 'cursor' | 'snapshotSequence', string>>
 }
 
@@ -14,31 +14,31 @@ const maxChanges = 500
 /** Synchronizes whole spaces with devices. Not available to access tokens and guests. */
 export const offlineSyncRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
-  const copy = createSpaceSync(services)
+  const spaceSync = createSpaceSync(services)
 
-  function copyistOf(request: FastifyRequest, workspaceId: string | undefined): SyncClient {
+  function syncClientOf(request: FastifyRequest, workspaceId: string | undefined): SyncClient {
     const user = auth.requireUser(request)
-    return { user, space: access.openSpace(user, workspaceId), locked: access.lockedFor(request, user) }
+    return { user, space: access.openSpace(user, workspaceId), locked: access.lockedFoldersFor(request, user) }
   }
 
-  app.get<Asked>('/offline-sync/plan', (request) => {
+  app.get<SyncQuery>('/offline-sync/plan', (request) => {
     const { workspaceId, after } = request.query
-    return copy.plan(copyistOf(request, workspaceId), numberIn(after) ?? 0)
+    return spaceSync.plan(syncClientOf(request, workspaceId), parseWholeNumber(after) ?? 0)
   })
 
-  app.get<Asked>('/offline-sync/snapshot', (request) => {
+  app.get<SyncQuery>('/offline-sync/snapshot', (request) => {
     const { workspaceId, cursor = '', limit, snapshotSequence } = request.query
-    return copy.snapshot(copyistOf(request, workspaceId), {
+    return spaceSync.snapshot(syncClientOf(request, workspaceId), {
       cursor,
       limit: countOf(limit, maxNotes, maxNotes),
-      snapshotSequence: numberIn(snapshotSequence),
+      snapshotSequence: parseWholeNumber(snapshotSequence),
     })
   })
 
-  app.get<Asked>('/offline-sync/changes', (request) => {
+  app.get<SyncQuery>('/offline-sync/changes', (request) => {
     const { workspaceId, after, limit } = request.query
-    const most = countOf(limit, maxChanges, maxChanges)
-    return copy.changes(copyistOf(request, workspaceId), numberIn(after) ?? 0, most)
+    const maxCount = countOf(limit, maxChanges, maxChanges)
+    return spaceSync.changes(syncClientOf(request, workspaceId), parseWholeNumber(after) ?? 0, maxCount)
   })
 
   app.post('/offline-sync/ack', (request) => {
@@ -49,10 +49,10 @@ export const offlineSyncRoutes: RouteFamily = (app, services) => {
     if (!clientId || clientId.length > 100 || !Number.isSafeInteger(sequence) || workspaceId === null) {
       throw invalid('The copy is not described.', '离线副本信息不完整')
     }
-    copy.acknowledge(copyistOf(request, workspaceId), clientId, sequence as number)
+    spaceSync.acknowledge(syncClientOf(request, workspaceId), clientId, sequence as number)
     return { success: true }
   })
 }
 
 /** Parses a whole number from a query parameter. Returns `undefined` for anything else. */
-const numberIn = (text: string | undefined) => (text && /^\d{1,15}$/.test(text) ? Number(text) : undefined)
+const parseWholeNumber = (text: string | undefined) => (text && /^\d{1,15}$/.test(text) ? Number(text) : undefined)

@@ -17,27 +17,27 @@ import type { IdParams, RouteFamily } from '../services'
 type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'notebookId' | 'includeSubNotebooks', string>>
 
 type ImportQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'importMode' | 'dryRun', string>>
-const forPrograms = { config: { scope: 'export:import' } } as const
+const forTokens = { config: { scope: 'export:import' } } as const
 
 export const packageRoutes: RouteFamily = (app, services) => {
   const { auth, access, longWork } = services
   const library = createLibrary(services)
   const packages = createPackages(services)
   const imports = createPackageImports(services, library)
-  const placeFor = createClientSemaphore(2)
+  const takeUploadSlot = createClientSemaphore(2)
 
   async function sendPackage(request: FastifyRequest<{ Querystring: PackageQuery }>, reply: FastifyReply) {
     const user = auth.requireUser(request)
     const { workspaceId, includePermissions, notebookId, includeSubNotebooks } = request.query
     const includesPermissions = includePermissions === 'true' && workspaceId !== undefined
     const space = library.access.openSpace(user, workspaceId, includesPermissions ? 'manage' : 'read')
-    access.requireTransfer(user, space, 'export')
+    access.requireTransferEnabled(user, space, 'export')
     const folder = notebookId ? library.notebook(user, notebookId, 'read') : undefined
     if (folder && !isSameSpace(folder, space)) throw crossWorkspace()
     const { stream, missing } = await packages.pack({
       user,
       space,
-      locked: access.lockedFor(request, user),
+      locked: access.lockedFoldersFor(request, user),
       includesPermissions: includesPermissions && space.workspaceId !== null,
       notebook: folder && { id: folder.id, includesFoldersBelow: includeSubNotebooks !== 'false' },
     })
@@ -51,11 +51,11 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return reply.send(stream)
   }
 
-  app.get('/settings/import-batches/package', forPrograms, sendPackage)
-  app.get('/export/sorna-package', forPrograms, sendPackage)
+  app.get('/settings/import-batches/package', forTokens, sendPackage)
+  app.get('/export/sorna-package', forTokens, sendPackage)
 
   /** Reads the import options and checks the rights before the upload starts. */
-  function orderOf(request: FastifyRequest<{ Querystring: ImportQuery }>): PackageImportOptions {
+  function readImportOptions(request: FastifyRequest<{ Querystring: ImportQuery }>): PackageImportOptions {
     const user = auth.requireUser(request)
     const { workspaceId, targetNotebookId, importMode, dryRun } = request.query
     const space = requireImportSpace(services, user, workspaceId)
@@ -63,13 +63,13 @@ export const packageRoutes: RouteFamily = (app, services) => {
     const target = isTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
     if (target && !isSameSpace(target, space)) throw crossWorkspace()
     // Tokens limited to certain folders have to specify one of them.
-    library.placeFor(user, target, workspaceId)
+    library.locationForNewNode(user, target, workspaceId)
     const mode = (importMode || (target ? 'into-target' : 'new-root')) as PackageImportMode
     if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
       throw invalid('There is no such way to import.', '导入方式无效')
     }
     const localize = localizerFor(request)
-    const locked = access.lockedFor(request, user)
+    const locked = access.lockedFoldersFor(request, user)
     return {
       user,
       space,
@@ -101,35 +101,36 @@ export const packageRoutes: RouteFamily = (app, services) => {
   }
 
   /** Receives a package and returns the function that imports it. The upload slot is in use until the import ends. */
-  async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
-    const options = orderOf(request)
-    const leave = await placeFor(options.user.id)
-    let arrived: string | undefined
+  async function receivePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
+    const options = readImportOptions(request)
+    const releaseSlot = await takeUploadSlot(options.user.id)
+    let receivedPath: string | undefined
     try {
       const { path, fields } = await receive(request)
-      arrived = path
+      receivedPath = path
       if (fields.applyPermissions === 'true') {
         if (options.space.workspaceId !== null) library.access.require(options.user, 'manage', options.space)
         options.mappings = mappingsOf(fields.permissionMappings)
       }
-      const take = (onProgress: OnProgress) => imports.importPackage(path, options, onProgress).finally(leave)
-      return { user: options.user, take }
+      const runImport = (onProgress: OnProgress) =>
+        imports.importPackage(path, options, onProgress).finally(releaseSlot)
+      return { user: options.user, runImport }
     } catch (error) {
-      leave()
-      if (arrived) await imports.discard(arrived)
+      releaseSlot()
+      if (receivedPath) await imports.discard(receivedPath)
       throw error
     }
   }
 
-  app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forPrograms, async (request) => {
-    const { user, take } = await takePackage(request)
-    return longWork.start(user, take)
+  app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forTokens, async (request) => {
+    const { user, runImport } = await receivePackage(request)
+    return longWork.start(user, runImport)
   })
 
   /** For older clients, which wait for the result instead of using a job. */
-  app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forPrograms, async (request) => {
-    const { take } = await takePackage(request)
-    return take(() => {})
+  app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forTokens, async (request) => {
+    const { runImport } = await receivePackage(request)
+    return runImport(() => {})
   })
 
   app.get<{ Querystring: { limit?: string } }>('/settings/import-batches', (request) => {
@@ -147,7 +148,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
 }
 
 function mappingsOf(text: unknown): Record<string, unknown> {
-  const chosen = parseJson(String(text))
-  if (!isRecord(chosen)) throw invalid('The chosen accounts could not be read.', '成员映射无法读取')
-  return Object.fromEntries(Object.entries(chosen).filter(([, id]) => isUuid(id)))
+  const mappings = parseJson(String(text))
+  if (!isRecord(mappings)) throw invalid('The chosen accounts could not be read.', '成员映射无法读取')
+  return Object.fromEntries(Object.entries(mappings).filter(([, id]) => isUuid(id)))
 }

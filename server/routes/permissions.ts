@@ -4,11 +4,11 @@ import { HttpError, invalid, notFound } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
 import { inputOf, textOf } from '../requests/input'
-import { refuseAccessConflict, removeGrant } from '../rights/accessFields'
+import { refuseAccessConflict, removeGrant } from '../rights/accessConflicts'
 import type { IdParams, RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
 
-interface OneMember {
+interface MemberParams {
   Params: { id: string; subject: string }
 }
 
@@ -19,7 +19,7 @@ const rightOfPreset: Record<NodeRole, Right> = {
   admin: 'manage',
 }
 
-const maxFound = 50
+const maxSearchResults = 50
 
 /** Finds users and manages their rights on a node and everything below it. */
 export const permissionRoutes: RouteFamily = (app, services) => {
@@ -27,8 +27,10 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
   const members = createNotebookMembers(services)
-  const isListed = "kind = 'member' AND (isAway = 0 OR right = 'none')"
-  const findRight = db.prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${isListed}`).pluck()
+  const listedCondition = "kind = 'member' AND (isAway = 0 OR right = 'none')"
+  const findRight = db
+    .prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${listedCondition}`)
+    .pluck()
 
   /** E-mail addresses have to match completely, so that they can't be collected with this search. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
@@ -39,7 +41,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
         `SELECT id, username, displayName, avatarUrl FROM users
          WHERE isDisabled = 0 AND (
            instr(lower(username), @sought) OR instr(lower(displayName), @sought) OR lower(email) = @sought)
-         ORDER BY instr(lower(username), @sought) <> 1, username LIMIT ${maxFound}`,
+         ORDER BY instr(lower(username), @sought) <> 1, username LIMIT ${maxSearchResults}`,
       )
       .all({ sought }) as Pick<User, 'id' | 'username' | 'displayName' | 'avatarUrl'>[]
   })
@@ -51,12 +53,12 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .prepare(
         `SELECT userId, right, displayName, username, email, avatarUrl
          FROM node_grants JOIN users ON users.id = userId
-         WHERE node = ? AND ${isListed} ORDER BY node_grants.createdAt, username`,
+         WHERE node = ? AND ${listedCondition} ORDER BY node_grants.createdAt, username`,
       )
       .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right | 'none' })[]
     const direct = rows.map(({ right, ...member }): NodeMember => {
-      const isKnown = user.role === 'admin' || member.userId === user.id
-      return { ...member, email: isKnown ? member.email : null, rolePreset: presetOf(right) }
+      const canSeeEmail = user.role === 'admin' || member.userId === user.id
+      return { ...member, email: canSeeEmail ? member.email : null, rolePreset: presetOf(right) }
     })
     return { direct, inheritsFromParent: node.treeParent !== null || node.workspaceId !== null }
   })
@@ -71,34 +73,34 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     const right = rightOfPreset[preset as NodeRole]
     transaction(() => {
       refuseSubject(user, subject, node)
-      const receiver = auth.userRow(subject)
-      if (!receiver || receiver.isDisabled) throw notFound()
-      const held = findRight.get(subject, node.node) as Right | 'none' | undefined
+      const subjectUser = auth.userRow(subject)
+      if (!subjectUser || subjectUser.isDisabled) throw notFound()
+      const currentRight = findRight.get(subject, node.node) as Right | 'none' | undefined
       // A request based on an existing role is a change. It must not add a user who was removed since.
-      if (input.base && inputOf(input.base).rolePreset !== null && !held) throw memberRemoved()
-      const now = { rolePreset: held ? presetOf(held) : null }
-      refuseAccessConflict({ rolePreset: preset }, { base: input.base, now, fields: [['rolePreset']] })
+      if (input.base && inputOf(input.base).rolePreset !== null && !currentRight) throw memberRemoved()
+      const current = { rolePreset: currentRight ? presetOf(currentRight) : null }
+      refuseAccessConflict({ rolePreset: preset }, { base: input.base, current, fields: [['rolePreset']] })
       members.addMember(subject, node, right, true)
     })
     realtime.publishRightsChanged(subject)
     return { success: true }
   })
 
-  app.delete<OneMember>('/knowledge-tree/nodes/:id/permissions/:subject', (request) => {
+  app.delete<MemberParams>('/knowledge-tree/nodes/:id/permissions/:subject', (request) => {
     const user = auth.requireSession(request)
     const { id, subject } = request.params
     if (subject === user.id) {
       transaction(() => members.leave(user, library.node(user, id, 'read')))
-      members.tell([subject])
+      members.notify([subject])
       return { success: true }
     }
     const node = library.node(user, id, 'manage')
     const { base } = inputOf(request.body)
     transaction(() => {
-      const held = findRight.get(subject, node.node) as Right | 'none' | undefined
-      const now = { rolePreset: held && presetOf(held) }
-      const heldNow = () => services.access.rightsOn({ id: subject }, node)
-      removeGrant({ remove: () => members.remove(subject, node), heldNow, now, base })
+      const currentRight = findRight.get(subject, node.node) as Right | 'none' | undefined
+      const current = { rolePreset: currentRight && presetOf(currentRight) }
+      const readRights = () => services.access.rightsOn({ id: subject }, node)
+      removeGrant({ remove: () => members.remove(subject, node), readRights, current, base })
     })
     realtime.publishRightsChanged(subject)
     return { success: true }

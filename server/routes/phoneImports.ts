@@ -7,19 +7,19 @@ import { requireImportSpace } from '../imports/notes'
 import { createTextSpool, type SpooledText } from '../imports/textSpool'
 import { type CloudImportOptions, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
-import { plainStart } from '../imports/xiaomi/text'
+import { titleFromContent } from '../imports/xiaomi/text'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
 import { isSameSpace } from '../notes/tree'
 import { timeZoneOf } from '../requests/clientTime'
 import { type Input, idOf, inputOf, listOf, textOf, textsOf } from '../requests/input'
 import { createClientSemaphore } from '../scheduling/fairQueue'
-import { tooMuchAtOnce } from '../scheduling/scheduler'
+import { tooManyRequests } from '../scheduling/scheduler'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 
-const beatEvery = 15_000
-const lookEvery = 400
-const maxFollowing = 20
+const heartbeatInterval = 15_000
+const pollInterval = 400
+const maxEventStreams = 20
 /** Maximum number of notes per job. The job's list is stored after each note. */
 const maxNotes = 20_000
 const maxIdLength = 200
@@ -29,18 +29,21 @@ const forLargeText = { bodyLimit: maxNoteBody }
 export const phoneImportRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services
   const library = createLibrary(services)
-  const filing = { services, library, attachments: createAttachments(services) }
-  const jobs = createCloudJobs(filing)
-  const placeFor = createClientSemaphore(2)
+  const importContext = { services, library, attachments: createAttachments(services) }
+  const jobs = createCloudJobs(importContext)
+  const takeUploadSlot = createClientSemaphore(2)
   /** Number of open status requests per account. */
-  const following = new Map<string, number>()
+  const openStreams = new Map<string, number>()
   app.addHook('onClose', async () => jobs.stop())
 
-  function orderOf(request: FastifyRequest<SpaceQuery>, input: Input): CloudImportOptions {
-    return orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
+  function readImportOptions(request: FastifyRequest<SpaceQuery>, input: Input): CloudImportOptions {
+    return importOptionsFor(request, {
+      workspaceId: request.query.workspaceId ?? null,
+      notebookId: idOf(input, 'notebookId'),
+    })
   }
 
-  function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudImportOptions {
+  function importOptionsFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudImportOptions {
     const user = auth.requireUser(request)
     const space = requireImportSpace(services, user, workspaceId ?? undefined)
     if (notebookId && !isSameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
@@ -65,7 +68,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       folders,
       notes: notes.map(({ id, title, content, folderId, modifiedAt }) => ({
         id,
-        title: title || plainStart(content),
+        title: title || titleFromContent(content),
         folderName: folders[folderId],
         modifyDate: modifiedAt?.getTime(),
       })),
@@ -74,13 +77,13 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
 
   app.post<SpaceQuery>('/micloud/import-jobs', (request, reply) => {
     const input = inputOf(request.body)
-    const options = orderOf(request, input)
+    const options = readImportOptions(request, input)
     const ids = (textsOf(input, 'noteIds', maxNotes) ?? []).filter((id) => id.trim() && id.length <= maxIdLength)
     const { job, isNew } = jobs.start(options, textOf(input, 'cookie') ?? '', ids)
     reply.status(isNew ? 200 : 409)
     return { job }
   })
-  app.get('/micloud/import-jobs/active', (request) => ({ job: jobs.active(auth.requireUser(request)) ?? null }))
+  app.get('/micloud/import-jobs/active', (request) => ({ job: jobs.findActive(auth.requireUser(request)) ?? null }))
   app.get<IdParams>('/micloud/import-jobs/:id', (request) => ({
     job: jobs.find(auth.requireUser(request), request.params.id),
   }))
@@ -90,7 +93,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
     const user = auth.requireUser(request)
     const cookie = textOf(inputOf(request.body), 'cookie') ?? ''
-    const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => orderFor(request, target))
+    const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => importOptionsFor(request, target))
     reply.status(isNew ? 200 : 409)
     return { job }
   })
@@ -98,36 +101,36 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   app.get<IdParams>('/micloud/import-jobs/:id/events', (request, reply) => {
     const user = auth.requireUser(request)
     const job = jobs.find(user, request.params.id)
-    const open = following.get(user.id) ?? 0
-    if (open >= maxFollowing) throw tooMuchAtOnce()
-    following.set(user.id, open + 1)
+    const openCount = openStreams.get(user.id) ?? 0
+    if (openCount >= maxEventStreams) throw tooManyRequests()
+    openStreams.set(user.id, openCount + 1)
     const body = new PassThrough()
-    let message = ''
+    let lastStatus = ''
 
-    function look(): void {
-      const now = JSON.stringify(job)
-      if (now !== message) body.write(`data: ${now}\n\n`)
-      message = now
-      if (jobs.isOver(job)) end()
+    function sendChanges(): void {
+      const status = JSON.stringify(job)
+      if (status !== lastStatus) body.write(`data: ${status}\n\n`)
+      lastStatus = status
+      if (jobs.isOver(job)) endStream()
     }
 
     const timers = [
-      setInterval(look, lookEvery),
-      setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), beatEvery),
+      setInterval(sendChanges, pollInterval),
+      setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), heartbeatInterval),
     ]
 
-    function end(): void {
+    function endStream(): void {
       for (const timer of timers) clearInterval(timer)
       body.end()
     }
 
     reply.raw.once('close', () => {
-      end()
-      const left = (following.get(user.id) ?? 0) - 1
-      if (left > 0) following.set(user.id, left)
-      else following.delete(user.id)
+      endStream()
+      const remaining = (openStreams.get(user.id) ?? 0) - 1
+      if (remaining > 0) openStreams.set(user.id, remaining)
+      else openStreams.delete(user.id)
     })
-    look()
+    sendChanges()
     return reply
       .headers({
         'Content-Type': 'text/event-stream; charset=utf-8',
@@ -143,25 +146,25 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   ] as const) {
     app.post<SpaceQuery>(path, forLargeText, async (request) => {
       const input = inputOf(request.body)
-      const options = orderOf(request, input)
-      const sent = listOf(input, 'notes')
+      const options = readImportOptions(request, input)
+      const sentNotes = listOf(input, 'notes')
       const zone = timeZoneOf(request)
       // The job continues after the request has ended, so the received notes are stored on disk.
-      const arrived = createTextSpool<Input>(services.settings.dataFolder)
+      const textSpool = createTextSpool<Input>(services.settings.dataFolder)
       try {
         const memos: SpooledText<Input>[] = []
-        for (const memo of sent) memos.push(await arrived.hold(memo))
+        for (const memo of sentNotes) memos.push(await textSpool.add(memo))
         return longWork.start(options.user, async (onProgress) => {
-          const leave = await placeFor(options.user.id)
+          const releaseSlot = await takeUploadSlot(options.user.id)
           try {
-            return await importMemos(filing, memos, { ...options, folder, hasMarkup, zone }, onProgress)
+            return await importMemos(importContext, memos, { ...options, folder, hasMarkup, zone }, onProgress)
           } finally {
-            leave()
-            await arrived.drop()
+            releaseSlot()
+            await textSpool.close()
           }
         })
       } catch (error) {
-        await arrived.drop()
+        await textSpool.close()
         throw error
       }
     })

@@ -4,8 +4,8 @@ import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import { HttpError, invalid } from '../httpError'
 import { listNotebooks, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
+import { listSharedNoteIds } from '../notes/listedShares'
 import { listNotes } from '../notes/noteList'
-import { listSharedNoteIds } from '../notes/openShares'
 import { listTags } from '../notes/tags'
 import { anyLength, inputOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
@@ -17,19 +17,19 @@ interface StoredPreferences {
   revision: number
 }
 
-type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
+type BootstrapQuery = Partial<Record<'workspaceId' | 'notes', string>>
 
 const maxIcons = 200
 const maxPictureSize = 2 ** 20
 /** Maximum number of characters of all icons in one response. */
-const maxAnswer = 32 * 2 ** 20
+const maxTotalIconSize = 32 * 2 ** 20
 
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
   const library = createLibrary(services)
-  const changesOf = createSaveMerger(db)
+  const mergeSave = createSaveMerger(db)
 
-  function read(userId: string) {
+  function readStored(userId: string) {
     const row = db.prepare('SELECT preferences, revision FROM user_preferences WHERE userId = ?').get(userId) as
       | StoredPreferences
       | undefined
@@ -37,32 +37,32 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     return { userId, hasPreferences: row !== undefined, revision: row?.revision ?? 0, preferences }
   }
 
-  function answer(userId: string) {
-    const { preferences, ...rest } = read(userId)
+  function getPreferences(userId: string) {
+    const { preferences, ...rest } = readStored(userId)
     return { ...preferences, ...rest }
   }
 
-  app.get('/user-preferences', (request) => answer(auth.requireUser(request).id))
+  app.get('/user-preferences', (request) => getPreferences(auth.requireUser(request).id))
 
   /** Reads all lists in one transaction, so that they are consistent. `notes=0` omits the notes. */
-  app.get<{ Querystring: RecordWish }>('/user-preferences/mobile-bootstrap', (request) => {
+  app.get<{ Querystring: BootstrapQuery }>('/user-preferences/mobile-bootstrap', (request) => {
     const user = auth.requireUser(request)
     const space = library.access.openSpace(user, request.query.workspaceId)
-    const hasNotes = request.query.notes !== '0'
-    if (hasNotes) services.documents.settle()
-    const record = db.transaction(
+    const includesNotes = request.query.notes !== '0'
+    if (includesNotes) services.documents.flush()
+    const readBootstrap = db.transaction(
       (): MobileBootstrap => ({
         schemaVersion: 1,
         workspaceId: space.workspaceId ?? 'personal',
-        notes: hasNotes ? listNotes(services, user, space, {}) : [],
+        notes: includesNotes ? listNotes(services, user, space, {}) : [],
         notebooks: listNotebooks(services, user, space),
         tags: listTags(services, user, space),
         sharedNoteIds: listSharedNoteIds(library, user),
         sharedNotebooks: listSharedNotebooks(services, user),
-        preferences: answer(user.id),
+        preferences: getPreferences(user.id),
       }),
     )
-    return record()
+    return readBootstrap()
   })
 
   /**
@@ -73,18 +73,18 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { id } = user
     return transaction(() => {
-      const input = changesOf(user, 'preferences', inputOf(request.body), {}, USER_PREFERENCE_KEYS)
+      const input = mergeSave(user, 'preferences', inputOf(request.body), {}, USER_PREFERENCE_KEYS)
       const changes = Object.fromEntries(
         Object.entries(input).filter(([key, value]) => isAllowedPreference(key, value)),
       )
-      const { preferences, revision } = read(id)
+      const { preferences, revision } = readStored(id)
       const merged = input._migration === true ? { ...changes, ...preferences } : { ...preferences, ...changes }
       db.prepare('INSERT OR REPLACE INTO user_preferences (userId, preferences, revision) VALUES (?, ?, ?)').run(
         id,
         JSON.stringify(merged),
         revision + 1,
       )
-      return answer(id)
+      return getPreferences(id)
     })
   })
 
@@ -95,11 +95,11 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     const rows = db
       .prepare('SELECT noteId, icon FROM note_icons WHERE userId = ? AND noteId IN (SELECT value FROM json_each(?))')
       .all(user.id, JSON.stringify(ids)) as { noteId: string; icon: string }[]
-    let left = maxAnswer
+    let remainingSize = maxTotalIconSize
     const readable = rows.filter(({ noteId, icon }) => {
       const note = library.access.noteResource(noteId)
-      if (!note || icon.length > left || !library.access.may(user, 'read', note)) return false
-      left -= icon.length
+      if (!note || icon.length > remainingSize || !library.access.may(user, 'read', note)) return false
+      remainingSize -= icon.length
       return true
     })
     return { icons: Object.fromEntries(readable.map(({ noteId, icon }) => [noteId, icon])) }
@@ -108,7 +108,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
   app.put<{ Params: { noteId: string } }>('/user-preferences/note-icons/:noteId', (request) => {
     const user = auth.requireUser(request)
     const icon = textOf(inputOf(request.body), 'icon', anyLength)?.trim() || null
-    if (icon !== null && !isAcceptable(icon)) {
+    if (icon !== null && !isValidIcon(icon)) {
       throw invalid(
         'An icon is a picture of at most 1 MiB, or up to 32 characters without line breaks.',
         '图标须为不超过 1 MiB 的图片，或不超过 32 个字符且不含换行的文字',
@@ -135,6 +135,6 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function isAcceptable(icon: string): boolean {
+function isValidIcon(icon: string): boolean {
   return isDataImageIcon(icon) ? (icon.length * 3) / 4 <= maxPictureSize : isShortIcon(icon)
 }

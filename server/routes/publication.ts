@@ -23,11 +23,11 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../requests/input'
+import { flagOf, type Input, idOf, inputOf, textOf, untrimmedText } from '../requests/input'
 import { limitRowsBySize } from '../requests/limitRowsBySize'
-import { isPasswordRetry, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
-import { createCommentPace } from '../rights/commentPace'
-import { createLinkGuesses } from '../rights/linkGuesses'
+import { isPasswordRetry, passwordFingerprint, refuseAccessConflict } from '../rights/accessConflicts'
+import { createCommentLimit } from '../rights/commentLimit'
+import { createLinkPasswordCheck } from '../rights/linkPasswordCheck'
 import { hashResourcePassword } from '../rights/passwords'
 import {
   createPublications,
@@ -41,17 +41,17 @@ import { createShareLinks, newSeal, newShareToken } from '../rights/shareLinks'
 import { currentClient } from '../scheduling/scheduler'
 import { forVisitors, type IdParams, type RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
-import { expiryOf, minPasswordLength, refuseOther } from './sharing'
+import { expiryOf, minPasswordLength, refuseOutdatedForm } from './sharing'
 
-interface OneComment {
+interface CommentParams {
   Params: { id: string; commentId: string }
 }
 
-interface OneToken {
+interface TokenParams {
   Params: { token: string }
 }
 
-interface OneNote {
+interface NoteParams {
   Params: { token: string; noteId: string }
 }
 
@@ -75,7 +75,7 @@ const accessFields = [
   ['permission', 'allowComment', 'allowEdit'],
   ['expiresAt'],
 ]
-const nothing = Object.fromEntries(accessFields.flat().map((name) => [name, null]))
+const emptyAccessFields = Object.fromEntries(accessFields.flat().map((name) => [name, null]))
 const commentColumns = 'id, nickname, content, createdAt'
 
 /** Published folders: the settings for their managers, and the pages for guests. */
@@ -86,19 +86,19 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   const publications = createPublications(services)
   const shareLinks = createShareLinks(services)
   const attachments = createAttachments(services)
-  const isRight = createLinkGuesses()
-  const keepPace = createCommentPace()
+  const isSecretCorrect = createLinkPasswordCheck()
+  const limitComments = createCommentLimit()
 
-  const managed = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
+  const requireNotebook = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
 
-  function stored({ id }: StoredNotebook): StoredPublication | undefined {
+  function findStored({ id }: StoredNotebook): StoredPublication | undefined {
     return db.prepare('SELECT * FROM notebook_publications WHERE notebookId = ?').get(id) as
       | StoredPublication
       | undefined
   }
 
-  function shown(notebook: StoredNotebook): NotebookPublication | null {
-    const publication = stored(notebook)
+  function describePublication(notebook: StoredNotebook): NotebookPublication | null {
+    const publication = findStored(notebook)
     if (!publication) return null
     const { token, accessMode, permission, expiresAt, secretHash } = publication
     const { allowDownload, allowComment, allowEdit, allowReshare } = publication
@@ -112,15 +112,15 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   // ---- settings ----
 
   app.get<IdParams>('/notebooks/:id/publication', (request) =>
-    shown(managed(auth.requireUser(request), request.params.id)),
+    describePublication(requireNotebook(auth.requireUser(request), request.params.id)),
   )
 
   app.put<IdParams>('/notebooks/:id/publication', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
-    const knownHash = stored(managed(user, id))?.secretHash
+    const earlierHash = findStored(requireNotebook(user, id))?.secretHash
     const sent = inputOf(request.body)
-    const changes = changesOf(sent)
+    const changes = readChanges(sent)
     const secret = textOf(changes, 'secret')?.trim()
     if (secret && secret.length > 1000) throw invalid('This is too long.', '访问凭证过长')
     if (secret && secret.length < minPasswordLength) {
@@ -129,29 +129,33 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         `访问码或密码至少 ${minPasswordLength} 个字符`,
       )
     }
-    const typedHash = secret ? await hashResourcePassword(secret, user.id) : undefined
-    const isKnown = await isPasswordRetry({ password: secret, base: sent.base, hash: knownHash, userId: user.id })
+    const newHash = secret ? await hashResourcePassword(secret, user.id) : undefined
+    const isRetry = await isPasswordRetry({ password: secret, base: sent.base, hash: earlierHash, userId: user.id })
     return transaction(() => {
-      const notebook = managed(user, id)
-      const before = stored(notebook)
-      const isThere = isKnown && before?.secretHash === knownHash
-      const secretHash = isThere ? undefined : typedHash
+      const notebook = requireNotebook(user, id)
+      const before = findStored(notebook)
+      const isAlreadySet = isRetry && before?.secretHash === earlierHash
+      const secretHash = isAlreadySet ? undefined : newHash
       const wasOpen = before !== undefined && publications.isLive(before)
       // `null`: the form showed no open publication. It opens one with its values, unless somebody else has done so.
-      if (sent.token !== null) refuseOther(sent, wasOpen ? before.token : undefined)
+      if (sent.token !== null) refuseOutdatedForm(sent, wasOpen ? before.token : undefined)
       if (wasOpen) {
-        const now = { ...before, passwordMark: passwordFingerprint(before.secretHash) }
+        const current = { ...before, passwordMark: passwordFingerprint(before.secretHash) }
         // Without an open publication in the form, all of its values are chosen.
-        const [chosen, base] =
-          sent.token === null ? [mergeChange({ ...sent, base: undefined }), nothing] : [changes, sent.base]
-        refuseAccessConflict(isThere ? { ...chosen, secret: undefined } : chosen, { base, now, fields: accessFields })
+        const [changedFields, base] =
+          sent.token === null ? [mergeChange({ ...sent, base: undefined }), emptyAccessFields] : [changes, sent.base]
+        refuseAccessConflict(isAlreadySet ? { ...changedFields, secret: undefined } : changedFields, {
+          base,
+          current,
+          fields: accessFields,
+        })
       }
       const settings = settingsOf(wasOpen ? changes : sent, before)
       const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }
       if (needsSecret(next) && !next.secretHash) throw invalid('Please set an access credential.', '请设置访问凭证')
       // Access keys that have expired stay invalid when the notebook is published again.
-      const isOver = !wasOpen || Date.parse(before.expiresAt ?? '') <= Date.now()
-      const endsKeys = isOver || secretHash !== undefined || before.accessMode !== settings.accessMode
+      const hasEnded = !wasOpen || Date.parse(before.expiresAt ?? '') <= Date.now()
+      const endsKeys = hasEnded || secretHash !== undefined || before.accessMode !== settings.accessMode
       db.prepare(
         `INSERT INTO notebook_publications (notebookId, userId, token, seal, accessMode, permission, secretHash,
            expiresAt, allowDownload, allowComment, allowEdit, allowReshare)
@@ -173,7 +177,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         `UPDATE node_grants SET mayDownload = @allowDownload, mayReshare = @allowReshare
          WHERE node = @node AND kind = 'member' AND source = 'publication'`,
       ).run({ ...settings, node: notebook.node })
-      const answer = shown(notebook)
+      const answer = describePublication(notebook)
       if (!answer?.isBehindPassword) return answer
       throw new HttpError(409, 'FOLDER_LOCKED', {
         en: 'A folder behind a password can’t be public. Please remove the password first, also from the folders above.',
@@ -183,7 +187,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   })
 
   app.delete<IdParams>('/notebooks/:id/publication', (request) => {
-    const notebook = managed(auth.requireUser(request), request.params.id)
+    const notebook = requireNotebook(auth.requireUser(request), request.params.id)
     const deleted = transaction(() => {
       db.prepare('UPDATE notebook_publications SET isActive = 0, seal = ? WHERE notebookId = ?').run(
         newSeal(),
@@ -191,13 +195,13 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       )
       return members.removeJoined(notebook, 'publication')
     })
-    members.tell(deleted)
+    members.notify(deleted)
     return { success: true }
   })
 
   app.get<IdParams>('/notebooks/:id/publication/comments', (request) => {
     const user = auth.requireUser(request)
-    const notebook = managed(user, request.params.id)
+    const notebook = requireNotebook(user, request.params.id)
     const { where, values } = library.access.rowFilter(user, notebook, 'read')
     const latest = db
       .prepare(
@@ -209,8 +213,8 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return limitRowsBySize(latest)
   })
 
-  app.patch<OneComment>('/notebooks/:id/publication/comments/:commentId', (request) => {
-    const notebook = managed(auth.requireUser(request), request.params.id)
+  app.patch<CommentParams>('/notebooks/:id/publication/comments/:commentId', (request) => {
+    const notebook = requireNotebook(auth.requireUser(request), request.params.id)
     const input = inputOf(request.body)
     const { changes } = db
       .prepare(
@@ -227,8 +231,8 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<OneComment>('/notebooks/:id/publication/comments/:commentId', (request) => {
-    const notebook = managed(auth.requireUser(request), request.params.id)
+  app.delete<CommentParams>('/notebooks/:id/publication/comments/:commentId', (request) => {
+    const notebook = requireNotebook(auth.requireUser(request), request.params.id)
     const { changes } = db
       .prepare('DELETE FROM publication_comments WHERE id = ? AND notebookId = ?')
       .run(request.params.commentId, notebook.id)
@@ -238,43 +242,49 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 
   // ---- pages for guests ----
 
-  function headOf({ notebook, publication }: PublicationGuest) {
+  function summaryOf({ notebook, publication }: PublicationGuest) {
     const { name, icon } = notebook
     return { name, icon, ...members.ownerNames(notebook), permission: publication.permission }
   }
 
   app.get('/shared/notebook-public/index', forVisitors, (): PublicNotebookSummary[] =>
     omitLargeIcons(
-      publications.listOpen().map((guest) => {
-        const { where, values } = library.access.rowFilter(guest.asker, guest.notebook, 'read')
+      publications.listPublic().map((guest) => {
+        const { where, values } = library.access.rowFilter(guest.principal, guest.notebook, 'read')
         const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()
-        return { token: guest.publication.token, ...headOf(guest), noteCount: noteCount.get(...values) as number }
+        return { token: guest.publication.token, ...summaryOf(guest), noteCount: noteCount.get(...values) as number }
       }),
     ),
   )
 
-  app.get<OneToken>('/shared/notebook-public/:token', forVisitors, (request): PublicNotebookInfo => {
+  app.get<TokenParams>('/shared/notebook-public/:token', forVisitors, (request): PublicNotebookInfo => {
     const guest = publications.open(request.params.token)
     const { accessMode, allowEdit } = guest.publication
     const label = secretLabels[accessMode]
     const secretLabel = label && localizerFor(request)(label)
     const needSecret = needsSecret(guest.publication)
-    return { ...headOf(guest), accessMode, needSecret, allowEdit: allowEdit === 1, ...(secretLabel && { secretLabel }) }
+    return {
+      ...summaryOf(guest),
+      accessMode,
+      needSecret,
+      allowEdit: allowEdit === 1,
+      ...(secretLabel && { secretLabel }),
+    }
   })
 
-  app.post<OneToken>('/shared/notebook-public/:token/verify', forVisitors, async (request) => {
+  app.post<TokenParams>('/shared/notebook-public/:token/verify', forVisitors, async (request) => {
     const { publication } = publications.open(request.params.token)
-    const secret = typedText(inputOf(request.body), 'secret').trim()
+    const secret = untrimmedText(inputOf(request.body), 'secret').trim()
     const { notebookId, secretHash } = publication
-    if (needsSecret(publication) && !(await isRight(request, notebookId, secret, secretHash ?? ''))) {
+    if (needsSecret(publication) && !(await isSecretCorrect(request, notebookId, secret, secretHash ?? ''))) {
       throw new HttpError(403, 'WRONG_SECRET', { en: 'This is not right.', zh: '访问凭证错误' })
     }
     return { accessToken: publications.createKey(publication) }
   })
 
-  function listNotes({ asker, notebook }: PublicationGuest): ListedNote[] {
-    const { where, values } = library.access.rowFilter(asker, notebook, 'read')
-    library.documents.settle()
+  function listNotes({ principal, notebook }: PublicationGuest): ListedNote[] {
+    const { where, values } = library.access.rowFilter(principal, notebook, 'read')
+    library.documents.flush()
     return db
       .prepare(`SELECT id, notebookId, title, contentFormat FROM notes WHERE ${where} ORDER BY sortOrder, title`)
       .all(...values) as ListedNote[]
@@ -285,54 +295,54 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   const findBeginning = db.prepare('SELECT substr(contentText, 1, ?) FROM notes WHERE id = ?').pluck()
   const findText = db.prepare("SELECT title || ' ' || contentText FROM notes WHERE id = ?").pluck()
 
-  app.get<OneToken>(
+  app.get<TokenParams>(
     '/shared/notebook-public/:token/tree',
     forVisitors,
     async (request): Promise<PublicNotebookTree> => {
       const guest = publications.unlock(request, request.params.token, 401)
-      const folders = library.access.rowFilter(guest.asker, guest.notebook, 'read', { table: 'notebooks' })
+      const folders = library.access.rowFilter(guest.principal, guest.notebook, 'read', { table: 'notebooks' })
       const rows = db
         .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${folders.where} ORDER BY sortOrder, name`)
         .all(...folders.values) as Folder[]
-      const notebooks = inOrder(rows, guest.notebook.id)
-      const place = new Map(notebooks.map(({ id }, index) => [id, index]))
-      const placeOf = ({ notebookId }: ListedNote) => place.get(notebookId) ?? 0
-      const listed = listNotes(guest).sort((a, b) => placeOf(a) - placeOf(b))
-      const most = Math.floor(maxTreeText / listed.length)
+      const notebooks = sortFolders(rows, guest.notebook.id)
+      const folderIndex = new Map(notebooks.map(({ id }, index) => [id, index]))
+      const folderIndexOf = ({ notebookId }: ListedNote) => folderIndex.get(notebookId) ?? 0
+      const listed = listNotes(guest).sort((a, b) => folderIndexOf(a) - folderIndexOf(b))
+      const maxTextPerNote = Math.floor(maxTreeText / listed.length)
       const notes: PublicTreeNote[] = []
       for (const note of listed) {
-        const contentText = (await runTask(() => findBeginning.get(most, note.id))) as string | undefined
+        const contentText = (await runTask(() => findBeginning.get(maxTextPerNote, note.id))) as string | undefined
         notes.push({ ...note, contentText: contentText ?? '' })
       }
-      const isShortened = notes.some(({ contentText }) => contentText.length >= most)
+      const isShortened = notes.some(({ contentText }) => contentText.length >= maxTextPerNote)
       return { notebooks, notes, ...(isShortened && { isShortened }) }
     },
   )
 
-  app.get<OneToken & { Querystring: { q?: string } }>(
+  app.get<TokenParams & { Querystring: { q?: string } }>(
     '/shared/notebook-public/:token/search',
     forVisitors,
     async (request): Promise<string[]> => {
       const guest = publications.unlock(request, request.params.token, 401)
-      const sought = String(request.query.q ?? '').toLowerCase()
+      const searchText = String(request.query.q ?? '').toLowerCase()
       const found: string[] = []
       for (const { id } of listNotes(guest)) {
-        const isFound = () => (findText.get(id) as string | undefined)?.toLowerCase().includes(sought)
+        const isFound = () => (findText.get(id) as string | undefined)?.toLowerCase().includes(searchText)
         if (await runTask(isFound)) found.push(id)
       }
       return found
     },
   )
 
-  function noteOf({ asker }: PublicationGuest, noteId: string): StoredNote {
-    return library.access.require(asker, 'read', library.find(noteId))
+  function requireNote({ principal }: PublicationGuest, noteId: string): StoredNote {
+    return library.access.require(principal, 'read', library.find(noteId))
   }
 
-  app.get<OneNote>('/shared/notebook-public/:token/notes/:noteId', forVisitors, (request): PublicNote => {
+  app.get<NoteParams>('/shared/notebook-public/:token/notes/:noteId', forVisitors, (request): PublicNote => {
     const guest = publications.unlock(request, request.params.token, 401)
-    const note = noteOf(guest, request.params.noteId)
+    const note = requireNote(guest, request.params.noteId)
     const { id, notebookId, title, content, contentText, contentFormat, version, updatedAt } = note
-    const allowDownload = library.access.mayDownload(guest.asker, note)
+    const allowDownload = library.access.mayDownload(guest.principal, note)
     const files = shareLinks.filesOf(id).filter((file) => allowDownload || isMedia(db, file))
     return {
       id,
@@ -344,14 +354,14 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       version,
       updatedAt,
       allowDownload,
-      allowComment: library.access.may(guest.asker, 'comment', note),
-      accessUrls: attachments.signedAddresses(files, publications.scopeOf(guest.publication)),
+      allowComment: library.access.may(guest.principal, 'comment', note),
+      accessUrls: attachments.signedUrls(files, publications.scopeOf(guest.publication)),
     }
   })
 
-  app.get<OneNote>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
+  app.get<NoteParams>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
     const guest = publications.unlock(request, request.params.token, 403)
-    const { id } = noteOf(guest, request.params.noteId)
+    const { id } = requireNote(guest, request.params.noteId)
     const { notebookId, permission, allowComment } = guest.publication
     if (permission === 'read' && !allowComment) return []
     const latest = db
@@ -363,33 +373,33 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return limitRowsBySize(latest).reverse()
   })
 
-  app.post<OneNote>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
+  app.post<NoteParams>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
     const guest = publications.unlock(request, request.params.token, 403)
-    const note = library.access.require(guest.asker, 'comment', noteOf(guest, request.params.noteId))
+    const note = library.access.require(guest.principal, 'comment', requireNote(guest, request.params.noteId))
     const input = inputOf(request.body)
     const comment: PublicationComment = {
       id: idOf(input, 'id') ?? randomUUID(),
-      nickname: limited(input, 'nickname', maxNameLength),
-      content: limited(input, 'content', maxCommentLength),
+      nickname: requireLimitedText(input, 'nickname', maxNameLength),
+      content: requireLimitedText(input, 'content', maxCommentLength),
       createdAt: serverTimestamp(),
     }
-    keepPace(request, guest.publication.notebookId, comment.nickname)
+    limitComments(request, guest.publication.notebookId, comment.nickname)
     // Honeypot: people don't see this field, but bots fill it in. They get a normal answer.
     if (textOf(input, '_hp')) return comment
-    const stored = db.prepare(`SELECT ${commentColumns} FROM publication_comments WHERE id = ? AND noteId = ?`)
-    const said = transaction(() => {
+    const findStored = db.prepare(`SELECT ${commentColumns} FROM publication_comments WHERE id = ? AND noteId = ?`)
+    const storedComment = transaction(() => {
       // The client may have missed the first answer, so the comment may exist already.
       db.prepare(
         `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
          VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt) ON CONFLICT (id) DO NOTHING`,
       ).run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
-      return stored.get(comment.id, note.id)
+      return findStored.get(comment.id, note.id)
     })
-    if (!said) throw notFound()
-    return said as PublicationComment
+    if (!storedComment) throw notFound()
+    return storedComment as PublicationComment
   })
 
-  app.post<OneToken>('/shared/notebook-public/:token/join', { config: { runsAgain: true } }, (request) => {
+  app.post<TokenParams>('/shared/notebook-public/:token/join', { config: { runsAgain: true } }, (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const guest = publications.open(request.params.token)
@@ -398,27 +408,27 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const right = joinedRight(guest.publication)
       members.join(user, guest.notebook, { source: 'publication', invitation, right, mayDownload, mayReshare })
     })
-    members.tell([user.id])
+    members.notify([user.id])
     return { success: true }
   })
 }
 
 /** Sorts folders so that parents come before their subfolders. */
-function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
-  const below = groupBy(folders, ({ parentId }) => parentId)
+function sortFolders(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
+  const subfolders = groupBy(folders, ({ parentId }) => parentId)
   const ordered: PublicNotebookTree['notebooks'] = []
-  const left = folders.filter(({ id }) => id === rootId).map((folder) => ({ folder, depth: 0 }))
-  for (let next = left.pop(); next; next = left.pop()) {
+  const stack = folders.filter(({ id }) => id === rootId).map((folder) => ({ folder, depth: 0 }))
+  for (let next = stack.pop(); next; next = stack.pop()) {
     const { folder, depth } = next
     const { id, name, icon } = folder
     ordered.push({ id, name, icon, depth })
-    for (const child of [...(below.get(id) ?? [])].reverse()) left.push({ folder: child, depth: depth + 1 })
+    for (const child of [...(subfolders.get(id) ?? [])].reverse()) stack.push({ folder: child, depth: depth + 1 })
   }
   return ordered
 }
 
 /** Ignores a secret that was typed for another access mode than the one now chosen. */
-function changesOf(sent: Input): Input {
+function readChanges(sent: Input): Input {
   const changes = mergeChange(sent)
   const accessMode = sent.accessMode as PublicationMode | undefined
   if (!sent.base || !changes.secret || !accessMode) return changes
@@ -446,13 +456,13 @@ function settingsOf(input: Input, before: StoredPublication | undefined) {
   } as const
 }
 
-function limited(input: Input, name: 'nickname' | 'content', longest: number): string {
+function requireLimitedText(input: Input, name: 'nickname' | 'content', maxLength: number): string {
   const value = textOf(input, name)?.trim()
   if (!value) {
     throw name === 'nickname'
       ? invalid('Please enter a nickname first.', '请先填写昵称')
       : invalid('A comment needs some text.', '请输入评论内容')
   }
-  if (value.length > longest) throw invalid(`At most ${longest} characters, please.`, `最多 ${longest} 个字符`)
+  if (value.length > maxLength) throw invalid(`At most ${maxLength} characters, please.`, `最多 ${maxLength} 个字符`)
   return value
 }

@@ -6,7 +6,7 @@ import { createLibrary } from '../notes/library'
 import { countOf, idOf, inputOf, numberOf, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
-const base = '/attachments/remote-image-localization'
+const basePath = '/attachments/remote-image-localization'
 const maxListed = 50
 
 export const remoteImageRoutes: RouteFamily = (app, services) => {
@@ -14,22 +14,24 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
   const jobs = createImageJobs(services, createLibrary(services))
   app.addHook('onClose', async () => jobs.stop())
 
-  function orderOf(request: FastifyRequest): ImageImportOptions {
+  function readOptions(request: FastifyRequest): ImageImportOptions {
     const user = auth.requireUser(request)
-    return { user, locked: access.lockedFor(request, user), localize: localizerFor(request) }
+    return { user, locked: access.lockedFoldersFor(request, user), localize: localizerFor(request) }
   }
 
-  app.post(`${base}/scan`, { config: { runsAgain: true } }, (request) =>
-    jobs.scan(orderOf(request), scopeOf(request.body)),
+  app.post(`${basePath}/scan`, { config: { runsAgain: true } }, (request) =>
+    jobs.scan(readOptions(request), scopeOf(request.body)),
   )
-  app.post(`${base}/jobs`, (request) => jobs.create(orderOf(request), scopeOf(request.body)))
-  app.get<{ Querystring: { limit?: string } }>(`${base}/jobs`, (request) => {
+  app.post(`${basePath}/jobs`, (request) => jobs.create(readOptions(request), scopeOf(request.body)))
+  app.get<{ Querystring: { limit?: string } }>(`${basePath}/jobs`, (request) => {
     const limit = countOf(request.query.limit, 20, maxListed)
     return { jobs: jobs.list(auth.requireUser(request), limit) }
   })
-  app.get<IdParams>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
-  app.post<IdParams>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
-  app.post<IdParams>(`${base}/jobs/:id/retry`, (request) => jobs.retry(orderOf(request), request.params.id))
+  app.get<IdParams>(`${basePath}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
+  app.post<IdParams>(`${basePath}/jobs/:id/cancel`, (request) =>
+    jobs.cancel(auth.requireUser(request), request.params.id),
+  )
+  app.post<IdParams>(`${basePath}/jobs/:id/retry`, (request) => jobs.retry(readOptions(request), request.params.id))
 }
 
 function scopeOf(body: unknown): ImageLocalizationScope {
@@ -39,9 +41,9 @@ function scopeOf(body: unknown): ImageLocalizationScope {
   const noteIds = (textsOf(input, 'noteIds') ?? []).filter(isUuid)
   if (noteIds.length === 0) throw invalid('Select notes or a notebook first', '请选择要处理的笔记或笔记本')
   const versions = inputOf(input.expectedVersions)
-  const known = noteIds.flatMap((id) => {
+  const versionEntries = noteIds.flatMap((id) => {
     const version = numberOf(versions, id)
     return version === undefined ? [] : [[id, version] as const]
   })
-  return { noteIds, expectedVersions: Object.fromEntries(known) }
+  return { noteIds, expectedVersions: Object.fromEntries(versionEntries) }
 }

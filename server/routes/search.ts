@@ -33,16 +33,16 @@ const maxShortText = maxText / maxHits
 const size = 'octet_length(notes.content) + octet_length(notes.contentText)'
 
 export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) => {
-  const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
-  const textOf = db.prepare('SELECT contentText FROM notes WHERE id = ?').pluck()
+  const findWholeText = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
+  const findContentText = db.prepare('SELECT contentText FROM notes WHERE id = ?').pluck()
   const hasMore = db.prepare('SELECT 1 FROM note_search WHERE note_search MATCH ? LIMIT 1 OFFSET ?')
 
-  let lastQuery: { where: string; best: Statement } | undefined
+  let lastQuery: { where: string; searchStatement: Statement } | undefined
 
   /** Reuses the last prepared query, because preparing it takes a while and users search repeatedly while typing. */
-  function bestOf(where: string): Statement {
-    if (lastQuery?.where === where) return lastQuery.best
-    const best = db.prepare(
+  function prepareSearch(where: string): Statement {
+    if (lastQuery?.where === where) return lastQuery.searchStatement
+    const searchStatement = db.prepare(
       `SELECT notes.id, notes.userId, notes.workspaceId, ${listedFolderColumn} AS notebookId, notebooks.name AS notebookName,
          notes.title, substr(notes.contentText, 1, IIF(${size} > ${maxShortText}, 500, ${maxShortText})) AS contentText,
          notes.contentFormat, ${size} AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
@@ -55,8 +55,8 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
        LEFT JOIN notebooks ON notebooks.id = notes.notebookId
        ORDER BY best.rank, notes.updatedAt DESC`,
     )
-    lastQuery = { where, best }
-    return best
+    lastQuery = { where, searchStatement }
+    return searchStatement
   }
 
   /** The folder of a shared note, or nothing when the user can't open that folder. */
@@ -71,66 +71,69 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
   }
 
   /** The space to search: the given one, or that of the note in which the user inserts a link. */
-  function placeOf(user: SignedInUser, { workspaceId, noteId }: SearchQuery): { space: Resource; isOthers: boolean } {
+  function searchSpaceOf(
+    user: SignedInUser,
+    { workspaceId, noteId }: SearchQuery,
+  ): { space: Resource; isForeignSpace: boolean } {
     const note =
-      noteId === undefined ? undefined : access.of('notes').require(user, 'read', access.noteResource(noteId))
-    const isOthers = note !== undefined && !access.rightsOn(user, { ...note, node: null })
-    if (isOthers) return { space: { ...note, node: null }, isOthers }
-    return { space: access.of('notes').openSpace(user, note ? note.workspaceId : workspaceId), isOthers }
+      noteId === undefined ? undefined : access.forModule('notes').require(user, 'read', access.noteResource(noteId))
+    const isForeignSpace = note !== undefined && !access.rightsOn(user, { ...note, node: null })
+    if (isForeignSpace) return { space: { ...note, node: null }, isForeignSpace }
+    return { space: access.forModule('notes').openSpace(user, note ? note.workspaceId : workspaceId), isForeignSpace }
   }
 
   app.get<{ Querystring: SearchQuery }>('/search', forReading, (request) => {
     const user = auth.requireUser(request)
-    const { space, isOthers } = placeOf(user, request.query)
-    const locked = access.lockedFor(request, user)
-    const { where, values } = isOthers
+    const { space, isForeignSpace } = searchSpaceOf(user, request.query)
+    const locked = access.lockedFoldersFor(request, user)
+    const { where, values } = isForeignSpace
       ? access.rowFilter(user, space, 'read', { locked })
       : access.noteFilterWithShared(user, space, locked)
     const terms = queryTerms(request.query.q ?? '')
     const expression = matchExpression(terms)
     if (!expression) return []
-    documents.settle()
-    const best = bestOf(where)
+    documents.flush()
+    const searchStatement = prepareSearch(where)
     const findBest = (expression: string) => {
-      const amongBest = (count: number) => best.all(expression, count, ...values) as FoundNote[]
-      const found = amongBest(2 * maxHits)
+      const findAmongBest = (count: number) => searchStatement.all(expression, count, ...values) as FoundNote[]
+      const found = findAmongBest(2 * maxHits)
       // The best matches overall may belong to other spaces.
-      return found.length < maxHits && hasMore.get(expression, 2 * maxHits) ? amongBest(-1) : found
+      return found.length < maxHits && hasMore.get(expression, 2 * maxHits) ? findAmongBest(-1) : found
     }
     let found = findBest(expression)
     // Titles are searched separately, because frequent words in other texts could hide a matching title.
-    const titled = found.length < maxHits ? [] : findBest(`title : (${expression})`)
-    found = titlesFirst([...found, ...titled], request.query.q ?? '').slice(0, maxHits)
-    const heldHere = access.heldInTree(user, space)
-    const isAround = ({ notebookId }: FoundNote) => !!notebookId && !heldHere(notebookKey(notebookId))
-    const theirs = found.filter(
-      (note) => isOthers || (space.workspaceId === null && !isSameSpace(space, note)) || isAround(note),
+    const titleMatches = found.length < maxHits ? [] : findBest(`title : (${expression})`)
+    found = titlesFirst([...found, ...titleMatches], request.query.q ?? '').slice(0, maxHits)
+    const rightsOnNode = access.rightsInTree(user, space)
+    const isInClosedFolder = ({ notebookId }: FoundNote) => !!notebookId && !rightsOnNode(notebookKey(notebookId))
+    const sharedNotes = found.filter(
+      (note) => isForeignSpace || (space.workspaceId === null && !isSameSpace(space, note)) || isInClosedFolder(note),
     )
-    for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
+    for (const note of sharedNotes) Object.assign(note, folderOfShared(user, note.id))
     const sources = sourceFilesOf(
       db,
       found.map(({ id }) => id),
     )
-    let unread = maxText
+    let remainingBytes = maxText
     return found.flatMap((note) => {
       const source = sources.get(note.id)
-      if (unread <= 0 && !source) return hitOf(note, terms)
-      if (unread > 0 && note.size > maxShortText) note.contentText = textOf.get(note.id) as string
-      unread -= note.size
+      if (remainingBytes <= 0 && !source) return hitOf(note, terms)
+      if (remainingBytes > 0 && note.size > maxShortText) note.contentText = findContentText.get(note.id) as string
+      remainingBytes -= note.size
       const hit = hitOf(note, terms)
-      if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return held(hit)
+      if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return dropWithoutMatch(hit)
       // No match in the preview text: it is in a code block, or in the document that the note was created from.
-      const own = searchedText(whole.get(note.id) as IndexedText)
+      const noteText = searchedText(findWholeText.get(note.id) as IndexedText)
       if (source && access.fileRight(user, source.attachmentId) !== 'download') {
         // The text of the file is only shown to users who may download it.
-        if (!terms.every((term) => countMatches(`${note.title}\n${own}`, [term]) > 0)) return []
+        if (!terms.every((term) => countMatches(`${note.title}\n${noteText}`, [term]) > 0)) return []
       }
       if (hit.matchCount !== 0) return hit
-      const inOwn = hitOf({ ...note, contentText: own }, terms)
-      if (!source) return held(inOwn)
-      if (inOwn.matchCount !== 0 || source.size > unread) return inOwn
-      unread -= source.size
-      return held(hitOf({ ...note, contentText: sourceTextOf(db, note.id)?.text ?? '' }, terms))
+      const noteHit = hitOf({ ...note, contentText: noteText }, terms)
+      if (!source) return dropWithoutMatch(noteHit)
+      if (noteHit.matchCount !== 0 || source.size > remainingBytes) return noteHit
+      remainingBytes -= source.size
+      return dropWithoutMatch(hitOf({ ...note, contentText: sourceTextOf(db, note.id)?.text ?? '' }, terms))
     })
   })
 }
@@ -143,7 +146,7 @@ function titlesFirst(notes: readonly FoundNote[], query: string): FoundNote[] {
 }
 
 /** Drops hits without any match in their text, because the index ignores some characters. */
-const held = (hit: SearchHit): SearchHit | [] => (hit.matchCount === 0 ? [] : hit)
+const dropWithoutMatch = (hit: SearchHit): SearchHit | [] => (hit.matchCount === 0 ? [] : hit)
 
 /** Copies fields one by one, which is faster than spreading the whole row. */
 function hitOf(note: FoundNote, terms: readonly string[]): SearchHit {

@@ -2,29 +2,29 @@ import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
 import { readSetting } from '../data/siteSettings'
 import { HttpError, invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { inputOf, typedText } from '../requests/input'
+import { inputOf, untrimmedText } from '../requests/input'
 import type { UserRow } from '../rights/auth'
 import { acceptSecondFactor, createRecoveryCodes, createSecret, stepOf } from '../rights/secondFactor'
 import { createThrottle } from '../rights/throttle'
 import type { RouteFamily } from '../services'
 
 const pairingSeconds = 30 * 60
-const small = { bodyLimit: 64 * 2 ** 10 }
+const smallBody = { bodyLimit: 64 * 2 ** 10 }
 
 /** Settings of the second factor. Signing in with it is handled in `accounts.ts`. */
 export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transaction }) => {
   const attempts = createThrottle(10, 10 * 60)
   const countCodes = db.prepare('SELECT COUNT(*) FROM recovery_codes WHERE userId = ?').pluck()
 
-  function userRow(id: string): UserRow {
+  function requireUserRow(id: string): UserRow {
     const user = auth.userRow(id)
     if (!user) throw notFound()
     return user
   }
 
   /** Returns a user without a second factor. A stolen session must not be able to replace an existing one. */
-  function unpairedUser(id: string): UserRow {
-    const user = userRow(id)
+  function requireUnpairedUser(id: string): UserRow {
+    const user = requireUserRow(id)
     if (!user.twoFactorSecret) return user
     throw new HttpError(409, 'TFA_ALREADY_ENABLED', {
       en: 'Two-factor authentication is on already. Please disable it first.',
@@ -32,14 +32,14 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     })
   }
 
-  function pairedUser(id: string): UserRow {
-    const user = userRow(id)
+  function requirePairedUser(id: string): UserRow {
+    const user = requireUserRow(id)
     if (user.twoFactorSecret) return user
     throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
   }
 
   app.get('/auth/2fa/status', (request): TwoFactorStatus => {
-    const { id, twoFactorSecret, twoFactorSince } = userRow(auth.requireSession(request).id)
+    const { id, twoFactorSecret, twoFactorSince } = requireUserRow(auth.requireSession(request).id)
     return {
       enabled: twoFactorSecret !== null,
       enabledAt: twoFactorSince,
@@ -48,9 +48,9 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
   })
 
   /** Creates a secret for the client. It is only stored after the user has confirmed it with a valid code. */
-  app.post('/auth/2fa/setup', small, (request): TwoFactorSetup => {
+  app.post('/auth/2fa/setup', smallBody, (request): TwoFactorSetup => {
     const session = auth.requireSession(request)
-    const user = unpairedUser(session.id)
+    const user = requireUnpairedUser(session.id)
     const secret = createSecret()
     const site = readSetting(db, 'site_title', 'sorna-note').replaceAll(':', ' ').trim() || 'sorna-note'
     const label = `${encodeURIComponent(site)}:${encodeURIComponent(user.username)}`
@@ -62,23 +62,23 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     }
   })
 
-  app.post('/auth/2fa/activate', small, (request) => {
+  app.post('/auth/2fa/activate', smallBody, (request) => {
     const session = auth.requireSession(request)
     const input = inputOf(request.body)
     const pending = secrets.readToken<{ userId: string; exp: number; secret: string }>(
       'second-factor',
-      typedText(input, 'pending'),
+      untrimmedText(input, 'pending'),
     )
-    const code = typedText(input, 'code')
+    const code = untrimmedText(input, 'code')
     if (pending?.sessionId !== session.sessionId) {
       throw invalid('This pairing took too long. Please start again.', '绑定已过期，请重新开始', 'TFA_SETUP_EXPIRED')
     }
     return transaction(() => {
-      const { id } = unpairedUser(session.id)
+      const { id } = requireUnpairedUser(session.id)
       attempts.attempt(id)
       const step = stepOf(pending.secret, code)
       if (step === undefined) throw wrongCode()
-      attempts.succeeded(id)
+      attempts.recordSuccess(id)
       db.prepare('UPDATE users SET twoFactorSecret = ?, twoFactorStep = ?, twoFactorSince = ? WHERE id = ?').run(
         secrets.seal(pending.secret),
         step,
@@ -89,25 +89,25 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
     })
   })
 
-  app.post('/auth/2fa/disable', small, (request) => {
+  app.post('/auth/2fa/disable', smallBody, (request) => {
     const session = auth.requireSession(request)
     auth.requireSudo(request, session)
-    const code = typedText(inputOf(request.body), 'code')
+    const code = untrimmedText(inputOf(request.body), 'code')
     return transaction(() => {
-      const user = pairedUser(session.id)
+      const user = requirePairedUser(session.id)
       attempts.attempt(user.id)
       if (!acceptSecondFactor(db, secrets, user, code)) throw wrongCode()
-      attempts.succeeded(user.id)
+      attempts.recordSuccess(user.id)
       db.prepare('UPDATE users SET twoFactorSecret = NULL, twoFactorSince = NULL WHERE id = ?').run(user.id)
       db.prepare('DELETE FROM recovery_codes WHERE userId = ?').run(user.id)
       return { success: true }
     })
   })
 
-  app.post('/auth/2fa/regenerate-recovery-codes', small, (request) => {
+  app.post('/auth/2fa/regenerate-recovery-codes', smallBody, (request) => {
     const session = auth.requireSession(request)
     auth.requireSudo(request, session)
-    return transaction(() => ({ recoveryCodes: createRecoveryCodes(db, secrets, pairedUser(session.id).id) }))
+    return transaction(() => ({ recoveryCodes: createRecoveryCodes(db, secrets, requirePairedUser(session.id).id) }))
   })
 }
 

@@ -1,15 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
-import { isTimeWithinReach } from '@/lib/dateKeys'
+import { isSupportedTime } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
 import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
+import { canManageShare, findShares, type ListedShare, listSharedNoteIds, listShares } from '../notes/listedShares'
 import { serverTimestamp } from '../notes/time'
 import { noteKey } from '../notes/tree'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
-import { counterResetChange, isPasswordRetry, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
+import {
+  counterResetChange,
+  isPasswordRetry,
+  passwordFingerprint,
+  refuseAccessConflict,
+} from '../rights/accessConflicts'
 import { hashResourcePassword } from '../rights/passwords'
 import { newSeal, newShareToken, type StoredShare, toNoteShare } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
@@ -21,7 +26,7 @@ type ShareQuery = Partial<
 
 const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 export const minPasswordLength = 4
-const maxPage = 100
+const maxPageSize = 100
 /** Fields that control access. Those in one group conflict together. */
 const accessFields = [['permission'], ['expiresAt'], ['maxViews'], ['password', 'passwordMark']]
 
@@ -34,26 +39,26 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
 
-  function share(user: SignedInUser, id: string): ListedShare {
+  function requireShare(user: SignedInUser, id: string): ListedShare {
     const [row] = findShares(library, 'note_shares.id = @id', { id })
-    if (!row || !isShareOpenTo(library, user, row)) throw notFound()
+    if (!row || !canManageShare(library, user, row)) throw notFound()
     return row
   }
 
   /** Removes the folder name if the user can't open the folder. */
-  function withoutClosed(user: SignedInUser, row: ListedShare): ListedShare {
+  function hideClosedFolder(user: SignedInUser, row: ListedShare): ListedShare {
     const folder = findNotebook(db, row.notebookId ?? '')
     return !folder || access.may(user, 'read', folder) ? row : { ...row, notebookName: null }
   }
 
-  const shown = (row: StoredShare) => ({
+  const describeShare = (row: StoredShare) => ({
     ...toNoteShare(row),
     passwordMark: passwordFingerprint(row.passwordHash),
     isBehindPassword: access.isBehindPassword(noteKey(row.noteId)),
   })
 
-  const managed = (row: ListedShare): Managed => ({
-    ...shown(row),
+  const describeManagedShare = (row: ListedShare): ManagedShare => ({
+    ...describeShare(row),
     noteTitle: row.noteTitle ?? '',
     workspaceName: row.workspaceName ?? '',
     notebookName: row.notebookName ?? '',
@@ -64,12 +69,12 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: ShareQuery }>('/shares', (request) => {
     const user = auth.requireUser(request)
     const { query } = request
-    if (query.management !== '1') return listShares(library, user).map(shown)
-    const locked = access.lockedFor(request, user)
+    if (query.management !== '1') return listShares(library, user).map(describeShare)
+    const locked = access.lockedFoldersFor(request, user)
     const rows = listShares(library, user).map((row) =>
-      locked.has(row.notebookId ?? '') ? withoutNote(row) : withoutClosed(user, row),
+      locked.has(row.notebookId ?? '') ? hideNote(row) : hideClosedFolder(user, row),
     )
-    return managementPage(rows.filter((row) => matches(row, query)).map(managed), query)
+    return managementPage(rows.filter((row) => matches(row, query)).map(describeManagedShare), query)
   })
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
@@ -77,15 +82,18 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   app.get<IdParams>('/shares/note/:id', (request) => {
     const user = auth.requireUser(request)
     const noteId = request.params.id
-    const open = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
-      isShareOpenTo(library, user, row),
+    const visibleShares = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
+      canManageShare(library, user, row),
     )
     // Creators can still see their links to deleted notes.
-    if (open.length === 0 && !access.rightsOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
-    return open.map(shown)
+    if (visibleShares.length === 0 && !access.rightsOn(user, library.note(user, noteId, 'read'))?.mayReshare)
+      throw forbidden()
+    return visibleShares.map(describeShare)
   })
 
-  app.get<IdParams>('/shares/:id', (request) => shown(share(auth.requireUser(request), request.params.id)))
+  app.get<IdParams>('/shares/:id', (request) =>
+    describeShare(requireShare(auth.requireUser(request), request.params.id)),
+  )
 
   app.post('/shares', async (request) => {
     const user = auth.requireUser(request)
@@ -120,34 +128,34 @@ export const sharingRoutes: RouteFamily = (app, services) => {
         now,
       })
     })
-    return shown(share(user, id))
+    return describeShare(requireShare(user, id))
   })
 
   app.put<IdParams>('/shares/:id', async (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
-    const { passwordHash: hash } = share(user, request.params.id)
+    const { passwordHash: hash } = requireShare(user, request.params.id)
     const settings: Partial<StoredShare> = await settingsOf(input, user.id)
     const password = textOf(input, 'password')?.trim()
-    const isKnown = await isPasswordRetry({ password, base: sent.base, hash, userId: user.id })
+    const isRetry = await isPasswordRetry({ password, base: sent.base, hash, userId: user.id })
     const isActive = flagOf(input, 'isActive')
     if (isActive !== undefined) settings.isActive = isActive
     if (input.resetViews === true) settings.viewCount = 0
     if (input.rotateToken === true) Object.assign(settings, { shareToken: newShareToken(), viewCount: 0 })
     transaction(() => {
-      const before = share(user, request.params.id)
-      if (isKnown && before.passwordHash === hash) {
+      const before = requireShare(user, request.params.id)
+      if (isRetry && before.passwordHash === hash) {
         delete input.password
         delete settings.passwordHash
       }
-      const now = { ...before, passwordMark: passwordFingerprint(before.passwordHash) }
-      const chosen = { ...input, ...counterResetChange(input.resetViews, 'maxViews') }
-      refuseAccessConflict(chosen, { base: sent.base, now, fields: accessFields })
+      const current = { ...before, passwordMark: passwordFingerprint(before.passwordHash) }
+      const changedFields = { ...input, ...counterResetChange(input.resetViews, 'maxViews') }
+      refuseAccessConflict(changedFields, { base: sent.base, current, fields: accessFields })
       // Access keys that have expired stay invalid when the link is enabled again.
-      const ends =
+      const revokesKeys =
         settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'
-      if (ends) settings.seal = newSeal()
+      if (revokesKeys) settings.seal = newSeal()
       const names = Object.keys(settings).map((name) => `${name} = @${name}`)
       db.prepare(`UPDATE note_shares SET ${[...names, 'updatedAt = @now'].join(', ')} WHERE id = @id`).run({
         ...settings,
@@ -156,20 +164,20 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       })
       if (settings.shareToken) db.prepare('DELETE FROM note_share_sessions WHERE shareId = ?').run(before.id)
     })
-    return shown(share(user, request.params.id))
+    return describeShare(requireShare(user, request.params.id))
   })
 
   app.delete<IdParams>('/shares/:id', (request) => {
-    const { id } = share(auth.requireUser(request), request.params.id)
+    const { id } = requireShare(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM note_shares WHERE id = ?').run(id)
     return { success: true }
   })
 }
 
 /** Hides the title, folder and token of a link to a note in a locked folder. */
-const withoutNote = (row: ListedShare): ListedShare => ({ ...row, shareToken: '', noteTitle: null, notebookName: null })
+const hideNote = (row: ListedShare): ListedShare => ({ ...row, shareToken: '', noteTitle: null, notebookName: null })
 
-type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
+type ManagedShare = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
 
 /** The expiry date of a link: `null` for never, `undefined` when omitted. */
 export function expiryOf(input: Input): string | null | undefined {
@@ -177,7 +185,7 @@ export function expiryOf(input: Input): string | null | undefined {
   if (expiresAt === undefined) return undefined
   if (expiresAt === null || expiresAt === '') return null
   const time = Date.parse(textOf(input, 'expiresAt') ?? '')
-  if (!isTimeWithinReach(time)) throw invalid('The expiry is no valid time.', '有效期无效')
+  if (!isSupportedTime(time)) throw invalid('The expiry is no valid time.', '有效期无效')
   return new Date(time).toISOString()
 }
 
@@ -185,15 +193,15 @@ export function expiryOf(input: Input): string | null | undefined {
  * Rejects an outdated form: it must neither reopen a link that was closed since, nor change a newer link. `now`: the
  * token of the current link.
  */
-export function refuseOther({ base, token }: Input, now: string | undefined): void {
+export function refuseOutdatedForm({ base, token }: Input, currentToken: string | undefined): void {
   if (!base) return
-  if (now === undefined) {
+  if (currentToken === undefined) {
     throw new HttpError(409, 'LINK_CLOSED', {
       en: 'This link was closed meanwhile, and stays closed.',
       zh: '此链接已被关闭，未重新开启',
     })
   }
-  if (token === undefined || token === now) return
+  if (token === undefined || token === currentToken) return
   throw new HttpError(409, 'LINK_REPLACED', {
     en: 'Another link stands here by now. Please look at its settings, then save again.',
     zh: '此处的链接已被更换，请核对当前设置后再保存',
@@ -237,27 +245,27 @@ async function settingsOf(input: Input, userId: string): Promise<Settings> {
 }
 
 function matches(row: ListedShare, { q = '', status, permission, hasPassword }: ShareQuery): boolean {
-  const sought = q.trim().toLowerCase()
+  const searchText = q.trim().toLowerCase()
   return (
-    (!sought || [row.noteTitle ?? '', row.shareToken].some((text) => text.toLowerCase().includes(sought))) &&
+    (!searchText || [row.noteTitle ?? '', row.shareToken].some((text) => text.toLowerCase().includes(searchText))) &&
     (!status || row.effectiveStatus === status) &&
     (!permission || row.permission === permission) &&
     (!hasPassword || (row.passwordHash !== null) === (hasPassword === '1'))
   )
 }
 
-function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }: ShareQuery) {
+function managementPage(rows: ManagedShare[], { sort = 'updatedAt', order, ...query }: ShareQuery) {
   const field = (['createdAt', 'expiresAt', 'noteTitle'] as const).find((name) => name === sort) ?? 'updatedAt'
   const direction = order === 'asc' ? 1 : -1
   /** Links without an expiry date come last in both directions. */
-  function compare(a: Managed, b: Managed): number {
+  function compare(a: ManagedShare, b: ManagedShare): number {
     const [left, right] = [a[field], b[field]]
     if (!left || !right) return Number(!left) - Number(!right)
     return (
       direction * (field === 'noteTitle' ? left.localeCompare(right, 'zh-CN') : left < right ? -1 : +(left > right))
     )
   }
-  const pageSize = countOf(query.pageSize, 20, maxPage)
+  const pageSize = countOf(query.pageSize, 20, maxPageSize)
   const page = countOf(query.page, 1)
   const stats: ShareStats = { total: rows.length, active: 0, disabled: 0, expired: 0, exhausted: 0 }
   for (const { effectiveStatus = 'active' } of rows) stats[effectiveStatus] += 1

@@ -23,7 +23,7 @@ interface StoredFont {
 const minClientVersion: string | undefined = undefined
 const maxFontSize = 64 * 2 ** 20
 /** The first bytes of valid font files. */
-const fontStarts = ['\0\u0001\0\0', 'true', 'OTTO', 'ttcf', 'wOFF', 'wOF2']
+const fontSignatures = ['\0\u0001\0\0', 'true', 'OTTO', 'ttcf', 'wOFF', 'wOF2']
 const fontTypes: Record<string, string> = {
   ttf: 'font/ttf',
   otf: 'font/otf',
@@ -34,7 +34,7 @@ const fontTypes: Record<string, string> = {
 }
 
 /** Settings that administrators may change, with the validation of their values. */
-const changeable: Record<string, { test(value: string): boolean }> = {
+const validators: Record<string, { test(value: string): boolean }> = {
   site_title: /^.{0,100}$/s,
   // A picture of one MiB, as a data address.
   site_favicon: /^(?!.{1500001})(data:image\/.*)?$/s,
@@ -63,19 +63,19 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   app.get('/releases/latest', forVisitors, latestRelease)
 
   function siteSettings(): SiteSettings {
-    const chosen = readSetting(db, 'site_public_web_origin')
-    const origin = chosen || normalizePublicOrigin(settings.publicWebOrigin)
-    const isOn = (key: string) => (readSetting(db, key) === 'false' ? 'false' : 'true')
+    const configuredOrigin = readSetting(db, 'site_public_web_origin')
+    const origin = configuredOrigin || normalizePublicOrigin(settings.publicWebOrigin)
+    const readSwitch = (key: string) => (readSetting(db, key) === 'false' ? 'false' : 'true')
     return {
       site_title: readSetting(db, 'site_title', 'sorna-note'),
       site_favicon: readSetting(db, 'site_favicon'),
       site_icp_beian: readSetting(db, 'site_icp_beian'),
       site_public_web_origin: origin,
-      site_public_web_origin_source: chosen ? 'settings' : origin ? 'environment' : 'current',
+      site_public_web_origin_source: configuredOrigin ? 'settings' : origin ? 'environment' : 'current',
       editor_font_family: readSetting(db, 'editor_font_family'),
-      web_ui_enabled: isOn('web_ui_enabled'),
-      feature_personal_export_enabled: isOn('feature_personal_export_enabled'),
-      feature_personal_import_enabled: isOn('feature_personal_import_enabled'),
+      web_ui_enabled: readSwitch('web_ui_enabled'),
+      feature_personal_export_enabled: readSwitch('feature_personal_export_enabled'),
+      feature_personal_import_enabled: readSwitch('feature_personal_import_enabled'),
     }
   }
 
@@ -84,17 +84,17 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
     auth.requireAdmin(request)
     const input = mergeChange(inputOf(request.body))
     transaction(() => {
-      for (const [key, form] of Object.entries(changeable)) {
+      for (const [key, validator] of Object.entries(validators)) {
         if (input[key] === undefined) continue
         const value =
           typeof input[key] === 'boolean' ? String(input[key]) : (textOf(input, key, anyLength) ?? '').trim()
-        if (!form.test(value) && key === 'site_public_web_origin') {
+        if (!validator.test(value) && key === 'site_public_web_origin') {
           throw invalid(
             'Please enter a whole address, such as https://notes.example.com.',
             '请输入完整地址，例如 https://notes.example.com',
           )
         }
-        if (!form.test(value)) throw invalid(`The value of "${key}" is not allowed.`, `“${key}”的值无效`)
+        if (!validator.test(value)) throw invalid(`The value of "${key}" is not allowed.`, `“${key}”的值无效`)
         writeSetting(db, key, value)
       }
     })
@@ -125,13 +125,13 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
       const incoming = await files.receive(part.file)
       const filename = part.filename ?? ''
       const format = extname(filename).slice(1).toLowerCase()
-      const isFont = Object.hasOwn(fontTypes, format) && fontStarts.includes(await incoming.start(4))
+      const isFont = Object.hasOwn(fontTypes, format) && fontSignatures.includes(await incoming.readStart(4))
       if (part.file.truncated || !isFont) {
         await incoming.discard()
-        const fault = isFont
+        const reason = isFont
           ? { en: 'is larger than 64 MB', zh: '超过 64 MB' }
           : { en: 'is not a font', zh: '不是有效的字体文件' }
-        errors.push(`${filename} ${localizerFor(request)(fault)}`)
+        errors.push(`${filename} ${localizerFor(request)(reason)}`)
         continue
       }
       const font = { id: randomUUID(), name: filename.slice(0, -format.length - 1), format }

@@ -13,8 +13,8 @@ type SiyuanQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'contentF
 export const siyuanImportRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
   const library = createLibrary(services)
-  const placeFor = createClientSemaphore(2)
-  const filing = { services, library, attachments: createAttachments(services) }
+  const takeUploadSlot = createClientSemaphore(2)
+  const importContext = { services, library, attachments: createAttachments(services) }
 
   /** Receives an archive of any size as a stream. The import continues as a job after the answer. */
   app.post<{ Querystring: SiyuanQuery }>(
@@ -37,16 +37,16 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
         zone: timeZoneOf(request),
         localize: localizerFor(request),
       }
-      const leave = await placeFor(user.id)
+      const releaseSlot = await takeUploadSlot(user.id)
       try {
         const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1 } })
         if (!part) throw invalid('The file is missing.', '缺少文件')
         const archive = await files.receive(part.file)
         return longWork.start(user, (onProgress) =>
-          importSiyuanArchive(filing, archive, options, onProgress).finally(leave),
+          importSiyuanArchive(importContext, archive, options, onProgress).finally(releaseSlot),
         )
       } catch (error) {
-        leave()
+        releaseSlot()
         throw error
       }
     },

@@ -1,12 +1,12 @@
 import type { FastifyError } from 'fastify'
 import type { AttachmentStorageStatus } from '@/api/routes/admin'
-import { filesBelow } from '../data/dataFolder'
+import { countFiles } from '../data/dataFolder'
 import { readSetting } from '../data/siteSettings'
 import { createFileMover } from '../files/fileMover'
 import { connectionFields, storageSecretSetting } from '../files/storageConfig'
-import { errorAnswer, invalid, localizerFor } from '../httpError'
+import { invalid, localizerFor, toErrorResponse } from '../httpError'
 import { countOf, flagOf, inputOf, textOf } from '../requests/input'
-import { mergeConnection } from '../rights/connections'
+import { mergeConnection } from '../rights/serviceConnections'
 import type { RouteFamily } from '../services'
 
 /** Configures where files are stored: on this disk or in a bucket. */
@@ -24,7 +24,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
     return {
       storage: enabled && bucket ? { driver: 's3', bucket, endpoint, prefix } : { driver: 'local' },
       db: { rows, bytes },
-      local: { ...(await filesBelow(files.folder)), dir: files.folder },
+      local: { ...(await countFiles(files.folder)), dir: files.folder },
     }
   })
 
@@ -43,15 +43,15 @@ export const storageRoutes: RouteFamily = (app, services) => {
   app.put('/attachments/_storage/config', (request) => {
     auth.requireSudoAdmin(request)
     return transaction(() => {
-      const now = mover.config()
+      const current = mover.config()
       const input = mergeConnection(inputOf(request.body), {
         names: connectionFields,
         secret: 'secretAccessKey',
-        now,
+        current,
         storedSecret,
       })
-      const text = (name: 'prefix' | (typeof connectionFields)[number]) => (textOf(input, name) ?? now[name]).trim()
-      const isEnabled = (flagOf(input, 'enabled') ?? Number(now.enabled)) === 1
+      const text = (name: 'prefix' | (typeof connectionFields)[number]) => (textOf(input, name) ?? current[name]).trim()
+      const isEnabled = (flagOf(input, 'enabled') ?? Number(current.enabled)) === 1
       const endpoint = text('endpoint')
       if (endpoint && !(URL.canParse(endpoint) && /^https?:/i.test(endpoint))) {
         throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
@@ -60,7 +60,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
         throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
       }
       // The secret from the environment is only used for its own endpoint.
-      const isStarted = now.source === 'env' && endpoint === now.endpoint
+      const usesEnvironmentSecret = current.source === 'env' && endpoint === current.endpoint
       return mover.configure({
         enabled: isEnabled,
         endpoint,
@@ -68,7 +68,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
         bucket: text('bucket'),
         accessKeyId: text('accessKeyId'),
         prefix: text('prefix'),
-        secretAccessKey: textOf(input, 'secretAccessKey') || (isStarted ? storedSecret() : undefined),
+        secretAccessKey: textOf(input, 'secretAccessKey') || (usesEnvironmentSecret ? storedSecret() : undefined),
       })
     })
   })
@@ -84,7 +84,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
       await mover.test()
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: errorAnswer(error as Error & FastifyError, request).error }
+      return { ok: false, error: toErrorResponse(error as Error & FastifyError, request).error }
     }
   })
 

@@ -62,10 +62,10 @@ it.skipIf(process.platform === 'win32')('returns commands that install the new v
 })
 
 it.each([
-  ['0::/system.slice/notes.service\n', { name: 'notes.service', isOfUser: false }],
+  ['0::/system.slice/notes.service\n', { name: 'notes.service', isUserUnit: false }],
   [
     '0::/user.slice/user-1000.slice/user@1000.service/app.slice/notes.service\n',
-    { name: 'notes.service', isOfUser: true },
+    { name: 'notes.service', isUserUnit: true },
   ],
   ['0::/user.slice/user-1000.slice/session-3.scope\n', undefined],
   ['0::/user.slice/user-1000.slice/user@1000.service/app.slice/terminal.scope\n', undefined],

@@ -11,7 +11,7 @@ import { colorOf, inputOf, requiredText, textOf } from '../requests/input'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { Resource, Right, SignedInUser } from '../types'
 
-interface TagOnNote {
+interface NoteTagParams {
   Params: { noteId: string; tagId: string }
 }
 
@@ -27,26 +27,27 @@ export const tagRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services
   const library = createLibrary(services)
 
-  const find = (id: string) =>
+  const findTag = (id: string) =>
     db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id) as
       | StoredTag
       | undefined
 
-  const isMet = (user: SignedInUser, tag: StoredTag) => listTags(services, user, tag).some(({ id }) => id === tag.id)
+  const isVisible = (user: SignedInUser, tag: StoredTag) =>
+    listTags(services, user, tag).some(({ id }) => id === tag.id)
 
   /** Users with rights on only a part of a space can use the tags of the notes that they see. */
-  function tagFor(user: SignedInUser, note: StoredNote, id: string): StoredTag {
-    const tag = find(id)
+  function requireTagForNote(user: SignedInUser, note: StoredNote, id: string): StoredTag {
+    const tag = findTag(id)
     if (!tag || !isSameSpace(note, tag)) return access.require(user, 'write', tag)
-    if (!isMet(user, tag)) throw notFound()
+    if (!isVisible(user, tag)) throw notFound()
     return tag
   }
 
   /** Tokens limited to certain folders can't change tags, because other notes use them as well. */
-  function ownTag(user: SignedInUser, id: string, right: Right): StoredTag {
+  function requireTag(user: SignedInUser, id: string, right: Right): StoredTag {
     if (user.token?.notebooks) throw forbidden()
-    const tag = access.require(user, right, find(id))
-    if (!isMet(user, tag)) throw notFound()
+    const tag = access.require(user, right, findTag(id))
+    if (!isVisible(user, tag)) throw notFound()
     return tag
   }
 
@@ -66,15 +67,15 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const noteId = textOf(input, 'noteId')
     if (noteId) {
       const note = library.note(user, noteId, 'write')
-      const tag = transaction(() => namedFor(note, name, colorOf(input)))
+      const tag = transaction(() => createNoteTag(note, name, colorOf(input)))
       realtime.publishList('tags', note, user)
       return tag
     }
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     const tag = transaction(() => {
       const tags = listTags(services, user, space)
-      const known = tags.find((tag) => tag.name === name)
-      if (known) return known
+      const existing = tags.find((tag) => tag.name === name)
+      if (existing) return existing
       const color = colorOf(input) ?? nextColor(tags.length)
       const tag = { id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, name, color }
       db.prepare(
@@ -88,23 +89,23 @@ export const tagRoutes: RouteFamily = (app, services) => {
   })
 
   /** Creates a tag for a note in the note's space and adds it. Needs only the right to write the note. */
-  function namedFor(note: StoredNote, name: string, color?: string): Tag {
+  function createNoteTag(note: StoredNote, name: string, color?: string): Tag {
     const count = db
       .prepare(`SELECT COUNT(*) FROM tags WHERE ${spaceFilter(note)}`)
       .pluck()
       .get(spaceValue(note))
     const { id } = findOrMakeTag(db, note, { name, color: color ?? nextColor(count as number) })
-    putOn(note.id, id)
-    const { node: _, ...tag } = find(id) as StoredTag
+    addToNote(note.id, id)
+    const { node: _, ...tag } = findTag(id) as StoredTag
     return tag
   }
 
-  const putOn = (noteId: string, tagId: string) =>
+  const addToNote = (noteId: string, tagId: string) =>
     db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(noteId, tagId)
 
   app.put<IdParams>('/tags/:id', forWriting, (request): Tag => {
     const user = auth.requireUser(request)
-    const stored = ownTag(user, request.params.id, 'write')
+    const stored = requireTag(user, request.params.id, 'write')
     const { node: _, ...tag } = stored
     const input = mergeChange(inputOf(request.body))
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
@@ -116,23 +117,23 @@ export const tagRoutes: RouteFamily = (app, services) => {
 
   app.delete<IdParams>('/tags/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
-    const tag = ownTag(user, request.params.id, 'maintain')
+    const tag = requireTag(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
     realtime.publishList('tags', tag, user)
     return { success: true }
   })
 
-  app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', forTagging, (request) => {
+  app.post<NoteTagParams>('/tags/note/:noteId/tag/:tagId', forTagging, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
-    const tag = tagFor(user, note, request.params.tagId)
+    const tag = requireTagForNote(user, note, request.params.tagId)
     if (!isSameSpace(note, tag)) throw crossWorkspace()
-    putOn(note.id, tag.id)
+    addToNote(note.id, tag.id)
     realtime.publishList('tags', note, user)
     return { success: true }
   })
 
-  app.delete<TagOnNote>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
+  app.delete<NoteTagParams>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
     db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(note.id, request.params.tagId)

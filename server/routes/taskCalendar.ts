@@ -8,7 +8,7 @@ import { errorTextOf, invalid, type LocalizedText, localizerFor, notFound } from
 import { timeZoneOf } from '../requests/clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
-import { connectionFingerprint, mergeConnection } from '../rights/connections'
+import { connectionFingerprint, mergeConnection } from '../rights/serviceConnections'
 import type { IdParams, RouteFamily } from '../services'
 import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
 import { createTaskStore } from '../tasks/tasks'
@@ -35,25 +35,25 @@ type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'pub
 }
 
 const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
-const alarms = [0, 5, 10, 30, 60, 1440]
+const alarmMinutes = [0, 5, 10, 30, 60, 1440]
 const fileType = 'text/calendar; charset=utf-8'
-const lookEvery = 5 * 60_000
-const maxDelay = 60 * 60_000
+const copyInterval = 5 * 60_000
+const maxRetryDelay = 60 * 60_000
 
 /** Only the latest events are included, because anybody who knows the address may request the file repeatedly. */
 const maxEvents = 10_000
-const maxDescriptions = 1_000_000
+const maxDescriptionLength = 1_000_000
 
 /** Tasks for external calendars: a secret link, and copies in an object storage. */
 export const taskCalendarRoutes: RouteFamily = (app, services) => {
   const { db, auth, secrets } = services
   const store = createTaskStore(services)
 
-  function feedOf(userId: string): StoredFeed | undefined {
+  function findFeed(userId: string): StoredFeed | undefined {
     return db.prepare('SELECT * FROM task_calendars WHERE userId = ?').get(userId) as StoredFeed | undefined
   }
 
-  function shown(feed: StoredFeed | undefined): { feed: CalendarFeed | null } {
+  function feedResponse(feed: StoredFeed | undefined): { feed: CalendarFeed | null } {
     if (!feed) return { feed: null }
     const { id, enabled, includeCompleted, includeDescription, defaultAlarmMinutes, lastAccessedAt } = feed
     return {
@@ -69,13 +69,13 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  function newToken() {
+  function createToken() {
     const token = randomBytes(32).toString('base64url')
     return { sealedToken: secrets.seal(token), tokenHash: hashOf(token) }
   }
 
-  function ownFeed(request: FastifyRequest): StoredFeed {
-    const feed = feedOf(auth.requireUser(request).id)
+  function requireFeed(request: FastifyRequest): StoredFeed {
+    const feed = findFeed(auth.requireUser(request).id)
     if (!feed) throw notFound()
     return feed
   }
@@ -84,7 +84,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const zone = timeZoneOf(request)
     db.prepare('UPDATE task_calendars SET timeZone = ? WHERE userId = ? AND timeZone <> ?').run(zone, user.id, zone)
-    return shown(feedOf(user.id))
+    return feedResponse(findFeed(user.id))
   })
 
   /** Enables the calendar link. An existing link is kept. */
@@ -93,15 +93,15 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     db.prepare(
       `INSERT INTO task_calendars (id, userId, sealedToken, tokenHash, timeZone)
        VALUES (@id, @userId, @sealedToken, @tokenHash, @timeZone) ON CONFLICT (userId) DO UPDATE SET enabled = 1`,
-    ).run({ id: randomUUID(), userId: user.id, timeZone: timeZoneOf(request), ...newToken() })
-    return shown(feedOf(user.id))
+    ).run({ id: randomUUID(), userId: user.id, timeZone: timeZoneOf(request), ...createToken() })
+    return feedResponse(findFeed(user.id))
   })
 
   app.patch('/task-calendar/feed', (request) => {
-    const feed = ownFeed(request)
+    const feed = requireFeed(request)
     const input = mergeChange(inputOf(request.body))
     const minutes = numberOf(input, 'defaultAlarmMinutes') ?? feed.defaultAlarmMinutes
-    if (!alarms.includes(minutes)) throw invalid('This alarm is not offered.', '不支持该提醒时间')
+    if (!alarmMinutes.includes(minutes)) throw invalid('This alarm is not offered.', '不支持该提醒时间')
     db.prepare(
       `UPDATE task_calendars SET enabled = ?, includeCompleted = ?, includeDescription = ?, defaultAlarmMinutes = ?
        WHERE id = ?`,
@@ -112,20 +112,20 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       minutes,
       feed.id,
     )
-    return shown(feedOf(feed.userId))
+    return feedResponse(findFeed(feed.userId))
   })
 
   app.post('/task-calendar/feed/rotate-token', (request) => {
-    const feed = ownFeed(request)
+    const feed = requireFeed(request)
     db.prepare('UPDATE task_calendars SET sealedToken = @sealedToken, tokenHash = @tokenHash WHERE id = @id').run({
       id: feed.id,
-      ...newToken(),
+      ...createToken(),
     })
-    return shown(feedOf(feed.userId))
+    return feedResponse(findFeed(feed.userId))
   })
 
   /** The calendar file with the user's tasks in all spaces that they may still read. */
-  function fileOf(feed: StoredFeed): string {
+  function buildCalendarFile(feed: StoredFeed): string {
     const owner = { id: feed.userId }
     const spaces = db.prepare('SELECT DISTINCT workspaceId FROM tasks WHERE userId = ?').pluck().all(feed.userId) as (
       | string
@@ -148,11 +148,11 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       CalendarTask,
       'reminders'
     > & { reminders: string })[]
-    let room = feed.includeDescription === 1 ? maxDescriptions : 0
+    let remainingLength = feed.includeDescription === 1 ? maxDescriptionLength : 0
     return writeTaskCalendar(
       tasks.map(({ description, reminders, ...task }) => {
-        room -= description.length
-        return { ...task, description: room > 0 ? description : '', reminders: parseStoredJson(reminders) }
+        remainingLength -= description.length
+        return { ...task, description: remainingLength > 0 ? description : '', reminders: parseStoredJson(reminders) }
       }),
       { ...feed, includeDescription: feed.includeDescription === 1 },
     )
@@ -167,11 +167,13 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     if (now - Date.parse(feed.lastAccessedAt ?? '1970-01-01') > 60_000) {
       db.prepare('UPDATE task_calendars SET lastAccessedAt = ? WHERE id = ?').run(new Date(now).toISOString(), feed.id)
     }
-    const file = fileOf(feed)
-    const tag = `"${hashOf(file)}"`
-    reply.headers({ 'Content-Type': fileType, 'Cache-Control': 'private, no-cache', ETag: tag })
-    const isKnown = request.headers['if-none-match']?.split(',').some((one) => one.trim().replace(/^W\//, '') === tag)
-    return isKnown ? reply.status(304).send() : reply.send(file)
+    const file = buildCalendarFile(feed)
+    const etag = `"${hashOf(file)}"`
+    reply.headers({ 'Content-Type': fileType, 'Cache-Control': 'private, no-cache', ETag: etag })
+    const isUnchanged = request.headers['if-none-match']
+      ?.split(',')
+      .some((one) => one.trim().replace(/^W\//, '') === etag)
+    return isUnchanged ? reply.status(304).send() : reply.send(file)
   })
 
   function target(request: FastifyRequest<IdParams>): StoredTarget {
@@ -199,11 +201,14 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
         .prepare('SELECT * FROM task_calendar_copies WHERE userId = ? AND id <> ?')
         .all(stored.userId, stored.id) as StoredTarget[]
     ).some(
-      (other) => other.endpoint === stored.endpoint && other.bucket === stored.bucket && keyOf(other) === keyOf(stored),
+      (other) =>
+        other.endpoint === stored.endpoint &&
+        other.bucket === stored.bucket &&
+        objectKeyOf(other) === objectKeyOf(stored),
     )
     if (isShared || !stored.storedHash) return true
     try {
-      await (await storageOf(stored)).remove(keyOf(stored))
+      await (await storageOf(stored)).remove(objectKeyOf(stored))
       return true
     } catch (error) {
       console.warn('A calendar stays in its object storage:', messageOf(error))
@@ -214,11 +219,11 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   app.get('/task-calendar/export-targets', (request) => {
     const user = auth.requireUser(request)
     const targets = db.prepare('SELECT * FROM task_calendar_copies WHERE userId = ? ORDER BY rowid').all(user.id)
-    return { targets: (targets as StoredTarget[]).map((one) => targetShown(one, request)) }
+    return { targets: (targets as StoredTarget[]).map((one) => toExportTarget(one, request)) }
   })
 
   app.post('/task-calendar/export-targets', (request) => {
-    const feed = ownFeed(request)
+    const feed = requireFeed(request)
     const input = inputOf(request.body)
     if (textOf(input, 'feedId') !== feed.id) throw notFound()
     const id = randomUUID()
@@ -232,7 +237,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
          .join(', ')})`,
     ).run({ id, userId: feed.userId, feedId: feed.id, ...fields })
     return {
-      target: targetShown(
+      target: toExportTarget(
         db.prepare('SELECT * FROM task_calendar_copies WHERE id = ?').get(id) as StoredTarget,
         request,
       ),
@@ -244,7 +249,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     const input = mergeConnection(inputOf(request.body), {
       names: connectionFields,
       secret: 'secretAccessKey',
-      now: targetShown(stored, request),
+      current: toExportTarget(stored, request),
       storedSecret: () => secrets.unseal(stored.sealedSecret),
     })
     const secret = textOf(input, 'secretAccessKey')
@@ -256,14 +261,14 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       nextTryAt: null,
     }
     const isElsewhere =
-      next.endpoint !== stored.endpoint || next.bucket !== stored.bucket || keyOf(next) !== keyOf(stored)
+      next.endpoint !== stored.endpoint || next.bucket !== stored.bucket || objectKeyOf(next) !== objectKeyOf(stored)
     if (isElsewhere) next.storedHash = null
     const names = Object.keys(next).filter((name) => name !== 'id')
     db.prepare(
       `UPDATE task_calendar_copies SET ${names.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`,
     ).run(next)
-    const isFileLeft = isElsewhere && !(await removeFile(stored))
-    return { target: targetShown(next, request), ...(isFileLeft && { fileRemains: isFileLeft }) }
+    const isFileRemaining = isElsewhere && !(await removeFile(stored))
+    return { target: toExportTarget(next, request), ...(isFileRemaining && { fileRemains: isFileRemaining }) }
   })
 
   /** Deletes a target even if its storage returns an error. */
@@ -277,25 +282,25 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/task-calendar/export-targets/:id/test', { config: { runsAgain: true } }, async (request) => {
     const stored = target(request)
     try {
-      await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
+      await (await storageOf(stored)).test(objectKeyOf(stored).replace(/[^/]*$/, ''))
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: reasonOf(error, request) }
+      return { ok: false, error: errorMessageOf(error, request) }
     }
   })
 
   /** Copies the file to a target. Returns the error, or `undefined`. */
-  async function copy(stored: StoredTarget, file: string): Promise<unknown> {
+  async function uploadCopy(stored: StoredTarget, file: string): Promise<unknown> {
     const now = new Date()
     try {
-      await (await storageOf(stored)).put(keyOf(stored), file, fileType, 'public, max-age=300')
+      await (await storageOf(stored)).put(objectKeyOf(stored), file, fileType, 'public, max-age=300')
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'success', lastError = NULL, lastExportAt = ?, storedHash = ?,
            failures = 0, nextTryAt = NULL WHERE id = ?`,
       ).run(now.toISOString(), hashOf(file), stored.id)
       return undefined
     } catch (error) {
-      const delay = Math.min(maxDelay, lookEvery * 2 ** stored.failures)
+      const delay = Math.min(maxRetryDelay, copyInterval * 2 ** stored.failures)
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'failed', lastError = ?, lastExportAt = ?, failures = failures + 1,
            nextTryAt = ? WHERE id = ?`,
@@ -314,14 +319,14 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     { config: { runsAgain: true } },
     async (request) => {
       const stored = target(request)
-      const error = await copy(stored, fileOf(ownFeed(request)))
-      return error === undefined ? { success: true } : { success: false, error: reasonOf(error, request) }
+      const error = await uploadCopy(stored, buildCalendarFile(requireFeed(request)))
+      return error === undefined ? { success: true } : { success: false, error: errorMessageOf(error, request) }
     },
   )
 
   let isCopying = false
 
-  async function copyAll(): Promise<void> {
+  async function uploadDueCopies(): Promise<void> {
     if (isCopying) return
     isCopying = true
     try {
@@ -333,11 +338,11 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
            WHERE task_calendar_copies.enabled = 1 AND task_calendars.enabled = 1
              AND (COALESCE(nextTryAt, '') <= ? OR nextTryAt > ?)`,
         )
-        .all(new Date(now).toISOString(), new Date(now + maxDelay).toISOString()) as StoredTarget[]
+        .all(new Date(now).toISOString(), new Date(now + maxRetryDelay).toISOString()) as StoredTarget[]
       for (const stored of due) {
-        const feed = feedOf(stored.userId)
-        const file = feed && auth.userRow(stored.userId)?.isDisabled === 0 ? fileOf(feed) : undefined
-        if (file && hashOf(file) !== stored.storedHash) await copy(stored, file)
+        const feed = findFeed(stored.userId)
+        const file = feed && auth.userRow(stored.userId)?.isDisabled === 0 ? buildCalendarFile(feed) : undefined
+        if (file && hashOf(file) !== stored.storedHash) await uploadCopy(stored, file)
       }
     } catch (error) {
       console.error('Copying the calendars failed:', error)
@@ -346,13 +351,13 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  const timer = setInterval(copyAll, lookEvery).unref()
+  const timer = setInterval(uploadDueCopies, copyInterval).unref()
   app.addHook('onClose', async () => clearInterval(timer))
 }
 
-function targetShown(target: StoredTarget, request: FastifyRequest): CalendarExportTarget {
+function toExportTarget(target: StoredTarget, request: FastifyRequest): CalendarExportTarget {
   const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, lastError, ...rest } = target
-  const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
+  const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${objectKeyOf(target)}`
   return {
     ...rest,
     connection: connectionFingerprint(
@@ -361,21 +366,21 @@ function targetShown(target: StoredTarget, request: FastifyRequest): CalendarExp
     ),
     enabled: enabled === 1,
     usePathStyle: usePathStyle === 1,
-    lastError: lastError && localizerFor(request)(readSaid(lastError)),
+    lastError: lastError && localizerFor(request)(parseStoredError(lastError)),
     publicUrl,
   }
 }
 
 /** Reads a stored message. Messages are stored in both languages; older ones are plain text. */
-function readSaid(text: string): LocalizedText {
+function parseStoredError(text: string): LocalizedText {
   return text.startsWith('{"en":') ? parseStoredJson<LocalizedText>(text) : { en: text, zh: text }
 }
 
-const reasonOf = (error: unknown, request: FastifyRequest) => localizerFor(request)(errorTextOf(error))
+const errorMessageOf = (error: unknown, request: FastifyRequest) => localizerFor(request)(errorTextOf(error))
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
 
-function keyOf({ pathPrefix, userId, feedId }: StoredTarget): string {
+function objectKeyOf({ pathPrefix, userId, feedId }: StoredTarget): string {
   return `${pathPrefix ? `${pathPrefix.replace(/^\/+|\/+$/g, '')}/` : ''}${userId}/${feedId}.ics`
 }
 
@@ -386,7 +391,7 @@ function fieldsOf(input: Input, stored: StoredTarget | undefined) {
     return value.slice(0, 2000)
   }
 
-  function address(name: 'endpoint' | 'publicBaseUrl'): string {
+  function readUrl(name: 'endpoint' | 'publicBaseUrl'): string {
     const value = text(name, true)
     if (!/^https?:\/\//i.test(value) || !URL.canParse(value)) {
       throw invalid('Addresses begin with http or https.', '地址必须以 http 或 https 开头')
@@ -397,12 +402,12 @@ function fieldsOf(input: Input, stored: StoredTarget | undefined) {
   return {
     name: text('name'),
     enabled: flagOf(input, 'enabled') ?? stored?.enabled ?? 1,
-    endpoint: address('endpoint'),
+    endpoint: readUrl('endpoint'),
     region: text('region'),
     bucket: text('bucket', true),
     accessKeyId: text('accessKeyId', true),
     pathPrefix: text('pathPrefix'),
-    publicBaseUrl: address('publicBaseUrl'),
+    publicBaseUrl: readUrl('publicBaseUrl'),
     usePathStyle: flagOf(input, 'forcePathStyle') ?? stored?.usePathStyle ?? 1,
   }
 }

@@ -1,6 +1,6 @@
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { createAttachments } from '../files/attachments'
-import { isOnlyNamed, recordFileUse } from '../files/fileUses'
+import { isReferenceRefused, recordFileUse } from '../files/fileUses'
 import { forbidden, invalid, notFound } from '../httpError'
 import { inputOf, textOf } from '../requests/input'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
@@ -14,7 +14,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
   const attachments = createAttachments(services)
   const store = createTaskStore(services)
   const findUploader = db.prepare('SELECT userId FROM attachments WHERE id = ?').pluck()
-  const bind = db.prepare('INSERT OR IGNORE INTO file_uses (taskId, attachmentId) VALUES (?, ?)')
+  const insertFileUse = db.prepare('INSERT OR IGNORE INTO file_uses (taskId, attachmentId) VALUES (?, ?)')
 
   app.post<SpaceQuery>('/task-attachments', async (request): Promise<TaskAttachmentUpload> => {
     const user = auth.requireUser(request)
@@ -31,7 +31,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
       await files.remove(id)
       throw invalid('Only pictures of up to 50 MB can be added to a task.', '任务只能添加不超过 50 MB 的图片')
     }
-    if (taskId) bind.run(taskId, id)
+    if (taskId) insertFileUse.run(taskId, id)
     return { id, url: `/api/task-attachments/${id}`, filename }
   })
 
@@ -39,7 +39,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     const { taskId } = request.query
-    if (!access.mayReadFile(user, id) || (taskId && isOnlyNamed(db, 'taskId', taskId, id))) throw notFound()
+    if (!access.mayReadFile(user, id) || (taskId && isReferenceRefused(db, 'taskId', taskId, id))) throw notFound()
     return attachments.serve(request, reply, id)
   })
 

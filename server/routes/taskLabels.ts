@@ -14,7 +14,7 @@ interface StoredView {
   filters: string
 }
 
-const at = '/user-preferences/task-metadata'
+const basePath = '/user-preferences/task-metadata'
 
 /** Task labels, which belong to the space, and saved views, which belong to the user. */
 export const taskLabelRoutes: RouteFamily = (app, services) => {
@@ -22,11 +22,11 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   const store = createTaskStore(services)
   const { access } = store
 
-  function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
+  function notifyOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('taskLabels', { userId, workspaceId, node: null }, user)
   }
 
-  app.get<SpaceQuery>(at, (request) => {
+  app.get<SpaceQuery>(basePath, (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const labels = store.list<{ id: string }>(
@@ -48,12 +48,12 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
       )
       .all(user.id, space.workspaceId) as StoredView[]
     const projects = store.list<{ id: string }>(user, space, 'task_projects', 'id', 'id')
-    const known = new Set([...labels, ...projects].map(({ id }) => id))
+    const existingIds = new Set([...labels, ...projects].map(({ id }) => id))
     return {
       workspaceId: space.workspaceId ?? 'personal',
       labels,
       assignments,
-      views: views.map((stored) => withoutGone(shownView(stored), known)),
+      views: views.map((stored) => removeDeletedFilters(toView(stored), existingIds)),
     }
   })
 
@@ -63,7 +63,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return row as ReturnType<typeof label>
   }
 
-  app.post(`${at}/labels`, (request) => {
+  app.post(`${basePath}/labels`, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId'), 'write')
@@ -71,11 +71,11 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     db.prepare(
       'INSERT INTO task_labels (id, userId, workspaceId, name, color, createdAt) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(row.id, user.id, space.workspaceId, row.name, row.color, serverTimestamp())
-    showOthers(user, space)
+    notifyOthers(user, space)
     return { label: { ...row, taskCount: 0 } }
   })
 
-  app.put<IdParams>(`${at}/labels/:id`, (request) => {
+  app.put<IdParams>(`${basePath}/labels/:id`, (request) => {
     const user = auth.requireUser(request)
     const input = mergeChange(inputOf(request.body))
     const stored = label(user, request.params.id, 'write')
@@ -84,19 +84,19 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
       colorOf(input) ?? stored.color,
       stored.id,
     )
-    showOthers(user, stored)
+    notifyOthers(user, stored)
     return { success: true }
   })
 
-  app.delete<IdParams>(`${at}/labels/:id`, (request) => {
+  app.delete<IdParams>(`${basePath}/labels/:id`, (request) => {
     const user = auth.requireUser(request)
     const stored = label(user, request.params.id, 'maintain')
     db.prepare('DELETE FROM task_labels WHERE id = ?').run(stored.id)
-    showOthers(user, stored)
+    notifyOthers(user, stored)
     return { success: true }
   })
 
-  app.put<IdParams>(`${at}/tasks/:id/labels`, (request) => {
+  app.put<IdParams>(`${basePath}/tasks/:id/labels`, (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
     const task = transaction(() => {
@@ -107,12 +107,12 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
       if (!labelIds) return task
       db.prepare('DELETE FROM task_label_uses WHERE taskId = ?').run(task.id)
       for (const id of new Set(labelIds)) {
-        if (!store.inSpace('task_labels', id, task)) throw notFound()
+        if (!store.isInSpace('task_labels', id, task)) throw notFound()
         db.prepare('INSERT INTO task_label_uses VALUES (?, ?)').run(task.id, id)
       }
       return task
     })
-    showOthers(user, task)
+    notifyOthers(user, task)
     return { success: true }
   })
 
@@ -122,7 +122,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     return row as StoredView & Space
   }
 
-  app.post(`${at}/views`, (request) => {
+  app.post(`${basePath}/views`, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId'))
@@ -130,58 +130,61 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     db.prepare(
       'INSERT INTO task_views (id, userId, workspaceId, name, filters, createdAt) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(row.id, user.id, space.workspaceId, row.name, row.filters, serverTimestamp())
-    showOthers(user, space)
-    return { view: shownView(row) }
+    notifyOthers(user, space)
+    return { view: toView(row) }
   })
 
-  app.put<IdParams>(`${at}/views/:id`, (request) => {
+  app.put<IdParams>(`${basePath}/views/:id`, (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
     const stored = view(user, request.params.id)
-    const join = (own: string) =>
-      joinFilters(parseStoredJson(own), inputOf(sent.base).filters, parseStoredJson(stored.filters))
+    const mergeWithStored = (sentJson: string) =>
+      mergeFilters(parseStoredJson(sentJson), inputOf(sent.base).filters, parseStoredJson(stored.filters))
     db.prepare('UPDATE task_views SET name = ?, filters = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : nameOf(input.name),
-      input.filters === undefined ? stored.filters : filtersOf(join(filtersOf(input.filters))),
+      input.filters === undefined ? stored.filters : filtersOf(mergeWithStored(filtersOf(input.filters))),
       stored.id,
     )
-    showOthers(user, stored)
+    notifyOthers(user, stored)
     return { success: true }
   })
 
-  app.delete<IdParams>(`${at}/views/:id`, (request) => {
+  app.delete<IdParams>(`${basePath}/views/:id`, (request) => {
     const user = auth.requireUser(request)
     const stored = view(user, request.params.id)
     db.prepare('DELETE FROM task_views WHERE id = ?').run(stored.id)
-    showOthers(user, stored)
+    notifyOthers(user, stored)
     return { success: true }
   })
 }
 
-const shownView = ({ id, name, filters }: StoredView) => ({ id, name, filters: parseStoredJson(filters) })
+const toView = ({ id, name, filters }: StoredView) => ({ id, name, filters: parseStoredJson(filters) })
 
 /** Merges concurrent changes of a view's filters, each filter separately. */
-function joinFilters(own: Input, base: unknown, now: Input): Input {
-  if (base === undefined) return own
-  const { labelIds = [], priorities = [], statuses = [] } = now
-  const changes = mergeChange({ ...told(own), base: told(inputOf(base)) }, { labelIds, priorities, statuses })
-  const joined: Input = { ...told(now), ...changes }
-  return { ...joined, projectId: joined.projectId && parseStoredJson(joined.projectId as string) }
+function mergeFilters(sentFilters: Input, base: unknown, storedFilters: Input): Input {
+  if (base === undefined) return sentFilters
+  const { labelIds = [], priorities = [], statuses = [] } = storedFilters
+  const changes = mergeChange(
+    { ...encodeProjectId(sentFilters), base: encodeProjectId(inputOf(base)) },
+    { labelIds, priorities, statuses },
+  )
+  const merged: Input = { ...encodeProjectId(storedFilters), ...changes }
+  return { ...merged, projectId: merged.projectId && parseStoredJson(merged.projectId as string) }
 }
 
 /** Encodes `projectId`, because `null` (tasks without a project) differs from an omitted value (all tasks). */
-const told = (filters: Input): Input => ({ ...filters, projectId: JSON.stringify(filters.projectId) })
+const encodeProjectId = (filters: Input): Input => ({ ...filters, projectId: JSON.stringify(filters.projectId) })
 
 /** Removes deleted labels and projects from a view, which would otherwise stay empty. */
-function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<string>) {
+function removeDeletedFilters(view: ReturnType<typeof toView>, existingIds: ReadonlySet<string>) {
   const { labelIds, projectId, ...filters } = view.filters as { labelIds?: unknown; projectId?: unknown }
   return {
     ...view,
     filters: {
       ...filters,
-      ...(!!labelIds && { labelIds: [labelIds].flat().filter((id) => known.has(id as string)) }),
-      ...((projectId === null || known.has(projectId as string)) && { projectId }),
+      ...(!!labelIds && { labelIds: [labelIds].flat().filter((id) => existingIds.has(id as string)) }),
+      ...((projectId === null || existingIds.has(projectId as string)) && { projectId }),
     },
   }
 }

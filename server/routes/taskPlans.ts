@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { DayPlan, TimeBlock } from '@/api/routes/taskPlans'
-import { isTimeWithinReach } from '@/lib/dateKeys'
+import { isSupportedTime } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
 import { normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { afterCommit } from '../data/db'
@@ -18,13 +18,13 @@ const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, task
 
 /** Daily plans and time blocks of each user. They don't change the dates of the tasks. */
 export const taskPlanRoutes: RouteFamily = (app, services) => {
-  const { db, auth, access: everywhere, transaction } = services
+  const { db, auth, access: allAccess, transaction } = services
   const store = createTaskStore(services)
-  const changesOf = createSaveMerger(db)
-  const tellOthers = ({ workspaceId }: Pick<Space, 'workspaceId'>, user: SignedInUser) =>
+  const mergeSave = createSaveMerger(db)
+  const notifyOthers = ({ workspaceId }: Pick<Space, 'workspaceId'>, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishPlans({ workspaceId }, user))
 
-  function dayPlan(user: Principal, space: Resource, date: string): DayPlan {
+  function readDayPlan(user: Principal, space: Resource, date: string): DayPlan {
     const row = db
       .prepare(
         'SELECT taskIds, focusTaskIds, updatedAt FROM task_day_plans WHERE userId = ? AND space = ? AND date = ?',
@@ -34,14 +34,14 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     return {
       date,
       workspaceId: space.workspaceId ?? 'personal',
-      ...normalizeDayPlanIds(ids(row?.taskIds), ids(row?.focusTaskIds), readable(user, space, ids(row?.taskIds))),
+      ...normalizeDayPlanIds(ids(row?.taskIds), ids(row?.focusTaskIds), filterReadable(user, space, ids(row?.taskIds))),
       updatedAt: row?.updatedAt ?? null,
     }
   }
 
   /** Returns those of the given tasks that the user can still read. */
-  function readable(user: Principal, space: Resource, ids: readonly string[]): Set<string> {
-    const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'tasks' })
+  function filterReadable(user: Principal, space: Resource, ids: readonly string[]): Set<string> {
+    const { where, values } = allAccess.rowFilter(user, space, 'read', { table: 'tasks' })
     return new Set(
       db
         .prepare(`SELECT id FROM tasks WHERE ${where} AND id IN (SELECT value FROM json_each(?))`)
@@ -52,7 +52,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
 
   app.get<SpaceQuery & { Querystring: { date?: string } }>('/user-preferences/task-day-plans', (request) => {
     const user = auth.requireUser(request)
-    return dayPlan(user, store.access.openSpace(user, request.query.workspaceId), requireDay(request.query.date))
+    return readDayPlan(user, store.access.openSpace(user, request.query.workspaceId), requireDay(request.query.date))
   })
 
   app.put('/user-preferences/task-day-plans', (request) => {
@@ -61,15 +61,15 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     const space = store.access.openSpace(user, textOf(sent, 'workspaceId'))
     const date = requireDay(sent.date)
     return transaction(() => {
-      const stored = dayPlan(user, space, date)
-      const place = `plan ${space.workspaceId ?? 'personal'} ${date}`
-      const now = { taskIds: stored.taskIds, focusTaskIds: stored.focusTaskIds }
-      const input = { ...now, ...changesOf(user, place, sent, now) }
-      const planned = idsOf(input, 'taskIds')
+      const stored = readDayPlan(user, space, date)
+      const mergeKey = `plan ${space.workspaceId ?? 'personal'} ${date}`
+      const storedLists = { taskIds: stored.taskIds, focusTaskIds: stored.focusTaskIds }
+      const input = { ...storedLists, ...mergeSave(user, mergeKey, sent, storedLists) }
+      const plannedIds = idsOf(input, 'taskIds')
       const { taskIds, focusTaskIds } = normalizeDayPlanIds(
-        planned,
+        plannedIds,
         idsOf(input, 'focusTaskIds'),
-        readable(user, space, planned),
+        filterReadable(user, space, plannedIds),
       )
       db.prepare(
         `INSERT OR REPLACE INTO task_day_plans (userId, workspaceId, date, taskIds, focusTaskIds, updatedAt)
@@ -82,8 +82,8 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
         JSON.stringify(focusTaskIds),
         new Date().toISOString(),
       )
-      tellOthers(space, user)
-      return dayPlan(user, space, date)
+      notifyOthers(space, user)
+      return readDayPlan(user, space, date)
     })
   })
 
@@ -93,7 +93,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     (request) => {
       const user = auth.requireUser(request)
       const space = store.access.openSpace(user, request.query.workspaceId)
-      const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'tasks' })
+      const { where, values } = allAccess.rowFilter(user, space, 'read', { table: 'tasks' })
       const blocks = db
         .prepare(
           `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId
@@ -104,7 +104,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  function block(user: Principal, id: string) {
+  function requireBlock(user: Principal, id: string) {
     const found = db
       .prepare(
         `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId
@@ -124,38 +124,41 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     db.prepare(
       'INSERT INTO task_time_blocks (id, userId, taskId, startAt, endAt, timeZone) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(id, user.id, task.id, ...rangeOf(input))
-    tellOthers(task, user)
-    return block(user, id)
+    notifyOthers(task, user)
+    return requireBlock(user, id)
   })
 
   app.put<IdParams>('/user-preferences/task-time-blocks/:id', (request) => {
     const user = auth.requireUser(request)
     const { base, ...sent } = inputOf(request.body)
     return transaction(() => {
-      const stored = block(user, request.params.id)
+      const stored = requireBlock(user, request.params.id)
       const [startAt, endAt, timeZone] = rangeOf(sent)
-      const formOf = (hours: Input) => {
-        const [from, to] = rangeOf(hours)
+      const toFormFields = (times: Input) => {
+        const [from, to] = rangeOf(times)
         return { from, length: Date.parse(to) - Date.parse(from) }
       }
       // Users edit start and duration, so concurrent changes of these two are merged separately.
-      const chosen = mergeChange({ ...formOf({ startAt, endAt }), ...(base ? { base: formOf(inputOf(base)) } : {}) })
-      const { from, length } = { ...formOf({ ...stored }), ...chosen }
+      const changedFields = mergeChange({
+        ...toFormFields({ startAt, endAt }),
+        ...(base ? { base: toFormFields(inputOf(base)) } : {}),
+      })
+      const { from, length } = { ...toFormFields({ ...stored }), ...changedFields }
       const range = rangeOf({ startAt: from, endAt: new Date(Date.parse(from) + length).toISOString(), timeZone })
       db.prepare('UPDATE task_time_blocks SET startAt = ?, endAt = ?, timeZone = ? WHERE id = ?').run(
         ...range,
         stored.id,
       )
-      tellOthers(store.task(user, stored.taskId, 'read'), user)
-      return block(user, stored.id)
+      notifyOthers(store.task(user, stored.taskId, 'read'), user)
+      return requireBlock(user, stored.id)
     })
   })
 
   app.delete<IdParams>('/user-preferences/task-time-blocks/:id', (request) => {
     const user = auth.requireUser(request)
-    const { id, taskId } = block(user, request.params.id)
+    const { id, taskId } = requireBlock(user, request.params.id)
     db.prepare('DELETE FROM task_time_blocks WHERE id = ?').run(id)
-    tellOthers(store.task(user, taskId, 'read'), user)
+    notifyOthers(store.task(user, taskId, 'read'), user)
     return { success: true }
   })
 
@@ -177,7 +180,7 @@ function idsOf(input: Input, name: string): string[] {
 
 function instantOf(input: Input, name: string): string {
   const time = Date.parse(textOf(input, name) ?? '')
-  if (!isTimeWithinReach(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
+  if (!isSupportedTime(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
   return new Date(time).toISOString()
 }
 

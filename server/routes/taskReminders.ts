@@ -14,21 +14,21 @@ import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Principal, SignedInUser, Space } from '../types'
 
 /** The maximum period for which missed reminders are reported. */
-const maxWindow = 7 * 86_400_000
+const maxReportedAge = 7 * 86_400_000
 const maxMinutes = 366 * 24 * 60
 
 export const taskReminderRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
   const store = createTaskStore(services)
   const { access } = store
-  const shown = 'id, taskId, offsetMinutes, enabled, snoozedUntil'
-  const findReminder = db.prepare(`SELECT ${shown} FROM task_reminders WHERE id = ? AND userId = ?`)
+  const reminderColumns = 'id, taskId, offsetMinutes, enabled, snoozedUntil'
+  const findReminder = db.prepare(`SELECT ${reminderColumns} FROM task_reminders WHERE id = ? AND userId = ?`)
 
-  const tellOthers = (task: Pick<Task, 'id' | 'workspaceId'>, user: SignedInUser) =>
+  const notifyOthers = (task: Pick<Task, 'id' | 'workspaceId'>, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishReminders(task, user))
 
   /** The user's own reminders for open tasks. */
-  function remindersOf(user: Principal, condition: string, values: readonly unknown[]): StoredReminder[] {
+  function listReminders(user: Principal, condition: string, values: readonly unknown[]): StoredReminder[] {
     return db
       .prepare(
         `SELECT task_reminders.id, taskId, offsetMinutes, enabled, snoozedUntil, title, dueAt, dueDate, tasks.userId,
@@ -40,13 +40,13 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   }
 
   /** Removes tasks of workspaces that the user has left or in which tasks are disabled. */
-  function stillOpen<T extends Space>(user: Principal, rows: readonly T[]): T[] {
-    const open = new Map<string, boolean>()
+  function onlyReadable<T extends Space>(user: Principal, rows: readonly T[]): T[] {
+    const readableSpaces = new Map<string, boolean>()
     return rows.filter(({ userId, workspaceId }) => {
       const space = workspaceId ?? userId
-      const isOpen = open.get(space) ?? access.may(user, 'read', { userId, workspaceId, node: null })
-      open.set(space, isOpen)
-      return isOpen
+      const isReadable = readableSpaces.get(space) ?? access.may(user, 'read', { userId, workspaceId, node: null })
+      readableSpaces.set(space, isReadable)
+      return isReadable
     })
   }
 
@@ -54,10 +54,10 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { since?: string } }>('/task-reminders/recent', (request) => {
     const user = auth.requireUser(request)
     const now = Date.now()
-    const asked = Number(request.query.since)
-    const since = clamp(Number.isFinite(asked) ? asked : now, now - maxWindow, now)
+    const requestedSince = Number(request.query.since)
+    const since = clamp(Number.isFinite(requestedSince) ? requestedSince : now, now - maxReportedAge, now)
     const window = { since, until: now, zone: timeZoneOf(request) }
-    const open = stillOpen(
+    const open = onlyReadable(
       user,
       db
         .prepare(
@@ -67,7 +67,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     )
     return {
       reminders: [
-        ...firedReminders(stillOpen(user, remindersOf(user, 'enabled = 1', [])), window),
+        ...firedReminders(onlyReadable(user, listReminders(user, 'enabled = 1', [])), window),
         ...readyTasks(user, since),
         ...overdueNotices(open, window),
       ],
@@ -86,7 +86,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
          GROUP BY tasks.id HAVING MIN(before.isCompleted) = 1 AND readyAt >= ?`,
       )
       .all(user.id, serverTimestamp(new Date(since))) as (Space & { id: string; title: string; readyAt: string })[]
-    return stillOpen(user, rows).map(({ id, title, readyAt }) => ({
+    return onlyReadable(user, rows).map(({ id, title, readyAt }) => ({
       reminderId: `${id}@${readyAt}`,
       type: 'dependency_ready',
       taskTitle: title,
@@ -96,7 +96,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   app.get<SpaceQuery & { Querystring: { days?: string } }>('/task-reminders/overview', (request) => {
     const user = auth.requireUser(request)
     const { workspaceId } = access.openSpace(user, request.query.workspaceId)
-    const reminders = remindersOf(user, 'tasks.workspaceId IS ?', [workspaceId])
+    const reminders = listReminders(user, 'tasks.workspaceId IS ?', [workspaceId])
     return reminderOverview(reminders, {
       zone: timeZoneOf(request),
       days: countOf(request.query.days, 7, 366),
@@ -107,7 +107,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const task = store.task(user, request.params.taskId, 'read')
     return db
-      .prepare(`SELECT ${shown} FROM task_reminders WHERE taskId = ? AND userId = ? ORDER BY offsetMinutes`)
+      .prepare(`SELECT ${reminderColumns} FROM task_reminders WHERE taskId = ? AND userId = ? ORDER BY offsetMinutes`)
       .all(task.id, user.id) as TaskReminder[]
   })
 
@@ -116,10 +116,10 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     return transaction(() => {
       const task = store.task(user, request.params.taskId, 'write')
       const offsetMinutes = offsetOf(inputOf(request.body))
-      const known = db
-        .prepare(`SELECT ${shown} FROM task_reminders WHERE taskId = ? AND userId = ? AND offsetMinutes = ?`)
+      const existing = db
+        .prepare(`SELECT ${reminderColumns} FROM task_reminders WHERE taskId = ? AND userId = ? AND offsetMinutes = ?`)
         .get(task.id, user.id, offsetMinutes) as TaskReminder | undefined
-      if (known) return known
+      if (existing) return existing
       const id = randomUUID()
       db.prepare('INSERT INTO task_reminders (id, taskId, userId, offsetMinutes) VALUES (?, ?, ?, ?)').run(
         id,
@@ -127,13 +127,13 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
         user.id,
         offsetMinutes,
       )
-      tellOthers(task, user)
+      notifyOthers(task, user)
       return findReminder.get(id, user.id) as TaskReminder
     })
   })
 
   /** Returns a reminder of the user. Reading the task is enough to change one's own reminders. */
-  function ownReminder(user: Principal, id: string): { stored: TaskReminder; task: Task } {
+  function requireReminder(user: Principal, id: string): { stored: TaskReminder; task: Task } {
     const stored = findReminder.get(id, user.id) as TaskReminder | undefined
     if (!stored) throw notFound()
     return { stored, task: store.task(user, stored.taskId, 'read') }
@@ -143,24 +143,24 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = mergeChange(inputOf(request.body))
     return transaction(() => {
-      const { stored, task } = ownReminder(user, request.params.id)
-      const snoozedUntil = 'snoozedUntil' in input ? isoTime(input) : stored.snoozedUntil
+      const { stored, task } = requireReminder(user, request.params.id)
+      const snoozedUntil = 'snoozedUntil' in input ? snoozeTimeOf(input) : stored.snoozedUntil
       db.prepare('UPDATE task_reminders SET enabled = ?, snoozedUntil = ?, offsetMinutes = ? WHERE id = ?').run(
         flagOf(input, 'enabled') ?? stored.enabled,
         snoozedUntil,
         input.offsetMinutes === undefined ? stored.offsetMinutes : offsetOf(input),
         stored.id,
       )
-      tellOthers(task, user)
+      notifyOthers(task, user)
       return findReminder.get(stored.id, user.id) as TaskReminder
     })
   })
 
   app.delete<IdParams>('/task-reminders/:id', (request) => {
     const user = auth.requireUser(request)
-    const { stored, task } = ownReminder(user, request.params.id)
+    const { stored, task } = requireReminder(user, request.params.id)
     db.prepare('DELETE FROM task_reminders WHERE id = ?').run(stored.id)
-    tellOthers(task, user)
+    notifyOthers(task, user)
     return { success: true }
   })
 }
@@ -173,7 +173,7 @@ function offsetOf(input: Input): number {
   return Math.trunc(minutes)
 }
 
-function isoTime(input: Input): string | null {
+function snoozeTimeOf(input: Input): string | null {
   const time = textOf(input, 'snoozedUntil') ? timeOf(input, 'snoozedUntil') : undefined
   return time ? isoServerTime(time) : null
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import type { TaskActivityEvent } from '@/api/apiExtensions'
 import type { Task, TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
 import { addDaysToDateKey } from '@/lib/dateKeys'
@@ -9,7 +9,7 @@ import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { afterCommit } from '../data/db'
-import { filesNamedIn, type InheritedFiles, inheritedFilesFrom, shownByTasks } from '../files/fileUses'
+import { findFilesShownByTasks, findReferencedFiles, type InheritedFiles, inheritedFilesFrom } from '../files/fileUses'
 import { HttpError, invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace } from '../notes/tree'
@@ -51,7 +51,7 @@ const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
 
 export const taskRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, scheduler } = services
-  const changesOf = createSaveMerger(services.db)
+  const mergeSave = createSaveMerger(services.db)
   const store = createTaskStore(services)
   const { access } = store
 
@@ -68,7 +68,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const { workspaceId, noteId, projectId, filter, clientKeys } = request.query
     const space = access.openSpace(user, workspaceId)
     const now = localTime(timeZoneOf(request)).slice(0, 16)
-    const chosen = filters.find((one) => one === filter) ?? 'all'
+    const activeFilter = filters.find((one) => one === filter) ?? 'all'
     const ids = store
       .list<{ id: string }>(
         user,
@@ -79,19 +79,19 @@ export const taskRoutes: RouteFamily = (app, services) => {
         'tasks.sortOrder, CASE WHEN tasks.parentId IS NULL THEN -tasks.rowid ELSE tasks.rowid END',
       )
       .map(({ id }) => id)
-    const keys = store.keysOf(user, clientKeys?.split(',').slice(0, 100) ?? [])
-    const found: string[] = []
-    for (let at = 0; at < ids.length; at += portion) {
-      if (at > 0) await nextTurn()
-      for (const task of store.answers(user, ids.slice(at, at + portion))) {
+    const keys = store.clientKeysOf(user, clientKeys?.split(',').slice(0, 100) ?? [])
+    const matchingJson: string[] = []
+    for (let start = 0; start < ids.length; start += portion) {
+      if (start > 0) await yieldToOthers()
+      for (const task of store.getTasks(user, ids.slice(start, start + portion))) {
         const isWanted = (!noteId || task.noteId === noteId) && (!projectId || task.projectId === projectId)
         const clientKey = keys.get(task.id)
-        if (isWanted && matchesTaskFilter(task, chosen, now)) {
-          found.push(JSON.stringify(clientKey ? { ...task, clientKey } : task))
+        if (isWanted && matchesTaskFilter(task, activeFilter, now)) {
+          matchingJson.push(JSON.stringify(clientKey ? { ...task, clientKey } : task))
         }
       }
     }
-    return reply.type('application/json; charset=utf-8').send(`[${found.join()}]`)
+    return reply.type('application/json; charset=utf-8').send(`[${matchingJson.join()}]`)
   })
 
   app.get<SpaceQuery>('/tasks/stats/summary', (request) => {
@@ -143,20 +143,20 @@ export const taskRoutes: RouteFamily = (app, services) => {
       if (!completedAt) throw invalid('The time is missing.', '缺少时间')
       if (!task.isCompleted) throw invalid('This task is not completed.', '任务尚未完成')
       store.setCompletedAt(task, completedAt)
-      return store.answer(user, task.id)
+      return store.getTask(user, task.id)
     })
   })
 
   app.get<IdParams>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
-    return store.answer(user, store.task(user, request.params.id, 'read').id)
+    return store.getTask(user, store.task(user, request.params.id, 'read').id)
   })
 
   app.post<SpaceQuery>('/tasks', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
-    return store.answer(user, transaction(() => store.create(user, space, input)).id)
+    return store.getTask(user, transaction(() => store.create(user, space, input)).id)
   })
 
   app.put<IdParams>('/tasks/:id', (request) => {
@@ -194,7 +194,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     })
     for (const tasks of groupBy(moved, ({ workspaceId }) => workspaceId ?? null).values()) {
       const ids = tasks.map(({ id }) => id)
-      if (tasks[0]) store.showOthers(user, tasks[0], ids)
+      if (tasks[0]) store.notifyOthers(user, tasks[0], ids)
     }
     return { success: true, isJoined }
   })
@@ -212,13 +212,13 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const chosenAt = isDeletion ? timeBefore(numberOf(input, 'age')) : undefined
     const find = (id: string) => store.task(user, id, isDeletion ? 'maintain' : 'write')
     // Checks rights and recent changes by others first, so that the whole request is accepted or rejected.
-    await scheduler.runInPortions(user.id, ids, (portion) => portion.forEach(find))
-    store.requireUnwritten(user, ids, chosenAt)
-    await scheduler.runInPortions(user.id, ids, (portion) =>
+    await scheduler.runInPortions(user.id, ids, (batch) => batch.forEach(find))
+    store.requireUnchangedByOthers(user, ids, chosenAt)
+    await scheduler.runInPortions(user.id, ids, (batch) =>
       transaction(() => {
-        for (const id of portion) {
+        for (const id of batch) {
           // A selected subtask may have been deleted together with its parent.
-          if (!store.has(id)) continue
+          if (!store.exists(id)) continue
           const task = find(id)
           if (isDeletion) store.remove(user, task, chosenAt)
           else if (!task.isCompleted) store.update(request, user, task, { isCompleted: 1 })
@@ -228,7 +228,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  function showList(
+  function notifyListChange(
     list: 'taskDependencies' | 'taskProjects',
     user: SignedInUser,
     { userId, workspaceId }: Space,
@@ -237,13 +237,18 @@ export const taskRoutes: RouteFamily = (app, services) => {
   }
 
   /** Finds a project or template and checks the user's right on its space. */
-  function own<T>(user: Principal, table: 'task_projects' | 'task_templates', id: string, right: Right): T & Space {
+  function requireRow<T>(
+    user: Principal,
+    table: 'task_projects' | 'task_templates',
+    id: string,
+    right: Right,
+  ): T & Space {
     const row = db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(id) as (T & Space) | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as T & Space
   }
 
-  function project(id: string): TaskProject {
+  function readProject(id: string): TaskProject {
     return withProgress(
       db.prepare(`SELECT ${projectFields} FROM task_projects WHERE id = ?`).get(id) as Omit<TaskProject, 'progress'>,
     )
@@ -278,14 +283,14 @@ export const taskRoutes: RouteFamily = (app, services) => {
       now,
       now,
     )
-    showList('taskProjects', user, { userId: user.id, workspaceId: space.workspaceId })
-    return project(id)
+    notifyListChange('taskProjects', user, { userId: user.id, workspaceId: space.workspaceId })
+    return readProject(id)
   })
 
   app.put<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
     const input = mergeChange(inputOf(request.body))
-    const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'write')
+    const stored = requireRow<TaskProject>(user, 'task_projects', request.params.id, 'write')
     db.prepare('UPDATE task_projects SET name = ?, icon = ?, color = ?, sortOrder = ?, updatedAt = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : requiredText(input, 'name', 200),
       textOf(input, 'icon')?.slice(0, 32) || stored.icon,
@@ -294,17 +299,17 @@ export const taskRoutes: RouteFamily = (app, services) => {
       serverTimestamp(),
       stored.id,
     )
-    showList('taskProjects', user, stored)
-    return project(stored.id)
+    notifyListChange('taskProjects', user, stored)
+    return readProject(stored.id)
   })
 
   app.delete<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
-    const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
+    const stored = requireRow<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
     const taskIds = db.prepare('SELECT id FROM tasks WHERE projectId = ?').pluck().all(stored.id) as string[]
     db.prepare('DELETE FROM task_projects WHERE id = ?').run(stored.id)
-    showList('taskProjects', user, stored)
-    if (taskIds.length > 0) store.showOthers(user, stored, taskIds)
+    notifyListChange('taskProjects', user, stored)
+    if (taskIds.length > 0) store.notifyOthers(user, stored, taskIds)
     return { success: true }
   })
 
@@ -312,12 +317,12 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { workspaceId, taskId } = request.query
     const space = taskId ? store.task(user, taskId, 'read') : access.openSpace(user, workspaceId)
-    return edgesIn(user, space).filter(
+    return listDependencies(user, space).filter(
       (edge) => !taskId || edge.predecessorTaskId === taskId || edge.successorTaskId === taskId,
     )
   })
 
-  function edgesIn(user: Principal, space: Space): TaskDependency[] {
+  function listDependencies(user: Principal, space: Space): TaskDependency[] {
     const { where, values } = services.access.rowFilter(user, space, 'read', { table: 'tasks' })
     return db
       .prepare(
@@ -337,7 +342,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
         throw invalid('Both tasks must be in one space.', '两个任务必须在同一空间', 'OTHER_SPACE')
       }
       const edge = { predecessorTaskId: predecessor.id, successorTaskId: successor.id }
-      const edges = edgesIn(user, predecessor)
+      const edges = listDependencies(user, predecessor)
       const known = edges.find(
         (one) => one.predecessorTaskId === edge.predecessorTaskId && one.successorTaskId === edge.successorTaskId,
       )
@@ -350,7 +355,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       }
       const id = randomUUID()
       db.prepare('INSERT INTO task_dependencies VALUES (?, ?, ?)').run(id, predecessor.id, successor.id)
-      showList('taskDependencies', user, successor)
+      notifyListChange('taskDependencies', user, successor)
       return { id, ...edge, type: 'finish_to_start' }
     })
   })
@@ -363,19 +368,22 @@ export const taskRoutes: RouteFamily = (app, services) => {
       .get(request.params.id) as string | undefined
     const task = store.task(user, successor ?? '', 'write')
     db.prepare('DELETE FROM task_dependencies WHERE id = ?').run(request.params.id)
-    showList('taskDependencies', user, task)
+    notifyListChange('taskDependencies', user, task)
     return { success: true }
   })
 
   /** `files` is a JSON list of the files that the items use, or `null` in older templates. */
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
 
-  function originOf(template: StoredTemplate & Space): InheritedFiles {
+  function filesOfTemplate(template: StoredTemplate & Space): InheritedFiles {
     const { items, files } = template
-    return inheritedFilesFrom(items, files ? parseStoredJson<string[]>(files) : shownByTasks(db, template, items))
+    return inheritedFilesFrom(
+      items,
+      files ? parseStoredJson<string[]>(files) : findFilesShownByTasks(db, template, items),
+    )
   }
 
-  function shownTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
+  function toTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
     return {
       id,
       name,
@@ -387,14 +395,14 @@ export const taskRoutes: RouteFamily = (app, services) => {
   app.get<SpaceQuery>('/task-templates', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    return store.list<StoredTemplate>(user, space, 'task_templates', '*', 'createdAt, id').map(shownTemplate)
+    return store.list<StoredTemplate>(user, space, 'task_templates', '*', 'createdAt, id').map(toTemplate)
   })
 
   app.post<SpaceQuery>('/task-templates', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
-    const items = templateItems(input)
+    const items = readTemplateItems(input)
     const description = textOf(input, 'description') || null
     requireTextQuota(db, space, 'task_templates', items + (description ?? ''))
     const template = {
@@ -404,43 +412,48 @@ export const taskRoutes: RouteFamily = (app, services) => {
       name: requiredText(input, 'name', 200),
       description,
       items,
-      files: JSON.stringify(shownByTasks(db, space, items)),
+      files: JSON.stringify(findFilesShownByTasks(db, space, items)),
       createdAt: serverTimestamp(),
     }
     db.prepare(
       `INSERT INTO task_templates (id, userId, workspaceId, name, description, items, files, createdAt)
        VALUES (@id, @userId, @workspaceId, @name, @description, @items, @files, @createdAt)`,
     ).run(template)
-    return shownTemplate({ ...template, description: template.description ?? undefined })
+    return toTemplate({ ...template, description: template.description ?? undefined })
   })
 
   app.put<IdParams>('/task-templates/:id', (request) => {
     const user = auth.requireUser(request)
-    const stored = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
+    const stored = requireRow<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
     const { description = '' } = stored
-    const input = changesOf(user, `template ${stored.id}`, inputOf(request.body), { description })
+    const input = mergeSave(user, `template ${stored.id}`, inputOf(request.body), { description })
     const next = {
       ...stored,
       ...(input.name !== undefined && { name: requiredText(input, 'name', 200) }),
       ...('description' in input && { description: textOf(input, 'description') }),
-      ...(input.items !== undefined && { items: templateItems(input) }),
+      ...(input.items !== undefined && { items: readTemplateItems(input) }),
     }
-    const words = ({ items, description }: StoredTemplate) => items + (description ?? '')
-    requireTextQuota(db, stored, 'task_templates', words(next), words(stored))
-    const { shown } = originOf(stored)
-    const files = [...filesNamedIn(next.items)].filter((id) => shown.has(id))
+    const quotaText = ({ items, description }: StoredTemplate) => items + (description ?? '')
+    requireTextQuota(db, stored, 'task_templates', quotaText(next), quotaText(stored))
+    const { shown } = filesOfTemplate(stored)
+    const files = [...findReferencedFiles(next.items)].filter((id) => shown.has(id))
     db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ?, files = ? WHERE id = ?').run(
       next.name,
       next.description ?? null,
       next.items,
-      JSON.stringify([...files, ...shownByTasks(db, stored, next.items)]),
+      JSON.stringify([...files, ...findFilesShownByTasks(db, stored, next.items)]),
       stored.id,
     )
-    return shownTemplate(next)
+    return toTemplate(next)
   })
 
   app.delete<IdParams>('/task-templates/:id', (request) => {
-    const stored = own<StoredTemplate>(auth.requireUser(request), 'task_templates', request.params.id, 'maintain')
+    const stored = requireRow<StoredTemplate>(
+      auth.requireUser(request),
+      'task_templates',
+      request.params.id,
+      'maintain',
+    )
     db.prepare('DELETE FROM task_templates WHERE id = ?').run(stored.id)
     return { success: true }
   })
@@ -448,28 +461,28 @@ export const taskRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/task-templates/:id/apply', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const template = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
+    const template = requireRow<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
     const baseDate = textOf(input, 'baseDate') || null
     if (baseDate) requireDay(baseDate)
     const projectId = idOf(input, 'projectId') ?? null
     const space = { ...template, node: null }
-    const origin = originOf(template)
+    const origin = filesOfTemplate(template)
     const ids: string[] = []
-    function make({ relativeDueDays: days, parentIndex, ...fields }: TaskTemplateItem): void {
+    function createTask({ relativeDueDays: days, parentIndex, ...fields }: TaskTemplateItem): void {
       const dueDate = baseDate && days !== null ? addDaysToDateKey(baseDate, days) : null
       const parentId = parentIndex === null ? null : (ids[parentIndex] ?? null)
       ids.push(store.create(user, space, { ...fields, dueDate, parentId, projectId }, {}, origin).id)
     }
     try {
-      await scheduler.runInPortions(user.id, shownTemplate(template).items, (portion) =>
-        transaction(() => portion.forEach(make)),
+      await scheduler.runInPortions(user.id, toTemplate(template).items, (batch) =>
+        transaction(() => batch.forEach(createTask)),
       )
     } catch (error) {
       // Removes the tasks created so far, so that a failed request has no effect.
-      const made = ids.filter(store.has)
-      await scheduler.runInPortions(user.id, made, (portion) =>
+      const created = ids.filter(store.exists)
+      await scheduler.runInPortions(user.id, created, (batch) =>
         transaction(() => {
-          for (const id of portion) if (store.has(id)) store.remove(user, store.task(user, id, 'write'))
+          for (const id of batch) if (store.exists(id)) store.remove(user, store.task(user, id, 'write'))
         }),
       )
       throw error
@@ -483,7 +496,7 @@ function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
   return { ...project, progress: taskCount > 0 ? Math.round((completedCount / taskCount) * 100) : 0 }
 }
 
-function templateItems(input: Input): string {
+function readTemplateItems(input: Input): string {
   const items = listOf(input, 'items', maxTemplateItems).map(
     (item, index): TaskTemplateItem => ({
       title: requiredText(item, 'title', 20_000),

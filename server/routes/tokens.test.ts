@@ -56,16 +56,16 @@ it('can only read its notebook, records its use, and stops working when revoked'
 })
 
 it('can read the status of its own jobs only', async () => {
-  const { start, look } = createLongWork(server.dataFolder)
+  const { start, getStatus } = createLongWork(server.dataFolder)
   const program = (id: string) => ({ id: 'keeper', token: { id, scopes: [], notebooks: null } })
   const { job } = start(program('first'), async () => 'done')
-  const read = async (who: Parameters<typeof look>[0]) => {
-    const found = look(who, job.id)
+  const read = async (who: Parameters<typeof getStatus>[0]) => {
+    const found = getStatus(who, job.id)
     return 'result' in found && found.result.read()
   }
   await expect.poll(() => read(program('first'))).toBe('"done"')
   expect(await read({ id: 'keeper' })).toBe('"done"')
-  expect(() => look(program('second'), job.id)).toThrow()
+  expect(() => getStatus(program('second'), job.id)).toThrow()
   const importer = server.visitor(
     (await create({ scopes: ['export:import'], resourceMode: 'unrestricted', notebookResources: [] })).token,
   )

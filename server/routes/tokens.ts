@@ -11,7 +11,7 @@ import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
-import { refuseAccessConflict } from '../rights/accessFields'
+import { refuseAccessConflict } from '../rights/accessConflicts'
 import { createTokenText, hashToken } from '../rights/accessTokens'
 import type { IdParams, RouteFamily } from '../services'
 import type { Principal, Space, TokenScope } from '../types'
@@ -19,10 +19,10 @@ import type { Principal, Space, TokenScope } from '../types'
 type StoredToken = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 
 const dayLength = 86_400_000
-const maxLife = 3650
-const maxReportLength = 90
+const maxLifetimeDays = 3650
+const maxReportDays = 90
 /** Maximum number of folder names shown in a path. */
-const maxNamed = 12
+const maxPathNames = 12
 
 /** Manages access tokens for other programs. Tokens can't use these routes themselves. */
 export const tokenRoutes: RouteFamily = (app, services) => {
@@ -58,24 +58,25 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   /** The folders that a token without restrictions could open. Locked folders aren't included. */
   function listOptions(userId: string): TokenNotebookOption[] {
-    const program: Principal = { id: userId, token: { id: '', scopes: [], notebooks: null } }
+    const tokenPrincipal: Principal = { id: userId, token: { id: '', scopes: [], notebooks: null } }
     const workspaces = db
       .prepare(
         `SELECT workspaces.id AS workspaceId, name, '' AS userId FROM workspaces
          JOIN workspace_members ON workspaceId = workspaces.id WHERE workspace_members.userId = ? ORDER BY name`,
       )
       .all(userId) as (Space & { name?: string })[]
-    const spaces = [{ userId, workspaceId: null }, ...workspaces, ...access.sharedSpaces(program)]
+    const spaces = [{ userId, workspaceId: null }, ...workspaces, ...access.sharedSpaces(tokenPrincipal)]
     return spaces.flatMap((space: Space & { name?: string }) => {
-      const notebooks = listNotebooks(services, program, space)
+      const notebooks = listNotebooks(services, tokenPrincipal, space)
       const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
       /** The path of a folder, starting with its space, because several spaces may have folders of the same name. */
-      function pathOf(id: string | null | undefined, below: readonly string[] = []): string {
+      function pathOf(id: string | null | undefined, subfolderNames: readonly string[] = []): string {
         const notebook = id ? byId.get(id) : undefined
-        if (notebook && below.length < maxNamed) return pathOf(notebook.parentId, [notebook.name, ...below])
-        return [space.name, notebook && '…', ...below].filter(Boolean).join(' / ')
+        if (notebook && subfolderNames.length < maxPathNames)
+          return pathOf(notebook.parentId, [notebook.name, ...subfolderNames])
+        return [space.name, notebook && '…', ...subfolderNames].filter(Boolean).join(' / ')
       }
-      const { where, values } = access.rowFilter(program, space, 'write', { table: 'notebooks' })
+      const { where, values } = access.rowFilter(tokenPrincipal, space, 'write', { table: 'notebooks' })
       const writable = new Set(
         db
           .prepare(`SELECT id FROM notebooks WHERE ${where}`)
@@ -84,7 +85,8 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       )
       const [first] = notebooks
       // Notes may be disabled in a workspace.
-      const isOpen = first && access.of('notes').rightsOn(program, { ...space, node: `notebook:${first.id}` })
+      const isOpen =
+        first && access.forModule('notes').rightsOn(tokenPrincipal, { ...space, node: `notebook:${first.id}` })
       return notebooks
         .map(({ id }) => ({
           id,
@@ -100,7 +102,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const name = requiredText(input, 'name', 64)
     const scopes = scopesOf(input)
-    const days = lifeOf(input)
+    const days = lifetimeOf(input)
     const now = new Date()
     const id = randomUUID()
     const token = createTokenText()
@@ -124,9 +126,9 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   })
 
   function scopesOf(input: Input): TokenScope[] {
-    const asked: readonly string[] = textsOf(input, 'scopes') ?? []
-    const scopes = accessTokens.availableScopes().filter((scope) => asked.includes(scope))
-    if (scopes.length === 0 || scopes.length < new Set(asked).size) {
+    const requested: readonly string[] = textsOf(input, 'scopes') ?? []
+    const scopes = accessTokens.availableScopes().filter((scope) => requested.includes(scope))
+    if (scopes.length === 0 || scopes.length < new Set(requested).size) {
       throw invalid('Please choose what the token may do.', '请至少选择一个有效的权限范围')
     }
     return scopes
@@ -144,8 +146,8 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       if (!resourceMode) throw notFound()
       const notebookResources = resourcesOf(id)
       const sent = inputOf(request.body)
-      refuseOtherLimits(sent, { resourceMode, notebookResources })
-      const input = mergeChange(withOwnChanges(sent, notebookResources), { notebookResources })
+      refuseResourceConflict(sent, { resourceMode, notebookResources })
+      const input = mergeChange(mergeResourceChanges(sent, notebookResources), { notebookResources })
       if (input.resourceMode !== undefined) {
         db.prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ?').run(modeOf(input), id)
       }
@@ -158,27 +160,30 @@ export const tokenRoutes: RouteFamily = (app, services) => {
    * Concurrent changes of the folder list are merged by folder. They conflict if one switches between "all folders" and
    * the list, or if newly included subfolders contain a folder that was removed from the list in the meantime.
    */
-  function refuseOtherLimits(sent: Input, now: Pick<PersonalAccessToken, 'resourceMode' | 'notebookResources'>): void {
+  function refuseResourceConflict(
+    sent: Input,
+    current: Pick<PersonalAccessToken, 'resourceMode' | 'notebookResources'>,
+  ): void {
     if (sent.base === undefined) return
     const base = inputOf(sent.base)
     const change = mergeChange(sent)
-    const hasOtherMode = change.resourceMode !== undefined || base.resourceMode !== now.resourceMode
-    if (!hasOtherMode && !bringsBackTaken(change, base, now.notebookResources)) return
+    const hasOtherMode = change.resourceMode !== undefined || base.resourceMode !== current.resourceMode
+    if (!hasOtherMode && !regrantsRemoved(change, base, current.notebookResources)) return
     const fields = [['resourceMode', 'notebookResources']]
-    refuseAccessConflict(comparable(change), { base: comparable(base), now: comparable(now), fields })
+    refuseAccessConflict(comparable(change), { base: comparable(base), current: comparable(current), fields })
   }
 
-  function bringsBackTaken(change: Input, base: Input, now: readonly TokenNotebookResource[] = []): boolean {
+  function regrantsRemoved(change: Input, base: Input, current: readonly TokenNotebookResource[] = []): boolean {
     if (change.notebookResources === undefined || base.notebookResources === undefined) return false
-    const before = listOf(base, 'notebookResources')
-    const taken = before.filter((entry) => !now.some(({ notebookId }) => notebookId === entry.notebookId))
-    const hadBelow = new Set(before.flatMap((entry) => (entry.includeDescendants ? entry.notebookId : [])))
-    const opened = listOf(change, 'notebookResources').flatMap(({ includeDescendants, notebookId }) =>
-      includeDescendants && !hadBelow.has(notebookId) ? `notebook:${notebookId}` : [],
+    const baseEntries = listOf(base, 'notebookResources')
+    const removed = baseEntries.filter((entry) => !current.some(({ notebookId }) => notebookId === entry.notebookId))
+    const hadSubfolders = new Set(baseEntries.flatMap((entry) => (entry.includeDescendants ? entry.notebookId : [])))
+    const newlyRecursive = listOf(change, 'notebookResources').flatMap(({ includeDescendants, notebookId }) =>
+      includeDescendants && !hadSubfolders.has(notebookId) ? `notebook:${notebookId}` : [],
     )
-    return taken.some(({ notebookId }) => {
-      const [, ...above] = access.pathOf(`notebook:${notebookId}`)
-      return above.some((node) => opened.includes(node))
+    return removed.some(({ notebookId }) => {
+      const [, ...ancestors] = access.pathOf(`notebook:${notebookId}`)
+      return ancestors.some((node) => newlyRecursive.includes(node))
     })
   }
 
@@ -189,12 +194,12 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     })
     const options = new Map([...known, ...listOptions(userId)].map((option) => [option.id, option]))
     db.prepare('DELETE FROM access_token_notebooks WHERE tokenId = ?').run(tokenId)
-    const store = db.prepare('INSERT OR REPLACE INTO access_token_notebooks VALUES (?, ?, ?, ?, ?)')
+    const insert = db.prepare('INSERT OR REPLACE INTO access_token_notebooks VALUES (?, ?, ?, ?, ?)')
     for (const entry of entries) {
       const option = options.get(textOf(entry, 'notebookId') ?? '')
       if (!option) continue
       const permission = entry.permission === 'write' && option.canWrite ? 'write' : 'read'
-      store.run(tokenId, option.id, option.name, permission, flagOf(entry, 'includeDescendants') ?? 0)
+      insert.run(tokenId, option.id, option.name, permission, flagOf(entry, 'includeDescendants') ?? 0)
     }
   }
 
@@ -210,7 +215,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { days?: string } }>('/tokens/usage', (request): TokenUsageReport => {
     const user = auth.requireSession(request)
     accessTokens.storeCalls()
-    const days = countOf(request.query.days, 7, maxReportLength)
+    const days = countOf(request.query.days, 7, maxReportDays)
     const now = Date.now()
     const dayKey = (ago: number) => serverTimestamp(new Date(now - ago * dayLength)).slice(0, 10)
     const calls = db
@@ -248,18 +253,18 @@ function comparable({ notebookResources, ...limits }: Input): Input {
 }
 
 /** Merges the changes of each folder entry by field: adding subfolders doesn't restore a removed right to write. */
-function withOwnChanges(sent: Input, now: readonly TokenNotebookResource[]): Input {
+function mergeResourceChanges(sent: Input, now: readonly TokenNotebookResource[]): Input {
   const base = sent.base === undefined ? {} : inputOf(sent.base)
   if (base.notebookResources === undefined || sent.notebookResources === undefined) return sent
-  const before = new Map(listOf(base, 'notebookResources').map((entry) => [entry.notebookId, entry]))
-  const stored = new Map<unknown, TokenNotebookResource>(now.map((entry) => [entry.notebookId, entry]))
+  const baseEntries = new Map(listOf(base, 'notebookResources').map((entry) => [entry.notebookId, entry]))
+  const storedEntries = new Map<unknown, TokenNotebookResource>(now.map((entry) => [entry.notebookId, entry]))
   const notebookResources = listOf(sent, 'notebookResources').map((entry) => {
-    const [origin, current] = [before.get(entry.notebookId), stored.get(entry.notebookId)]
+    const [baseEntry, current] = [baseEntries.get(entry.notebookId), storedEntries.get(entry.notebookId)]
     if (!current) return entry
-    if (origin) return { ...current, ...mergeChange({ ...entry, base: origin }) }
+    if (baseEntry) return { ...current, ...mergeChange({ ...entry, base: baseEntry }) }
     // Both have added the folder.
     const base = { permission: null, includeDescendants: null }
-    refuseAccessConflict(entry, { base, now: current, fields: [['permission', 'includeDescendants']] })
+    refuseAccessConflict(entry, { base, current: current, fields: [['permission', 'includeDescendants']] })
     return entry
   })
   return { ...sent, notebookResources }
@@ -272,8 +277,8 @@ function modeOf(input: Input): PersonalAccessToken['resourceMode'] {
 }
 
 /** The lifetime in days, or `null` for unlimited. */
-function lifeOf({ expiresInDays: days }: Input): number | null {
+function lifetimeOf({ expiresInDays: days }: Input): number | null {
   if (days === null) return null
-  if (typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= maxLife) return days
+  if (typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= maxLifetimeDays) return days
   throw invalid('Please choose how long the token is good for.', '请选择令牌的有效期')
 }

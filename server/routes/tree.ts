@@ -7,16 +7,16 @@ import {
   findNotebook,
   insertNotebook,
   omitLargeIcons,
-  renameNotebook,
   trashBranch,
+  updateNotebook,
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
-import { createSpaceListing, type Packing } from '../notes/spaceListing'
-import { notebookKey, placeNode, splitNodeKey } from '../notes/tree'
+import { type ContentEncoding, createSpaceListing } from '../notes/spaceListing'
+import { moveNode, notebookKey, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { idOf, inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
-import { type FolderUnlock, lockOf } from '../rights/access'
+import { type FolderUnlock, lockFingerprint } from '../rights/access'
 import { hashResourcePassword, isResourcePasswordCorrect } from '../rights/passwords'
 import { createThrottle } from '../rights/throttle'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
@@ -27,12 +27,12 @@ const unlockSeconds = 12 * 60 * 60
 export const treeRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime, secrets } = services
   const library = createLibrary(services)
-  const { access, node: nodeOf } = library
+  const { access, node: requireNode } = library
   const listing = createSpaceListing(library)
-  const unlocking = createThrottle(10, 10 * 60)
+  const unlockThrottle = createThrottle(10, 10 * 60)
 
-  function folderOf(user: SignedInUser, id: string): StoredNotebook {
-    const node = nodeOf(user, id, 'manage')
+  function requireFolder(user: SignedInUser, id: string): StoredNotebook {
+    const node = requireNode(user, id, 'manage')
     if (isNote(node)) throw invalid('Only folders can have a password.', '只有文件夹可以设置密码')
     return node
   }
@@ -42,34 +42,34 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const node = splitNodeKey(key)
     if (!node) return
     const note = node.table === 'notes' ? findNote(db, node.id) : undefined
-    if (note) library.tellListed(user, note)
+    if (note) library.publishListItem(user, note)
     const changed = note ?? findNotebook(db, node.id)
     if (changed) realtime.publishNotesImported(changed, 'tree-changed')
   }
 
-  interface Asked extends SpaceQuery {
+  interface TreeQuery extends SpaceQuery {
     Querystring: Partial<Record<'workspaceId' | 'includeDeleted' | 'since' | 'rights' | 'client', string>>
   }
 
   /** With `since` (possibly empty), the answer contains the data for lists as well as the tree. */
-  app.get<Asked>('/knowledge-tree/', async (request, reply) => {
+  app.get<TreeQuery>('/knowledge-tree/', async (request, reply) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const { since, rights = '', client = '' } = request.query
     if (since !== undefined) {
-      const accepted = request.headers['accept-encoding'] ?? ''
-      const packing: Packing = /\bbr\b/.test(accepted) ? 'br' : 'gzip'
-      const known = {
-        packing,
+      const acceptedEncodings = request.headers['accept-encoding'] ?? ''
+      const encoding: ContentEncoding = /\bbr\b/.test(acceptedEncodings) ? 'br' : 'gzip'
+      const clientState = {
+        encoding,
         since: /^\d{1,15}$/.test(since) ? Number(since) : undefined,
         rights,
         client: client.slice(0, 100),
       }
-      const answer = await listing.answer(user, space, known)
+      const answer = await listing.readListing(user, space, clientState)
       if (!Buffer.isBuffer(answer)) return answer
       reply.type('application/json; charset=utf-8').header('Vary', 'Origin, Accept-Encoding')
-      if (!accepted.includes(packing)) return Readable.from([answer]).pipe(createGunzip())
-      return reply.header('Content-Encoding', packing).send(answer)
+      if (!acceptedEncodings.includes(encoding)) return Readable.from([answer]).pipe(createGunzip())
+      return reply.header('Content-Encoding', encoding).send(answer)
     }
     return { nodes: readTree(services, user, space, request.query.includeDeleted === '1') }
   })
@@ -87,13 +87,13 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const title = requiredText(input, 'title', maxNameLength)
     const parentId = textOf(input, 'parentId')
     const key = transaction(() => {
-      const above = parentId ? nodeOf(user, parentId, 'write') : undefined
-      const { parent, ...space } = library.placeFor(user, above, request.query.workspaceId)
+      const parentNode = parentId ? requireNode(user, parentId, 'write') : undefined
+      const { parent, ...space } = library.locationForNewNode(user, parentNode, request.query.workspaceId)
       if (input.nodeType === 'folder') {
         // The client chooses the id, so that it finds the folder in the tree even if it misses the answer.
         const id = idOf(input, 'id')
-        const isFree = !!id && !findNotebook(db, id)
-        return notebookKey(insertNotebook(db, space, { id: isFree ? id : undefined, name: title, parent }))
+        const isIdFree = !!id && !findNotebook(db, id)
+        return notebookKey(insertNotebook(db, space, { id: isIdFree ? id : undefined, name: title, parent }))
       }
       const contentFormat = input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       return insertNote(library, user, { ...space, id: library.newNoteId(input), parent, title, contentFormat }).node
@@ -105,7 +105,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.patch<IdParams>('/knowledge-tree/nodes/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const node = nodeOf(user, request.params.id, 'write')
+    const node = requireNode(user, request.params.id, 'write')
     const title = input.title === undefined ? undefined : requiredText(input, 'title', maxNameLength)
     transaction(() => {
       if (typeof input.isExpanded === 'boolean') {
@@ -114,7 +114,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       }
       if (title === undefined) return
       if (isNote(node)) saveText(library, user, node, { title }, node.version)
-      else renameNotebook(db, node.id, { name: title })
+      else updateNotebook(db, node.id, { name: title })
     })
     if (isNote(node) && title !== undefined) realtime.publishNoteUpdated(node, user)
     if (title !== undefined) notify(user, node.node)
@@ -123,25 +123,25 @@ export const treeRoutes: RouteFamily = (app, services) => {
 
   app.put<IdParams>('/knowledge-tree/nodes/:id/move', (request) => {
     const user = auth.requireUser(request)
-    const node = nodeOf(user, request.params.id, 'maintain')
+    const node = requireNode(user, request.params.id, 'maintain')
     const parentId = textOf(inputOf(request.body), 'parentId')
     transaction(() => {
-      const parent = parentId ? nodeOf(user, parentId, 'write') : undefined
+      const parent = parentId ? requireNode(user, parentId, 'write') : undefined
       library.checkMove(user, node, parent)
-      placeNode(db, node.node, parent?.node ?? null)
+      moveNode(db, node.node, parent?.node ?? null)
     })
     const note = isNote(node) ? findNote(db, node.id) : undefined
-    if (note) library.tellListed(user, note)
+    if (note) library.publishListItem(user, note)
     realtime.publishMoved(node)
     return { success: true }
   })
 
   app.delete<IdParams & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', async (request) => {
     const user = auth.requireUser(request)
-    const node = nodeOf(user, request.params.id, 'maintain')
+    const node = requireNode(user, request.params.id, 'maintain')
     const isPromotion = request.query.mode === 'promote'
     // Moving content out of a locked folder would reveal it. The client may not know about the password yet.
-    if (isPromotion && !isNote(node) && access.lockedFor(request, user).has(node.id)) throw folderLocked()
+    if (isPromotion && !isNote(node) && access.lockedFoldersFor(request, user).has(node.id)) throw folderLocked()
     function promote(): string[] {
       if (isNote(node)) trashNote(db, node.id)
       else dissolveNotebook(db, node.id)
@@ -159,14 +159,14 @@ export const treeRoutes: RouteFamily = (app, services) => {
   async function checkFolderPassword(
     user: SignedInUser,
     folder: StoredNotebook,
-    given: string | undefined,
-    refusal = wrongPassword,
+    password: string | undefined,
+    createError = wrongPassword,
   ): Promise<void> {
     if (!folder.passwordHash) return
     const attempt = `${user.id} ${folder.id}`
-    unlocking.attempt(attempt)
-    if (!(await isResourcePasswordCorrect(given ?? '', folder.passwordHash, user.id))) throw refusal()
-    unlocking.succeeded(attempt)
+    unlockThrottle.attempt(attempt)
+    if (!(await isResourcePasswordCorrect(password ?? '', folder.passwordHash, user.id))) throw createError()
+    unlockThrottle.recordSuccess(attempt)
   }
 
   app.post<IdParams>('/knowledge-tree/nodes/:id/unlock', { config: { runsAgain: true } }, async (request) => {
@@ -175,7 +175,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const folder = access.require(user, 'read', node?.table === 'notebooks' ? findNotebook(db, node.id) : undefined)
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'password'))
     const exp = Math.floor(Date.now() / 1000) + unlockSeconds
-    const lock = lockOf(folder.passwordHash ?? '')
+    const lock = lockFingerprint(folder.passwordHash ?? '')
     const token: FolderUnlock = { userId: user.id, exp, folderId: notebookKey(folder.id), lock }
     return { unlockToken: secrets.signToken('folder-unlock', { ...token }) }
   })
@@ -186,25 +186,25 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const password = textOf(input, 'newPassword')
     if (!password) throw invalid('Please enter a password.', '请输入密码')
     const current = textOf(input, 'currentPassword')
-    const folder = folderOf(user, request.params.id)
+    const folder = requireFolder(user, request.params.id)
     // If the client missed the answer, it sends the first password again, which is the current one now.
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
     const hash = await hashResourcePassword(password, user.id)
     if (storePassword(folder, hash)) return { success: true }
     // Somebody else has set or removed a password at the same time.
-    const now = folderOf(user, request.params.id)
-    if (now.passwordHash) {
-      await checkFolderPassword(user, now, password, passwordSetMeanwhile)
+    const currentFolder = requireFolder(user, request.params.id)
+    if (currentFolder.passwordHash) {
+      await checkFolderPassword(user, currentFolder, password, passwordSetMeanwhile)
       return { success: true }
     }
-    if (!storePassword(now, hash)) throw passwordSetMeanwhile()
+    if (!storePassword(currentFolder, hash)) throw passwordSetMeanwhile()
     return { success: true }
   })
 
   app.delete<IdParams>('/knowledge-tree/nodes/:id/password', async (request) => {
     const user = auth.requireUser(request)
-    const folder = folderOf(user, request.params.id)
+    const folder = requireFolder(user, request.params.id)
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'currentPassword'))
     if (!storePassword(folder, null)) throw passwordSetMeanwhile()
     return { success: true }

@@ -1,21 +1,21 @@
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
 import { mergeChange } from '@/lib/mergeChange'
-import { deleteAccount, ownNodes } from '../data/ownedTables'
+import { deleteAccount, ownedNodes } from '../data/ownedTables'
 import { removeDeletedFiles } from '../files/attachments'
 import { HttpError, invalid, notFound } from '../httpError'
-import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../requests/input'
+import { flagOf, type Input, inputOf, shortName, textOf, untrimmedText } from '../requests/input'
 import { publicUser, type UserRow } from '../rights/auth'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import { hashPassword } from '../rights/passwords'
 import type { IdParams, RouteFamily } from '../services'
 import { checkedName, checkedPassword, insertUser, refuseTakenName } from './accounts'
 
-const withGrantsOnTheirs = `SELECT DISTINCT userId FROM node_grants WHERE userId <> @user AND node IN (${ownNodes})`
+const affectedUsersQuery = `SELECT DISTINCT userId FROM node_grants WHERE userId <> @user AND node IN (${ownedNodes})`
 
 /** User administration. Administrators get no access to the content of other users. */
 export const userRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime, documents } = services
-  const limits = createInvitationLimits(services)
+  const invitationLimits = createInvitationLimits(services)
 
   function requireUser(id: string): UserRow {
     const user = auth.userRow(id)
@@ -32,13 +32,13 @@ export const userRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  function endSessions(userId: string, kept: string): void {
-    db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(userId, kept)
+  function endSessions(userId: string, keptSessionId: string): void {
+    db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(userId, keptSessionId)
   }
 
   const countNotes = db.prepare('SELECT COUNT(*) FROM notes WHERE userId = ? AND isTrashed = 0').pluck()
 
-  function managedUser(row: UserRow): ManagedUser {
+  function toManagedUser(row: UserRow): ManagedUser {
     const noteCount = countNotes.get(row.id) as number
     return { ...publicUser(row), isDisabled: !!row.isDisabled, noteCount, lastLoginAt: row.lastLoginAt }
   }
@@ -46,15 +46,15 @@ export const userRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { q?: string; role?: string; status?: string } }>('/users', (request) => {
     auth.requireAdmin(request)
     const { q = '', role, status } = request.query
-    const sought = q.trim().toLowerCase()
+    const searchText = q.trim().toLowerCase()
     const users = db.prepare('SELECT * FROM users ORDER BY createdAt, username').all() as UserRow[]
     return users
       .filter((user) => !role || user.role === role)
       .filter(({ isDisabled }) => !status || isDisabled === (status === 'disabled' ? 1 : 0))
       .filter(({ username, displayName, email }) =>
-        [username, displayName, email].some((text) => text?.toLowerCase().includes(sought)),
+        [username, displayName, email].some((text) => text?.toLowerCase().includes(searchText)),
       )
-      .map(managedUser)
+      .map(toManagedUser)
   })
 
   app.post('/users', async (request) => {
@@ -62,12 +62,12 @@ export const userRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const role = roleOf(input) ?? 'user'
     if (role === 'admin') auth.requireSudo(request, administrator)
-    const username = checkedName(typedText(input, 'username'))
-    const passwordHash = await hashPassword(checkedPassword(typedText(input, 'password')))
+    const username = checkedName(untrimmedText(input, 'username'))
+    const passwordHash = await hashPassword(checkedPassword(untrimmedText(input, 'password')))
     const [email, displayName] = [textOf(input, 'email'), textOf(input, 'displayName')]
     return transaction(() => {
       refuseTakenName(db, username)
-      return managedUser(
+      return toManagedUser(
         requireUser(insertUser(db, { username, passwordHash, role, isClaimed: 1, email, displayName })),
       )
     })
@@ -87,8 +87,8 @@ export const userRoutes: RouteFamily = (app, services) => {
       // `null` clears these two fields.
       if ('email' in input) user.email = textOf(input, 'email')?.trim() || null
       if ('displayName' in input) user.displayName = shortName(textOf(input, 'displayName')?.trim() ?? '') || null
-      if (isDisabled && user.id === administrator.id) throw notOneself()
-      if (isDisabled && !user.isDisabled) limits.endKnown(user.id)
+      if (isDisabled && user.id === administrator.id) throw ownAccountError()
+      if (isDisabled && !user.isDisabled) invitationLimits.endKnownInvitations(user.id)
       Object.assign(user, {
         role: role ?? user.role,
         isDisabled: isDisabled ?? user.isDisabled,
@@ -102,7 +102,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       ).run(user)
       refuseWithoutAdministrator()
       if (isDisabled) endSessions(user.id, administrator.sessionId)
-      return managedUser(user)
+      return toManagedUser(user)
     })
     realtime.dropEndedSessions()
     return user
@@ -111,7 +111,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/users/:id/reset-password', { config: { runsAgain: true } }, async (request) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
-    const passwordHash = await hashPassword(checkedPassword(typedText(inputOf(request.body), 'newPassword')))
+    const passwordHash = await hashPassword(checkedPassword(untrimmedText(inputOf(request.body), 'newPassword')))
     transaction(() => {
       const { changes } = db.prepare('UPDATE users SET passwordHash = ? WHERE id = ?').run(passwordHash, id)
       if (changes === 0) throw notFound()
@@ -126,20 +126,20 @@ export const userRoutes: RouteFamily = (app, services) => {
     auth.requireAdmin(request)
     const { id } = requireUser(request.params.id)
     const count = (sql: string) => db.prepare(`SELECT COUNT(*) FROM ${sql}`).pluck().get({ id }) as number
-    const owned = "SELECT workspaceId FROM workspace_members WHERE userId = @id AND role = 'owner'"
-    function content(table: string): number {
-      return count(`${table} WHERE (userId = @id AND workspaceId IS NULL) OR workspaceId IN (${owned})`)
+    const ownedWorkspaces = "SELECT workspaceId FROM workspace_members WHERE userId = @id AND role = 'owner'"
+    function countContent(table: string): number {
+      return count(`${table} WHERE (userId = @id AND workspaceId IS NULL) OR workspaceId IN (${ownedWorkspaces})`)
     }
     return {
-      notebooks: content('notebooks'),
-      notes: content('notes'),
-      tags: content('tags'),
-      tasks: content('tasks'),
-      diaries: content('moments'),
+      notebooks: countContent('notebooks'),
+      notes: countContent('notes'),
+      tags: countContent('tags'),
+      tasks: countContent('tasks'),
+      diaries: countContent('moments'),
       shares: count('note_shares WHERE userId = @id'),
-      ownedWorkspaces: count(`(${owned})`),
+      ownedWorkspaces: count(`(${ownedWorkspaces})`),
       workspaceMemberships: count("workspace_members WHERE userId = @id AND role <> 'owner'"),
-      ...limits.countKnown(id),
+      ...invitationLimits.countKnownInvitations(id),
     }
   })
 
@@ -147,20 +147,21 @@ export const userRoutes: RouteFamily = (app, services) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const receiver = request.query.transferTo || undefined
-    if (id === administrator.id) throw notOneself()
-    const { told: notified, workspaces } = transaction(() => {
+    if (id === administrator.id) throw ownAccountError()
+    const { affectedUserIds, workspaces } = transaction(() => {
       if (receiver) refuseReceiver(id, receiver)
       else refuseSharedWorkspaces(id)
       // Saves open shared documents first, so that files just added to notes of others aren't deleted.
-      documents.settle()
-      const notified = db.prepare(withGrantsOnTheirs).pluck().all({ user: id }) as string[]
+      documents.flush()
+      const affectedUserIds = db.prepare(affectedUsersQuery).pluck().all({ user: id }) as string[]
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
-      limits.endKnown(id)
+      invitationLimits.endKnownInvitations(id)
       deleteAccount(db, id, receiver)
-      return { told: notified, workspaces: workspaces as string[] }
+      return { affectedUserIds: affectedUserIds, workspaces: workspaces as string[] }
     })
     realtime.dropEndedSessions()
-    for (const user of new Set([...notified, ...(receiver ? [receiver] : [])])) realtime.publishRightsChanged(user)
+    for (const user of new Set([...affectedUserIds, ...(receiver ? [receiver] : [])]))
+      realtime.publishRightsChanged(user)
     for (const workspace of workspaces) realtime.publishWorkspaceUpdated(workspace)
     await removeDeletedFiles(services)
     return { success: true, transferred: receiver !== undefined }
@@ -197,7 +198,7 @@ function roleOf(input: Input): UserRow['role'] | undefined {
   throw invalid('There is no such role.', '角色无效')
 }
 
-function notOneself(): HttpError {
+function ownAccountError(): HttpError {
   return new HttpError(409, 'OWN_ACCOUNT', {
     en: 'You cannot disable or delete your own account.',
     zh: '不能禁用或删除自己的账号',

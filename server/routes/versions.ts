@@ -8,11 +8,11 @@ import { clearVersions, filesOfVersion, listVersions, readVersion } from '../not
 import { amountOf, countOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
-interface OneVersion {
+interface VersionParams {
   Params: { id: string; versionId: string }
 }
 
-const maxPage = 100
+const maxPageSize = 100
 
 /** Older versions of notes. They need the right to write, because readers shouldn't see deleted text. */
 export const versionRoutes: RouteFamily = (app, services) => {
@@ -27,23 +27,23 @@ export const versionRoutes: RouteFamily = (app, services) => {
       const note = library.note(user, request.params.id, 'write')
       const { limit, offset } = request.query
       return {
-        ...listVersions(db, note, countOf(limit, 20, maxPage), amountOf(offset, 0)),
+        ...listVersions(db, note, countOf(limit, 20, maxPageSize), amountOf(offset, 0)),
         mayClear: library.access.may(user, 'maintain', note),
       }
     },
   )
 
-  app.get<OneVersion>('/shares/note/:id/versions/:versionId', (request): NoteVersion => {
+  app.get<VersionParams>('/shares/note/:id/versions/:versionId', (request): NoteVersion => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.id, 'write')
     const version = readVersion(db, note, request.params.versionId)
     if (!version) throw notFound()
-    return { ...version, accessUrls: attachments.addressesFor(user, filesOfVersion(db, note.id, version.content)) }
+    return { ...version, accessUrls: attachments.signedUrlsFor(user, filesOfVersion(db, note.id, version.content)) }
   })
 
-  app.post<OneVersion>('/shares/note/:id/versions/:versionId/restore', (request) => {
+  app.post<VersionParams>('/shares/note/:id/versions/:versionId/restore', (request) => {
     const user = auth.requireUser(request)
-    const { note, save } = transaction(() => {
+    const { note, outcome } = transaction(() => {
       const note = library.note(user, request.params.id, 'write')
       const version = readVersion(db, note, request.params.versionId)
       if (!version) throw notFound()
@@ -60,13 +60,13 @@ export const versionRoutes: RouteFamily = (app, services) => {
       })
       const origin = inheritedFilesFrom(content, filesOfVersion(db, note.id, content))
       const fields = { title, content, contentText, contentFormat, origin }
-      return { note, save: saveText(services, user, note, fields, note.version, 'restore', summary) }
+      return { note, outcome: saveText(services, user, note, fields, note.version, 'restore', summary) }
     })
-    if (save === 'saved') {
+    if (outcome === 'saved') {
       realtime.publishNoteUpdated(note, user)
-      library.tellListed(user, note)
+      library.publishListItem(user, note)
     }
-    return library.answer(user, note)
+    return library.toResponse(user, note)
   })
 
   app.delete<IdParams>('/shares/note/:id/versions', (request) => {

@@ -7,26 +7,26 @@ import type {
   WorkspaceMember,
   WorkspaceRole,
 } from '@/api/routes/accounts'
-import { isTimeWithinReach } from '@/lib/dateKeys'
+import { isSupportedTime } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
 import { assignableRoles, isAssignableRole, managesWorkspace } from '@/workspace/roles'
 import { deleteWorkspace } from '../data/ownedTables'
 import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../requests/input'
+import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, untrimmedText } from '../requests/input'
 import { createSaveMerger } from '../requests/saveMerger'
-import { holds, rightOfRole } from '../rights/access'
-import { refuseAccessConflict } from '../rights/accessFields'
+import { includesRight, rightOfRole } from '../rights/access'
+import { refuseAccessConflict } from '../rights/accessConflicts'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import { createThrottle } from '../rights/throttle'
 import type { IdParams, RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-interface OneMember {
+interface MemberParams {
   Params: { id: string; userId: string }
 }
 
-interface OneInvite {
+interface InviteParams {
   Params: { id: string; inviteId: string }
 }
 
@@ -35,19 +35,19 @@ type StoredInvite = WorkspaceInvite & { workspaceId: string; maxUses: number }
 const features: readonly (keyof WorkspaceFeatures)[] = ['notes', 'diaries', 'tasks', 'mindmaps', 'files', 'favorites']
 const codeCharacters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
 
-const listing = `
+const workspaceQuery = `
   SELECT workspaces.*, own.role AS role,
     (SELECT COUNT(*) FROM workspace_members WHERE workspaceId = workspaces.id) AS memberCount
   FROM workspaces LEFT JOIN workspace_members AS own ON own.workspaceId = workspaces.id AND own.userId = @user`
 
-const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM workspace_invites'
+const inviteQuery = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM workspace_invites'
 
 /** Workspaces: members, invitations and disabled modules. */
 export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
-  const changesOf = createSaveMerger(db)
-  const joining = createThrottle(20, 15 * 60)
-  const limits = createInvitationLimits({ db, access })
-  const findWorkspace = db.prepare(`${listing} WHERE workspaces.id = @id`)
+  const mergeSave = createSaveMerger(db)
+  const joinThrottle = createThrottle(20, 15 * 60)
+  const invitationLimits = createInvitationLimits({ db, access })
+  const findWorkspace = db.prepare(`${workspaceQuery} WHERE workspaces.id = @id`)
 
   /** Checks a member's right with the same rules as for the content of the workspace. */
   function requireMember(user: SignedInUser, id: string, right: 'read' | 'manage'): Workspace {
@@ -56,17 +56,17 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   }
 
   /** Server administrators can manage every workspace, but can't read its content. */
-  function requireKeeper(user: SignedInUser, id: string, isKeeper: (role: WorkspaceRole) => boolean): Workspace {
+  function requireManager(user: SignedInUser, id: string, isAllowedRole: (role: WorkspaceRole) => boolean): Workspace {
     const workspace = findWorkspace.get({ id, user: user.id }) as Workspace | undefined
     if (!workspace || (!workspace.role && user.role !== 'admin')) throw notFound()
-    if (user.role !== 'admin' && !isKeeper(workspace.role)) throw forbidden()
+    if (user.role !== 'admin' && !isAllowedRole(workspace.role)) throw forbidden()
     return workspace
   }
 
   app.get('/workspaces', (request) => {
     const user = auth.requireSession(request)
     return db
-      .prepare(`${listing} WHERE own.userId IS NOT NULL ORDER BY own.joinedAt, workspaces.name`)
+      .prepare(`${workspaceQuery} WHERE own.userId IS NOT NULL ORDER BY own.joinedAt, workspaces.name`)
       .all({ user: user.id }) as Workspace[]
   })
 
@@ -76,7 +76,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       .prepare(
         `SELECT listed.*, owners.displayName AS ownerName, owners.username AS ownerUsername,
            (SELECT COUNT(*) FROM notebooks WHERE workspaceId = listed.id AND isDeleted = 0) AS notebookCount
-         FROM (${listing}) AS listed
+         FROM (${workspaceQuery}) AS listed
          LEFT JOIN workspace_members AS owner ON owner.workspaceId = listed.id AND owner.role = 'owner'
          LEFT JOIN users AS owners ON owners.id = owner.userId
          ORDER BY listed.createdAt, listed.name`,
@@ -88,7 +88,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
     const [id, now] = [randomUUID(), serverTimestamp()]
-    const workspace = { id, name: nameOf(input), description: '', icon: '', ...describedBy(input), createdAt: now }
+    const workspace = { id, name: nameOf(input), description: '', icon: '', ...readDescription(input), createdAt: now }
     transaction(() => {
       db.prepare(
         `INSERT INTO workspaces (id, name, description, icon, createdAt)
@@ -108,10 +108,10 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   app.put<IdParams>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
-    const workspace = requireKeeper(user, id, managesWorkspace)
+    const workspace = requireManager(user, id, managesWorkspace)
     const { description } = workspace
-    const input = changesOf(user, `workspace ${id}`, inputOf(request.body), { description })
-    const changed = { ...workspace, ...('name' in input && { name: nameOf(input) }), ...describedBy(input) }
+    const input = mergeSave(user, `workspace ${id}`, inputOf(request.body), { description })
+    const changed = { ...workspace, ...('name' in input && { name: nameOf(input) }), ...readDescription(input) }
     db.prepare('UPDATE workspaces SET name = @name, description = @description, icon = @icon WHERE id = @id').run(
       changed,
     )
@@ -122,7 +122,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   app.delete<IdParams>('/workspaces/:id', (request) => {
     const user = auth.requireSession(request)
     const { id } = request.params
-    requireKeeper(user, id, (role) => role === 'owner')
+    requireManager(user, id, (role) => role === 'owner')
     const members = access.membersOf(id)
     transaction(() => deleteWorkspace(db, id))
     realtime.publishWorkspaceUpdated(id, members)
@@ -145,26 +145,27 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return members.map((one) => (managesWorkspace(role) || one.userId === user.id ? one : { ...one, email: null }))
   })
 
-  app.put<OneMember>('/workspaces/:id/members/:userId', (request) => {
+  app.put<MemberParams>('/workspaces/:id/members/:userId', (request) => {
     const user = auth.requireSession(request)
     const { id, userId } = request.params
     requireMember(user, id, 'manage')
     const input = inputOf(request.body)
     const role = roleOf(input)
     transaction(() => {
-      const before = changeableRole(id, userId)
-      refuseAccessConflict({ role }, { base: input.base, now: { role: before }, fields: [['role']] })
+      const before = requireChangeableRole(id, userId)
+      refuseAccessConflict({ role }, { base: input.base, current: { role: before }, fields: [['role']] })
       db.prepare('UPDATE workspace_members SET role = ? WHERE workspaceId = ? AND userId = ?').run(role, id, userId)
-      if (!holds(rightOfRole[role], rightOfRole[before])) limits.limitInWorkspace(userId, id)
-      const isPutOut = holds(rightOfRole[before], 'manage') && !holds(rightOfRole[role], 'manage')
-      if (isPutOut && userId !== user.id) limits.endCodesAbove(id, rightOfRole[role])
+      if (!includesRight(rightOfRole[role], rightOfRole[before])) invitationLimits.limitInWorkspace(userId, id)
+      const hasLostManagement =
+        includesRight(rightOfRole[before], 'manage') && !includesRight(rightOfRole[role], 'manage')
+      if (hasLostManagement && userId !== user.id) invitationLimits.endCodesAbove(id, rightOfRole[role])
     })
     realtime.publishWorkspaceUpdated(id)
     realtime.publishRightsChanged(userId)
     return { success: true }
   })
 
-  app.delete<OneMember>('/workspaces/:id/members/:userId', (request) => {
+  app.delete<MemberParams>('/workspaces/:id/members/:userId', (request) => {
     const user = auth.requireSession(request)
     const { id, userId } = request.params
     requireMember(user, id, 'manage')
@@ -173,12 +174,12 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return { success: true }
   })
 
-  app.get<OneMember>('/workspaces/:id/members/:userId/invitations', (request): KnownInvitations => {
+  app.get<MemberParams>('/workspaces/:id/members/:userId/invitations', (request): KnownInvitations => {
     const user = auth.requireSession(request)
     const { id, userId } = request.params
     requireMember(user, id, 'manage')
-    changeableRole(id, userId)
-    return userId === user.id ? { knownCodes: 0, knownLinks: 0 } : limits.countKnown(userId, id)
+    requireChangeableRole(id, userId)
+    return userId === user.id ? { knownCodes: 0, knownLinks: 0 } : invitationLimits.countKnownInvitations(userId, id)
   })
 
   app.post<IdParams>('/workspaces/:id/leave', { config: { removes: true } }, (request) => {
@@ -192,7 +193,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'manage')
     return db
-      .prepare(`${invites} WHERE workspaceId = ? ORDER BY createdAt DESC, id`)
+      .prepare(`${inviteQuery} WHERE workspaceId = ? ORDER BY createdAt DESC, id`)
       .all(request.params.id) as WorkspaceInvite[]
   })
 
@@ -206,18 +207,18 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       workspaceId,
       code: Array.from({ length: 10 }, () => codeCharacters[randomInt(codeCharacters.length)]).join(''),
       role: roleOf(input),
-      maxUses: usesOf(input),
-      expiresAt: endOf(input),
+      maxUses: maxUsesOf(input),
+      expiresAt: expiryOf(input),
       createdAt: serverTimestamp(),
     }
     db.prepare(
       `INSERT INTO workspace_invites (id, workspaceId, code, role, maxUses, expiresAt, createdAt)
        VALUES (@id, @workspaceId, @code, @role, @maxUses, @expiresAt, @createdAt)`,
     ).run(invite)
-    return db.prepare(`${invites} WHERE id = ?`).get(invite.id) as WorkspaceInvite
+    return db.prepare(`${inviteQuery} WHERE id = ?`).get(invite.id) as WorkspaceInvite
   })
 
-  app.delete<OneInvite>('/workspaces/:id/invites/:inviteId', (request) => {
+  app.delete<InviteParams>('/workspaces/:id/invites/:inviteId', (request) => {
     const user = auth.requireSession(request)
     const { id, inviteId } = request.params
     requireMember(user, id, 'manage')
@@ -228,20 +229,20 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
 
   app.post('/workspaces/join', (request) => {
     const user = auth.requireSession(request)
-    const code = typedText(inputOf(request.body), 'code').trim().toUpperCase()
-    joining.attempt(user.id)
+    const code = untrimmedText(inputOf(request.body), 'code').trim().toUpperCase()
+    joinThrottle.attempt(user.id)
     const joined = transaction(() => {
       const invite = db.prepare('SELECT * FROM workspace_invites WHERE code = ?').get(code) as StoredInvite | undefined
       if (invite && access.membersOf(invite.workspaceId).includes(user.id)) {
         return { alreadyMember: true, workspaceId: invite.workspaceId }
       }
-      if (!invite || isOver(invite)) throw unknownInvite()
-      const role = roleLeft(user.id, invite)
+      if (!invite || isUsedUp(invite)) throw unknownInvite()
+      const role = roleAfterJoining(user.id, invite)
       db.prepare('UPDATE workspace_invites SET useCount = useCount + 1 WHERE id = ?').run(invite.id)
       addMember(invite.workspaceId, user.id, role)
       return { workspaceId: invite.workspaceId }
     })
-    joining.succeeded(user.id)
+    joinThrottle.recordSuccess(user.id)
     if ('alreadyMember' in joined) return joined
     realtime.publishWorkspaceUpdated(joined.workspaceId)
     return { ...joined, workspace: findWorkspace.get({ id: joined.workspaceId, user: user.id }) as Workspace }
@@ -274,8 +275,8 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   })
 
   function featuresOf(workspaceId: string): WorkspaceFeatures {
-    const off = db.prepare('SELECT feature FROM disabled_features WHERE workspaceId = ?').pluck().all(workspaceId)
-    return Object.fromEntries(features.map((feature) => [feature, !off.includes(feature)])) as WorkspaceFeatures
+    const disabled = db.prepare('SELECT feature FROM disabled_features WHERE workspaceId = ?').pluck().all(workspaceId)
+    return Object.fromEntries(features.map((feature) => [feature, !disabled.includes(feature)])) as WorkspaceFeatures
   }
 
   function addMember(workspaceId: string, userId: string, role: WorkspaceRole): void {
@@ -288,10 +289,10 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   }
 
   /** The role after joining with a code. Returning members get no more rights than they last had. */
-  function roleLeft(userId: string, { code, role }: StoredInvite): WorkspaceRole {
-    const right = limits.limitedRight(userId, code, rightOfRole[role])
-    const left = assignableRoles.find((given) => holds(right, rightOfRole[given]))
-    if (left) return left
+  function roleAfterJoining(userId: string, { code, role }: StoredInvite): WorkspaceRole {
+    const right = invitationLimits.limitedRight(userId, code, rightOfRole[role])
+    const allowedRole = assignableRoles.find((given) => includesRight(right, rightOfRole[given]))
+    if (allowedRole) return allowedRole
     throw new HttpError(403, 'MEMBER_REMOVED', {
       en: 'An administrator has removed you from this workspace. Please ask them for a new invite code.',
       zh: '管理员已将你移出该工作区，请向管理员索取新的邀请码',
@@ -300,34 +301,34 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
 
   function leave(workspaceId: string, userId: string): void {
     transaction(() => {
-      limits.limitInWorkspace(userId, workspaceId)
-      dropMember(workspaceId, userId)
+      invitationLimits.limitInWorkspace(userId, workspaceId)
+      deleteMember(workspaceId, userId)
     })
-    tellRemoved(workspaceId, userId)
+    notifyRemoved(workspaceId, userId)
   }
 
   /** Removes a member. Invitation codes known to them stop working, also for other accounts. */
   function removeMember(workspaceId: string, userId: string): void {
     transaction(() => {
-      limits.endKnown(userId, workspaceId)
-      dropMember(workspaceId, userId)
-      limits.limitInWorkspace(userId, workspaceId)
+      invitationLimits.endKnownInvitations(userId, workspaceId)
+      deleteMember(workspaceId, userId)
+      invitationLimits.limitInWorkspace(userId, workspaceId)
     })
-    tellRemoved(workspaceId, userId)
+    notifyRemoved(workspaceId, userId)
   }
 
-  function dropMember(workspaceId: string, userId: string): void {
-    changeableRole(workspaceId, userId)
+  function deleteMember(workspaceId: string, userId: string): void {
+    requireChangeableRole(workspaceId, userId)
     db.prepare('DELETE FROM workspace_members WHERE workspaceId = ? AND userId = ?').run(workspaceId, userId)
-    limits.endOwnLinks(userId)
+    invitationLimits.endOwnLinks(userId)
   }
 
-  function tellRemoved(workspaceId: string, userId: string): void {
+  function notifyRemoved(workspaceId: string, userId: string): void {
     realtime.publishWorkspaceUpdated(workspaceId, [userId])
     realtime.publishRightsChanged(userId)
   }
 
-  function changeableRole(workspaceId: string, userId: string): WorkspaceRole {
+  function requireChangeableRole(workspaceId: string, userId: string): WorkspaceRole {
     const role = db
       .prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?')
       .pluck()
@@ -341,7 +342,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   }
 }
 
-function isOver({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
+function isUsedUp({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
   return (maxUses > 0 && useCount >= maxUses) || (!!expiresAt && expiresAt <= serverTimestamp())
 }
 
@@ -351,7 +352,7 @@ function unknownInvite(): HttpError {
 
 const nameOf = (input: Input) => requiredText(input, 'name', 100)
 
-function describedBy(input: Input): { description?: string; icon?: string } {
+function readDescription(input: Input): { description?: string; icon?: string } {
   const [description, icon] = [textOf(input, 'description'), textOf(input, 'icon')?.trim()]
   if ((description?.length ?? 0) > 1000) throw invalid('This description is too long.', '描述过长')
   if ([...(icon ?? '')].length > 16) throw invalid('The icon must be one emoji.', '图标必须是一个 emoji')
@@ -365,16 +366,16 @@ function roleOf(input: Input): WorkspaceRole {
 }
 
 /** The maximum number of uses; 0 means unlimited. */
-function usesOf(input: Input): number {
+function maxUsesOf(input: Input): number {
   const uses = numberOf(input, 'maxUses') ?? 0
   if (Number.isInteger(uses) && uses >= 0 && uses <= 1_000_000) return uses
   throw invalid('The number of uses must not be negative.', '使用次数不能为负数')
 }
 
-function endOf(input: Input): string | null {
+function expiryOf(input: Input): string | null {
   const text = textOf(input, 'expiresAt')
   if (!text) return null
   const time = new Date(text)
-  if (!isTimeWithinReach(time.getTime())) throw invalid('The end date is no date.', '有效期不是有效的时间')
+  if (!isSupportedTime(time.getTime())) throw invalid('The end date is no date.', '有效期不是有效的时间')
   return serverTimestamp(time)
 }

@@ -1,10 +1,10 @@
-export function createFairQueue<T>() {
+export function createRoundRobinQueue<T>() {
   const waiting = new Map<string, T[]>()
 
   return {
     add(client: string, item: T) {
-      const own = waiting.get(client)
-      if (own) own.push(item)
+      const clientItems = waiting.get(client)
+      if (clientItems) clientItems.push(item)
       else waiting.set(client, [item])
     },
     take(): T | undefined {
@@ -19,13 +19,13 @@ export function createFairQueue<T>() {
   }
 }
 
-/** Runs at most `atOnce` jobs at the same time. The others wait, and clients take turns. */
-export function createFairSemaphore(atOnce: number) {
-  const waiting = createFairQueue<() => void>()
+/** Runs at most `maxRunning` jobs at the same time. The others wait, and clients take turns. */
+export function createFairSemaphore(maxRunning: number) {
+  const waiting = createRoundRobinQueue<() => void>()
   let running = 0
 
   return async <T>(client: string, work: () => Promise<T>): Promise<T> => {
-    if (running < atOnce) running += 1
+    if (running < maxRunning) running += 1
     else await new Promise<void>((start) => waiting.add(client, start))
     try {
       return await work()
@@ -37,20 +37,20 @@ export function createFairSemaphore(atOnce: number) {
   }
 }
 
-/** Lets each client run at most `most` jobs. Resolves when the next may begin, with a function that frees its slot. */
-export function createClientSemaphore(most: number): (client: string) => Promise<() => void> {
-  const taken = new Map<string, { count: number; waiting: (() => void)[] }>()
+/** Lets each client run at most `maxJobs` jobs. Resolves when the next may begin, with a function that frees its slot. */
+export function createClientSemaphore(maxJobs: number): (client: string) => Promise<() => void> {
+  const jobsByClient = new Map<string, { count: number; waiting: (() => void)[] }>()
 
   return async (client) => {
-    const own = taken.get(client) ?? { count: 0, waiting: [] }
-    taken.set(client, own)
-    if (own.count < most) own.count += 1
-    else await new Promise<void>((begin) => own.waiting.push(begin))
+    const clientJobs = jobsByClient.get(client) ?? { count: 0, waiting: [] }
+    jobsByClient.set(client, clientJobs)
+    if (clientJobs.count < maxJobs) clientJobs.count += 1
+    else await new Promise<void>((begin) => clientJobs.waiting.push(begin))
     return () => {
-      const next = own.waiting.shift()
+      const next = clientJobs.waiting.shift()
       if (next) next()
-      else own.count -= 1
-      if (own.count === 0) taken.delete(client)
+      else clientJobs.count -= 1
+      if (clientJobs.count === 0) jobsByClient.delete(client)
     }
   }
 }

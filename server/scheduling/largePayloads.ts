@@ -2,12 +2,12 @@ import { finished, type Readable } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { HttpError } from '../httpError'
 import { createMemoryBudget, currentReservation, type MemoryReservation } from './memoryBudget'
-import { goesToDisk, isJson, maxUncounted, maxWaiting, sizeOf, tooMuchAtOnce } from './scheduler'
+import { isJson, isStreamedToDisk, maxUntrackedSize, maxWaiting, sizeOf, tooManyRequests } from './scheduler'
 import { createSpool, type SpooledBody } from './spool'
 
 /** Bytes. Bodies up to this size, such as most saves, have their own budget and never wait for long imports. */
-const maxSmall = 2 ** 20
-const smallBudgetSize = 8 * maxSmall
+const maxSmallBody = 2 ** 20
+const smallBudgetSize = 8 * maxSmallBody
 
 /**
  * Bounds the memory of large requests and responses. A body is buffered in the spool while it arrives, then waits for a
@@ -25,13 +25,13 @@ export function installLargePayloads(
   const reservations = new WeakMap<FastifyRequest, MemoryReservation>()
 
   app.addHook('preParsing', async (request, _, payload) => {
-    if (!isJson(request) || goesToDisk(request) || sizeOf(request) <= maxUncounted) return payload
+    if (!isJson(request) || isStreamedToDisk(request) || sizeOf(request) <= maxUntrackedSize) return payload
     const client = clientKeyOf(request)
-    if (largeBudget.countWaiting(client) + smallBudget.countWaiting(client) >= maxWaiting) throw tooMuchAtOnce()
+    if (largeBudget.countWaiting(client) + smallBudget.countWaiting(client) >= maxWaiting) throw tooManyRequests()
     const body = spool.create(client)
     try {
       await receive(request, payload as Readable, body)
-      const reservation = await (body.size <= maxSmall ? smallBudget : largeBudget).reserve(client, body.size)
+      const reservation = await (body.size <= maxSmallBody ? smallBudget : largeBudget).reserve(client, body.size)
       reservations.set(request, reservation)
       if (request.raw.socket.destroyed) {
         reservation.release()
@@ -61,19 +61,19 @@ export function installLargePayloads(
     // For requests refused before their handler ran. Has no effect while the handler is running.
     reservations.get(request)?.release()
     const isText = typeof payload === 'string'
-    if (!(isText || payload instanceof Uint8Array) || payload.length <= maxUncounted) return payload
+    if (!(isText || payload instanceof Uint8Array) || payload.length <= maxUntrackedSize) return payload
     const client = clientKeyOf(request)
     const releaseMemory = spool.reserveMemory(client, payload.length)
     if (releaseMemory) {
       finished(reply.raw, releaseMemory)
       return payload
     }
-    const answer = spool.create(client)
+    const spooledResponse = spool.create(client)
     const bytes = isText ? Buffer.from(payload) : payload
-    await answer.write(bytes)
+    await spooledResponse.write(bytes)
     reply.header('Content-Length', bytes.length)
-    finished(reply.raw, answer.discard)
-    return answer.read()
+    finished(reply.raw, spooledResponse.discard)
+    return spooledResponse.read()
   })
 }
 

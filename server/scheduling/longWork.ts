@@ -5,7 +5,7 @@ import type { DatabaseSwapResult } from '../data/dataFolder'
 import { HttpError, notFound } from '../httpError'
 import type { SignedInUser } from '../types'
 import { currentReservation } from './memoryBudget'
-import { tooMuchAtOnce } from './scheduler'
+import { tooManyRequests } from './scheduler'
 import { createResponseRetention, type StoredResponse, storeResponse } from './storedResponses'
 
 interface Job {
@@ -14,25 +14,25 @@ interface Job {
   startedAt: number
   progress: BackgroundJob['progress']
   /** undefined while it is running. */
-  ended?: { result: StoredResponse } | { error: unknown }
+  outcome?: { result: StoredResponse } | { error: unknown }
 }
 
-type Starter = Pick<SignedInUser, 'id' | 'token'>
+type JobOwner = Pick<SignedInUser, 'id' | 'token'>
 
 export type LongWork = ReturnType<typeof createLongWork>
 
-const maxKept = 20
+const maxStoredResults = 20
 const maxRunning = 100
 /** At module level, since a restore is itself a job, and restarts the server before it ends. */
 const jobs = new Map<string, Job>()
-const keep = createResponseRetention(maxKept)
+const retainResult = createResponseRetention(maxStoredResults)
 
 /** Registers the result of a restore that was finished after the previous process was killed. */
-export function recallResult({ jobId, userId, result }: DatabaseSwapResult): void {
+export function registerRestoreResult({ jobId, userId, result }: DatabaseSwapResult): void {
   if (jobs.has(jobId)) return
-  const ended = { result: { read: async () => JSON.stringify(result), discard: () => {} } }
-  jobs.set(jobId, { userId, startedAt: Date.now(), progress: null, ended })
-  keep(userId, () => jobs.delete(jobId))
+  const outcome = { result: { read: async () => JSON.stringify(result), discard: () => {} } }
+  jobs.set(jobId, { userId, startedAt: Date.now(), progress: null, outcome })
+  retainResult(userId, () => jobs.delete(jobId))
 }
 
 /**
@@ -41,11 +41,11 @@ export function recallResult({ jobId, userId, result }: DatabaseSwapResult): voi
  */
 export function createLongWork(folder: string) {
   function start<T>(
-    user: Starter,
+    user: JobOwner,
     work: (onProgress: OnProgress, jobId: string) => Promise<T>,
   ): { job: BackgroundJob } {
-    const running = [...jobs.values()].filter(({ userId, ended }) => userId === user.id && !ended).length
-    if (running >= maxRunning) throw tooMuchAtOnce()
+    const running = [...jobs.values()].filter(({ userId, outcome }) => userId === user.id && !outcome).length
+    if (running >= maxRunning) throw tooManyRequests()
     const id = randomUUID()
     const job: Job = { userId: user.id, tokenId: user.token?.id, startedAt: Date.now(), progress: null }
     jobs.set(id, job)
@@ -58,37 +58,40 @@ export function createLongWork(folder: string) {
       )
       .then(
         async (result) => {
-          job.ended = { result: await storeResponse(folder, JSON.stringify(result ?? null)) }
+          job.outcome = { result: await storeResponse(folder, JSON.stringify(result ?? null)) }
         },
         (error: unknown) => {
           if (!(error instanceof HttpError)) console.error('Long work has failed:', error)
-          job.ended = { error }
+          job.outcome = { error }
         },
       )
       .catch((error: unknown) => {
         console.error('A result could not be kept:', error)
-        job.ended = { error }
+        job.outcome = { error }
       })
-      .then(() => keep(user.id, () => forget(id)))
+      .then(() => retainResult(user.id, () => deleteJob(id)))
     // The work may hold the whole request body.
     currentReservation.getStore()?.holdUntil(ended)
     return { job: { id, state: 'running', progress: null } }
   }
 
-  function forget(id: string): void {
-    const { ended } = jobs.get(id) ?? {}
+  function deleteJob(id: string): void {
+    const { outcome } = jobs.get(id) ?? {}
     jobs.delete(id)
-    if (ended && 'result' in ended) ended.result.discard()
+    if (outcome && 'result' in outcome) outcome.result.discard()
   }
 
   /** The state of a job. Only the user or token that started it may ask. */
-  function look(user: Starter, id: string): { job: BackgroundJob } | { result: StoredResponse } | { error: unknown } {
+  function getStatus(
+    user: JobOwner,
+    id: string,
+  ): { job: BackgroundJob } | { result: StoredResponse } | { error: unknown } {
     const job = jobs.get(id)
     if (job?.userId !== user.id || (user.token && user.token.id !== job.tokenId)) throw notFound()
-    return job.ended ?? { job: { id, state: 'running', progress: job.progress } }
+    return job.outcome ?? { job: { id, state: 'running', progress: job.progress } }
   }
 
-  const isRunning = (id: string) => jobs.has(id) && !jobs.get(id)?.ended
+  const isRunning = (id: string) => jobs.has(id) && !jobs.get(id)?.outcome
 
-  return { start, look, isRunning }
+  return { start, getStatus, isRunning }
 }

@@ -9,14 +9,14 @@ export interface MemoryReservation {
   release(): void
 }
 
-interface Waiting {
+interface QueuedRequest {
   client: string
   size: number
-  begin(reservation: MemoryReservation): void
+  resolve(reservation: MemoryReservation): void
 }
 
 /** Bytes of one client. */
-const maxOfOne = 64 * 2 ** 20
+const maxPerClient = 64 * 2 ** 20
 /** Parsing, storing and answering a request takes up to twelve times its length. */
 const memoryFactor = 12
 
@@ -29,56 +29,56 @@ export const currentReservation = new AsyncLocalStorage<MemoryReservation>()
  * Limits the bytes of all large requests that are processed at the same time, for each client and in total: a few dozen
  * could otherwise exhaust the heap. Clients with the smallest reservations go first.
  */
-export function createMemoryBudget(most = defaultBudget()) {
-  const held = new Map<string, number>()
-  const waiting = new Map<string, Waiting[]>()
+export function createMemoryBudget(capacity = defaultBudget()) {
+  const reserved = new Map<string, number>()
+  const waiting = new Map<string, QueuedRequest[]>()
   let total = 0
 
-  const heldBy = (client: string) => held.get(client) ?? 0
+  const reservedBy = (client: string) => reserved.get(client) ?? 0
 
-  function hold(client: string, size: number): void {
-    if (heldBy(client) + size > 0) held.set(client, heldBy(client) + size)
-    else held.delete(client)
+  function changeReserved(client: string, size: number): void {
+    if (reservedBy(client) + size > 0) reserved.set(client, reservedBy(client) + size)
+    else reserved.delete(client)
     total += size
   }
 
   function reserve(client: string, size: number): Promise<MemoryReservation> {
-    return new Promise((begin) => {
-      waiting.set(client, [...(waiting.get(client) ?? []), { client, size, begin }])
+    return new Promise((resolve) => {
+      waiting.set(client, [...(waiting.get(client) ?? []), { client, size, resolve }])
       startNext()
     })
   }
 
   /** The first request of the client that holds the least memory, if it fits. */
-  function findNext(): Waiting | undefined {
-    let next: Waiting | undefined
+  function findNext(): QueuedRequest | undefined {
+    let next: QueuedRequest | undefined
     for (const [first] of waiting.values()) {
       if (!first) continue
-      const own = heldBy(first.client)
-      const fits = own === 0 || own + first.size <= maxOfOne
-      if (fits && (!next || own < heldBy(next.client))) next = first
+      const clientTotal = reservedBy(first.client)
+      const fits = clientTotal === 0 || clientTotal + first.size <= maxPerClient
+      if (fits && (!next || clientTotal < reservedBy(next.client))) next = first
     }
-    return next && (total === 0 || total + next.size <= most) ? next : undefined
+    return next && (total === 0 || total + next.size <= capacity) ? next : undefined
   }
 
   function startNext(): void {
     for (let next = findNext(); next; next = findNext()) {
-      const { client, size, begin } = next
-      const others = (waiting.get(client) ?? []).slice(1)
-      if (others.length > 0) waiting.set(client, others)
+      const { client, size, resolve } = next
+      const laterRequests = (waiting.get(client) ?? []).slice(1)
+      if (laterRequests.length > 0) waiting.set(client, laterRequests)
       else waiting.delete(client)
-      hold(client, size)
-      begin(createReservation(client, size))
+      changeReserved(client, size)
+      resolve(createReservation(client, size))
     }
   }
 
   function createReservation(client: string, size: number): MemoryReservation {
     let unfinished = 0
-    let isHeld = true
+    let isReserved = true
     function release(): void {
-      if (!isHeld || unfinished > 0) return
-      isHeld = false
-      hold(client, -size)
+      if (!isReserved || unfinished > 0) return
+      isReserved = false
+      changeReserved(client, -size)
       startNext()
     }
     return {

@@ -8,7 +8,7 @@ interface Account {
   /** Average duration of the account's recent tasks, in milliseconds. Short ones go first. */
   averageDuration: number
   /** When `cpuTime` was last updated. */
-  at: number
+  updatedAt: number
   waiting: (() => void)[]
   timer?: NodeJS.Timeout
 }
@@ -20,22 +20,22 @@ const maxCpuTime = 100
 /** Assumed duration of a new account's first task, in milliseconds. */
 const defaultDuration = 50
 /** Milliseconds of work in one iteration of the event loop, for all accounts together. */
-const maxRound = 200
+const maxWorkPerIteration = 200
 /** Each idle millisecond offsets three of work, so an account gets at most 75% of the CPU while others need it. */
-const paidByRest = 3
+const recoveryRate = 3
 const maxDelay = 500
 /** Milliseconds charged for each request beside its own work, since thousands of small ones are expensive, too. */
-const perRequest = 1
+const requestCost = 1
 /** An account without requests for this long counts as idle, in milliseconds. */
-const idleAfter = 2000
+const idleTimeout = 2000
 export const maxWaiting = 1000
 const portionSize = 100
 /** Characters or bytes of one portion, if `weigh` is given. */
 const portionWeight = 4 * 2 ** 20
 /** Bytes. Smaller bodies and responses aren't tracked. */
-export const maxUncounted = 64 * 2 ** 10
+export const maxUntrackedSize = 64 * 2 ** 10
 /** Milliseconds that work may pause for new connections. */
-const maxListening = 100
+const maxConnectionPause = 100
 export const currentClient = new AsyncLocalStorage<string>()
 
 /**
@@ -48,57 +48,57 @@ export function createScheduler() {
   const ready = new Set<Account>()
   let isScheduled = false
   /** Milliseconds of work in this iteration of the event loop. */
-  let roundTaken = 0
+  let iterationWork = 0
   let hasNewConnection = false
-  let listeningSince: number | null = null
+  let pausedSince: number | null = null
 
-  function accountOf(key: string): Account {
-    const known = accounts.get(key)
-    if (known) return known
-    if (accounts.size >= 1000) forgetIdle()
-    const account = { cpuTime: 0, averageDuration: defaultDuration, at: performance.now(), waiting: [] }
+  function getAccount(key: string): Account {
+    const existing = accounts.get(key)
+    if (existing) return existing
+    if (accounts.size >= 1000) deleteIdleAccounts()
+    const account = { cpuTime: 0, averageDuration: defaultDuration, updatedAt: performance.now(), waiting: [] }
     accounts.set(key, account)
     return account
   }
 
-  function forgetIdle(): void {
-    const since = performance.now() - idleAfter
-    for (const [key, { at, cpuTime, waiting }] of accounts) {
-      if (at < since - cpuTime / paidByRest && waiting.length === 0) accounts.delete(key)
+  function deleteIdleAccounts(): void {
+    const since = performance.now() - idleTimeout
+    for (const [key, { updatedAt, cpuTime, waiting }] of accounts) {
+      if (updatedAt < since - cpuTime / recoveryRate && waiting.length === 0) accounts.delete(key)
     }
   }
 
   function updateUsage(account: Account): void {
     const now = performance.now()
-    account.cpuTime = Math.max(0, account.cpuTime - (now - account.at) * paidByRest)
-    account.at = now
+    account.cpuTime = Math.max(0, account.cpuTime - (now - account.updatedAt) * recoveryRate)
+    account.updatedAt = now
   }
 
-  function work(account: Account, task: () => void): void {
-    const begun = performance.now()
+  function runNow(account: Account, task: () => void): void {
+    const startedAt = performance.now()
     try {
       task()
     } finally {
-      account.at = performance.now()
-      account.cpuTime += account.at - begun
-      account.averageDuration = (account.averageDuration + account.at - begun) / 2
-      if (roundTaken === 0) setImmediate(() => (roundTaken = 0))
-      roundTaken += account.at - begun
+      account.updatedAt = performance.now()
+      account.cpuTime += account.updatedAt - startedAt
+      account.averageDuration = (account.averageDuration + account.updatedAt - startedAt) / 2
+      if (iterationWork === 0) setImmediate(() => (iterationWork = 0))
+      iterationWork += account.updatedAt - startedAt
     }
   }
 
   function hasActiveOthers(account: Account): boolean {
-    const since = performance.now() - idleAfter
-    for (const other of accounts.values()) if (other !== account && other.at > since) return true
+    const since = performance.now() - idleTimeout
+    for (const other of accounts.values()) if (other !== account && other.updatedAt > since) return true
     return false
   }
 
   /** Runs `task` now, or queues it and returns false. Tasks of one account keep their order. */
   function runOrQueue(key: string, task: () => void): boolean {
-    const account = accountOf(key)
+    const account = getAccount(key)
     updateUsage(account)
-    if (account.waiting.length === 0 && account.cpuTime <= maxCpuTime && roundTaken < maxRound) {
-      work(account, task)
+    if (account.waiting.length === 0 && account.cpuTime <= maxCpuTime && iterationWork < maxWorkPerIteration) {
+      runNow(account, task)
       return true
     }
     account.waiting.push(task)
@@ -123,7 +123,7 @@ export function createScheduler() {
   async function runInPortions<T>(
     key: string,
     items: readonly T[],
-    work: (portion: readonly T[]) => void,
+    processPortion: (portion: readonly T[]) => void,
     weigh: (item: T) => number = () => 0,
   ): Promise<void> {
     let from = 0
@@ -135,7 +135,7 @@ export function createScheduler() {
         to += 1
       }
       const portion = items.slice(from, to)
-      await runTask(key, () => work(portion))
+      await runTask(key, () => processPortion(portion))
       from = to
     }
   }
@@ -148,29 +148,29 @@ export function createScheduler() {
 
   function schedule(account: Account): void {
     if (account.timer || ready.has(account) || account.waiting.length === 0) return
-    function begin(): void {
+    function markReady(): void {
       account.timer = undefined
       ready.add(account)
-      runNextSoon()
+      scheduleIteration()
     }
-    const delay = hasActiveOthers(account) ? Math.min(maxDelay, (account.cpuTime - maxCpuTime) / paidByRest) : 0
-    if (delay > 0) account.timer = setTimeout(begin, delay)
-    else begin()
+    const delay = hasActiveOthers(account) ? Math.min(maxDelay, (account.cpuTime - maxCpuTime) / recoveryRate) : 0
+    if (delay > 0) account.timer = setTimeout(markReady, delay)
+    else markReady()
   }
 
   /** Runs one task in each iteration of the event loop, so that new requests are handled in between. */
-  function runNextSoon(): void {
+  function scheduleIteration(): void {
     if (isScheduled || ready.size === 0) return
     isScheduled = true
     setImmediate(() => {
       isScheduled = false
-      if (!isAcceptingConnections()) doNext()
-      runNextSoon()
+      if (!isAcceptingConnections()) runBestTask()
+      scheduleIteration()
     })
   }
 
   /** Runs the next task of the account with the least recent CPU time and the shortest tasks. */
-  function doNext(): void {
+  function runBestTask(): void {
     let account: Account | undefined
     const weigh = ({ cpuTime, averageDuration }: Account) => cpuTime + averageDuration
     for (const one of ready) if (!account || weigh(one) < weigh(account)) account = one
@@ -179,7 +179,7 @@ export function createScheduler() {
     updateUsage(account)
     try {
       const task = account.waiting.shift()
-      if (task) work(account, task)
+      if (task) runNow(account, task)
     } catch (error) {
       // An uncaught error would end the process.
       console.error('Work has failed in its turn:', error)
@@ -193,9 +193,9 @@ export function createScheduler() {
    */
   function isAcceptingConnections(): boolean {
     const now = performance.now()
-    const isEnough = listeningSince !== null && now - listeningSince > maxListening
-    const isAccepting = hasNewConnection && !isEnough
-    listeningSince = isAccepting ? (listeningSince ?? now) : null
+    const isPauseOver = pausedSince !== null && now - pausedSince > maxConnectionPause
+    const isAccepting = hasNewConnection && !isPauseOver
+    pausedSince = isAccepting ? (pausedSince ?? now) : null
     hasNewConnection = false
     return isAccepting
   }
@@ -206,24 +206,24 @@ export function createScheduler() {
       hasNewConnection = true
     })
     app.addHook('onRequest', async (request) => {
-      const account = accountOf(keyOf(request))
-      account.cpuTime += perRequest
-      if (account.waiting.length >= maxWaiting) throw tooMuchAtOnce()
+      const account = getAccount(keyOf(request))
+      account.cpuTime += requestCost
+      if (account.waiting.length >= maxWaiting) throw tooManyRequests()
     })
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
       const handle = () => currentClient.run(key, done)
       // A JSON body had its turn when it was parsed. Parsing a large one has used much of it already.
       if (!isJson(request) || request.body === undefined) runOrQueue(key, handle)
-      else if (sizeOf(request) > maxUncounted) runNext(accountOf(key), handle)
-      else work(accountOf(key), handle)
+      else if (sizeOf(request) > maxUntrackedSize) runNext(getAccount(key), handle)
+      else runNow(getAccount(key), handle)
     })
     // The response to a large request is often as large, and takes as long to serialize.
     app.addHook('preSerialization', (request, _, payload, done) => {
       const key = keyOf(request)
-      const answer = () => currentClient.run(key, () => done(null, payload))
-      if (isJson(request) && sizeOf(request) > maxUncounted) runNext(accountOf(key), answer)
-      else answer()
+      const serialize = () => currentClient.run(key, () => done(null, payload))
+      if (isJson(request) && sizeOf(request) > maxUntrackedSize) runNext(getAccount(key), serialize)
+      else serialize()
     })
   }
 
@@ -236,19 +236,19 @@ export function sizeOf({ headers, routeOptions }: FastifyRequest): number {
 }
 
 /** The route streams its body to the disk, whatever its length. */
-export const goesToDisk = ({ routeOptions }: FastifyRequest) => routeOptions.bodyLimit === Number.MAX_SAFE_INTEGER
+export const isStreamedToDisk = ({ routeOptions }: FastifyRequest) => routeOptions.bodyLimit === Number.MAX_SAFE_INTEGER
 
 /** Bodies of other types are files, and are streamed to the disk. */
 export const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
 
-export function tooMuchOfAll(): HttpError {
+export function serverBusy(): HttpError {
   return new HttpError(503, 'BUSY', {
     en: 'The server has too much to send and to take in at this moment. Please try again shortly.',
     zh: '服务器当前传输的数据过多，请稍后重试',
   })
 }
 
-export function tooMuchAtOnce(): HttpError {
+export function tooManyRequests(): HttpError {
   return new HttpError(429, 'TOO_MUCH_AT_ONCE', {
     en: 'The server is still busy with your other requests. Please try again in a moment.',
     zh: '服务器仍在处理你的其他请求，请稍后重试',

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { freeBytes } from '../data/freeBytes'
 import { isUuid } from '../httpError'
-import { tooMuchAtOnce } from './scheduler'
+import { tooManyRequests } from './scheduler'
 
-interface Tally {
+interface UsageCounter {
   total: number
   of(client: string): number
   add(client: string, size: number): void
@@ -22,25 +22,25 @@ export interface SpooledBody {
 
 /** Bytes in memory: of one body, of one client, of all. */
 const maxInMemory = 2 ** 20
-const maxOfOne = 16 * maxInMemory
-const maxOfAll = 64 * maxInMemory
-const maxOfAccount = 2 ** 30
-const maxOfGuest = 64 * 2 ** 20
+const maxMemoryPerClient = 16 * maxInMemory
+const maxTotalMemory = 64 * maxInMemory
+const maxDiskPerAccount = 2 ** 30
+const maxDiskPerGuest = 64 * 2 ** 20
 
 /**
  * Buffers slow request and response bodies: up to 1 MB each in memory (64 MB in all), longer ones in unlinked temporary
  * files. Slow clients can't exhaust the memory.
  */
 export function createSpool(folder: string) {
-  const inMemory = createTally()
-  const onDisk = createTally()
+  const inMemory = createUsageCounter()
+  const onDisk = createUsageCounter()
 
-  const hasMemory = (client: string, size: number) =>
-    inMemory.of(client) + size <= maxOfOne && inMemory.total + size <= maxOfAll
+  const fitsInMemory = (client: string, size: number) =>
+    inMemory.of(client) + size <= maxMemoryPerClient && inMemory.total + size <= maxTotalMemory
 
   /** Whether the disk has enough free space. Throws if the client exceeds its own limit. */
-  function hasDisk(client: string, size: number): boolean {
-    if (onDisk.of(client) + size > (isUuid(client) ? maxOfAccount : maxOfGuest)) throw tooMuchAtOnce()
+  function checkDisk(client: string, size: number): boolean {
+    if (onDisk.of(client) + size > (isUuid(client) ? maxDiskPerAccount : maxDiskPerGuest)) throw tooManyRequests()
     return onDisk.total + size <= (freeBytes(folder) + onDisk.total) / 2
   }
 
@@ -48,40 +48,40 @@ export function createSpool(folder: string) {
     let pieces: Uint8Array[] = []
     let file: FileHandle | undefined
     let size = 0
-    let isDropped = false
+    let isDiscarded = false
 
     async function write(piece: Uint8Array): Promise<void> {
-      const isShort = size + piece.length <= maxInMemory && hasMemory(client, piece.length)
-      if (!file && !isShort) await moveToDisk(piece.length)
+      const staysInMemory = size + piece.length <= maxInMemory && fitsInMemory(client, piece.length)
+      if (!file && !staysInMemory) await moveToDisk(piece.length)
       if (file) {
-        if (!hasDisk(client, piece.length)) throw diskFull()
+        if (!checkDisk(client, piece.length)) throw diskFull()
         onDisk.add(client, piece.length)
         size += piece.length
         await file.appendFile(piece)
         return
       }
       // The disk is full. Memory is still used, since requests to delete notes can be long, too.
-      if (inMemory.total + piece.length > maxOfAll) throw diskFull()
+      if (inMemory.total + piece.length > maxTotalMemory) throw diskFull()
       inMemory.add(client, piece.length)
       size += piece.length
       pieces.push(piece)
     }
 
-    async function moveToDisk(more: number): Promise<void> {
-      if (!hasDisk(client, size + more)) return
+    async function moveToDisk(nextSize: number): Promise<void> {
+      if (!checkDisk(client, size + nextSize)) return
       const path = join(folder, randomUUID())
       file = await open(path, 'wx+', 0o600)
       await rm(path)
-      const before = pieces
+      const buffered = pieces
       pieces = []
       inMemory.add(client, -size)
       onDisk.add(client, size)
-      for (const piece of before) await file.appendFile(piece)
+      for (const piece of buffered) await file.appendFile(piece)
     }
 
     function discard(): void {
-      if (isDropped) return
-      isDropped = true
+      if (isDiscarded) return
+      isDiscarded = true
       pieces = []
       ;(file ? onDisk : inMemory).add(client, -size)
       file?.close().catch(() => {}) // the stream that read it has done so
@@ -102,7 +102,7 @@ export function createSpool(folder: string) {
 
   /** Counts a response that is already in memory. Returns its release function, or undefined if it must be spooled. */
   function reserveMemory(client: string, size: number): (() => void) | undefined {
-    if (size > maxInMemory || !hasMemory(client, size)) return undefined
+    if (size > maxInMemory || !fitsInMemory(client, size)) return undefined
     inMemory.add(client, size)
     return () => inMemory.add(client, -size)
   }
@@ -112,15 +112,15 @@ export function createSpool(folder: string) {
 
 const diskFull = () => Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
 
-function createTally(): Tally {
+function createUsageCounter(): UsageCounter {
   const sizes = new Map<string, number>()
   return {
     total: 0,
     of: (client) => sizes.get(client) ?? 0,
     add(client, size) {
       this.total += size
-      const left = this.of(client) + size
-      if (left > 0) sizes.set(client, left)
+      const newSize = this.of(client) + size
+      if (newSize > 0) sizes.set(client, newSize)
       else sizes.delete(client)
     },
   }

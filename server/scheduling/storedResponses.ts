@@ -4,23 +4,23 @@ import { join } from 'node:path'
 
 export const storedResponseLifetime = 60 * 60_000
 /** Characters. Longer responses are stored on the disk. */
-export const maxShort = 10_000
+export const maxLengthInMemory = 10_000
 
-/** Drops stored results after an hour, or when a client has more than `most`. Register each with a `drop` function. */
-export function createResponseRetention(most: number): (client: string, drop: () => void) => void {
-  const kept = new Map<string, (() => void)[]>()
+/** Drops stored results after an hour, or when a client has more than `maxCount`. Register each with a `drop` function. */
+export function createResponseRetention(maxCount: number): (client: string, drop: () => void) => void {
+  const retained = new Map<string, (() => void)[]>()
   return (client, drop) => {
-    const own = kept.get(client) ?? []
-    kept.set(client, own)
-    const timer = setTimeout(end, storedResponseLifetime).unref()
-    function end(): void {
+    const clientEntries = retained.get(client) ?? []
+    retained.set(client, clientEntries)
+    const timer = setTimeout(expire, storedResponseLifetime).unref()
+    function expire(): void {
       clearTimeout(timer)
-      own.splice(own.indexOf(end), 1)
-      if (own.length === 0) kept.delete(client)
+      clientEntries.splice(clientEntries.indexOf(expire), 1)
+      if (clientEntries.length === 0) retained.delete(client)
       drop()
     }
-    own.push(end)
-    if (own.length > most) own[0]?.()
+    clientEntries.push(expire)
+    if (clientEntries.length > maxCount) clientEntries[0]?.()
   }
 }
 
@@ -30,7 +30,7 @@ export interface StoredResponse {
 }
 
 export async function storeResponse(folder: string, text: string): Promise<StoredResponse> {
-  if (text.length <= maxShort) return { read: async () => text, discard: () => {} }
+  if (text.length <= maxLengthInMemory) return { read: async () => text, discard: () => {} }
   const path = join(folder, `${randomUUID()}.json`)
   await writeFile(path, text, { mode: 0o600 })
   return {

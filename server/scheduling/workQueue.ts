@@ -1,8 +1,8 @@
 import { Worker } from 'node:worker_threads'
-import { createFairQueue } from './fairQueue'
+import { createRoundRobinQueue } from './fairQueue'
 import { currentClient } from './scheduler'
 
-interface Waiting<T> {
+interface QueuedJob<T> {
   job: T
   resolve(result: unknown): void
   reject(error: Error): void
@@ -23,28 +23,28 @@ export class TookTooLongError extends Error {
 export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T) => Promise<unknown> {
   let worker: Worker | undefined
   let isReady = false
-  let running: (Waiting<T> & { id: number; timer: NodeJS.Timeout }) | undefined
-  let rest: NodeJS.Timeout | undefined
+  let running: (QueuedJob<T> & { id: number; timer: NodeJS.Timeout }) | undefined
+  let idleTimer: NodeJS.Timeout | undefined
   let lastId = 0
-  const waiting = createFairQueue<Waiting<T>>()
+  const waiting = createRoundRobinQueue<QueuedJob<T>>()
 
-  function next(): void {
+  function startNext(): void {
     if (running) return
-    const taken = waiting.take()
-    clearTimeout(rest)
-    if (!taken) {
-      rest = setTimeout(stop, idleDelay)
-      rest.unref()
+    const queued = waiting.take()
+    clearTimeout(idleTimer)
+    if (!queued) {
+      idleTimer = setTimeout(stop, idleDelay)
+      idleTimer.unref()
       return
     }
     const id = ++lastId
     worker ??= start()
     worker.ref()
-    running = { ...taken, id, timer: startClock(isReady ? timeout : workTimeout) }
-    worker.postMessage({ id, job: taken.job })
+    running = { ...queued, id, timer: startTimeout(isReady ? timeout : workTimeout) }
+    worker.postMessage({ id, job: queued.job })
   }
 
-  const startClock = (patience: number) => setTimeout(() => fail(new TookTooLongError()), patience)
+  const startTimeout = (duration: number) => setTimeout(() => fail(new TookTooLongError()), duration)
 
   function start(): Worker {
     // Without the server's `execArgv`, which would load tsx a second time.
@@ -54,7 +54,7 @@ export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T)
       if (id === undefined) {
         isReady = true
         clearTimeout(running.timer)
-        running.timer = startClock(timeout)
+        running.timer = startTimeout(timeout)
       }
       if (id !== running.id) return
       const { resolve, reject, timer } = running
@@ -63,7 +63,7 @@ export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T)
       started.unref()
       if (error === undefined) resolve(result)
       else reject(new Error(error))
-      next()
+      startNext()
     })
     started.on('error', (error) => started === worker && fail(error))
     return started
@@ -77,7 +77,7 @@ export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T)
       clearTimeout(failed.timer)
       failed.reject(error)
     }
-    next()
+    startNext()
   }
 
   function stop(): void {
@@ -90,6 +90,6 @@ export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T)
   return (job) =>
     new Promise((resolve, reject) => {
       waiting.add(currentClient.getStore() ?? '', { job, resolve, reject })
-      next()
+      startNext()
     })
 }

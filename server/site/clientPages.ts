@@ -6,7 +6,7 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 import fastifyStatic from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
-import { unknownRoute } from '../httpError'
+import { throwUnknownRoute } from '../httpError'
 
 const compressible: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
@@ -16,15 +16,15 @@ const compressible: Record<string, string> = {
 }
 
 /** In order of preference. Browsers accept "br" only over HTTPS. */
-const codings = ['br', 'gzip'] as const
+const encodings = ['br', 'gzip'] as const
 
 /** Brotli quality 5: higher levels take half a minute for the client's code and hardly save anything. */
-const packers = {
+const compressors = {
   br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } }),
   gzip: (content: Buffer) => promisify(gzip)(content),
 }
 
-const packed = new Map<string, Buffer>()
+const compressedFiles = new Map<string, Buffer>()
 
 /**
  * Serves the built client for all URLs without a route. The page loads assets relative to its own URL, so
@@ -33,26 +33,26 @@ const packed = new Map<string, Buffer>()
 export function installClientPages(app: FastifyInstance, folder: string): void {
   app.register(fastifyStatic, { serve: false })
   app.setNotFoundHandler(async (request, reply) => {
-    if (request.method !== 'GET' && request.method !== 'HEAD') unknownRoute()
+    if (request.method !== 'GET' && request.method !== 'HEAD') throwUnknownRoute()
     const [path = ''] = request.url.split('?')
-    const { home, file } = await findInBuilds(folder, path)
+    const { buildFolder, file } = await findInBuilds(folder, path)
     if (file && file !== 'index.html') {
       const isHashed = file.startsWith('assets/')
       reply.header('Cache-Control', isHashed ? 'public, max-age=31536000, immutable' : 'public, max-age=3600')
       const type = isHashed && compressible[extname(file)]
       const accepted = request.headers['accept-encoding'] ?? ''
-      const coding = codings.find((one) => new RegExp(`\\b${one}\\b`).test(accepted))
-      if (type && coding) {
+      const encoding = encodings.find((one) => new RegExp(`\\b${one}\\b`).test(accepted))
+      if (type && encoding) {
         return reply
-          .headers({ 'Content-Type': type, 'Content-Encoding': coding, Vary: 'Origin, Accept-Encoding' })
-          .send(await compressed(join(home, file), coding))
+          .headers({ 'Content-Type': type, 'Content-Encoding': encoding, Vary: 'Origin, Accept-Encoding' })
+          .send(await readCompressed(join(buildFolder, file), encoding))
       }
       // Independent of the origin, so that offline exports find fonts in the browser's cache.
       if (isHashed) reply.header('Access-Control-Allow-Origin', '*').removeHeader('Vary')
-      return reply.sendFile(file, home, { cacheControl: false })
+      return reply.sendFile(file, buildFolder, { cacheControl: false })
     }
     // Assets of an older build that no longer exist: 404 instead of the host page.
-    if (path.includes('/assets/')) unknownRoute()
+    if (path.includes('/assets/')) throwUnknownRoute()
     const page = await readFile(join(folder, 'index.html'), 'utf8').catch(() => undefined) // not built
     if (page === undefined) {
       return reply
@@ -95,22 +95,24 @@ function policyFor(page: string): string {
 }
 
 /** Compresses each file once, since hashed assets never change. The build has compressed those of the first load. */
-async function compressed(path: string, coding: (typeof codings)[number]): Promise<Buffer> {
-  const key = `${coding} ${path}`
-  const ahead = `${path}.br`
+async function readCompressed(path: string, encoding: (typeof encodings)[number]): Promise<Buffer> {
+  const key = `${encoding} ${path}`
+  const precompressedPath = `${path}.br`
   const content =
-    packed.get(key) ??
-    (coding === 'br' && (await isFile(ahead)) ? await readFile(ahead) : await packers[coding](await readFile(path)))
-  packed.set(key, content)
+    compressedFiles.get(key) ??
+    (encoding === 'br' && (await isFile(precompressedPath))
+      ? await readFile(precompressedPath)
+      : await compressors[encoding](await readFile(path)))
+  compressedFiles.set(key, content)
   return content
 }
 
 /** Pages opened before an update still load assets of the previous build, which `npm start` keeps in `before/`. */
-async function findInBuilds(folder: string, path: string): Promise<{ home: string; file: string | undefined }> {
+async function findInBuilds(folder: string, path: string): Promise<{ buildFolder: string; file: string | undefined }> {
   const file = await findFile(folder, path)
-  if (file || !path.includes('/assets/')) return { home: folder, file }
-  const home = join(folder, 'before')
-  return { home, file: await findFile(home, path) }
+  if (file || !path.includes('/assets/')) return { buildFolder: folder, file }
+  const buildFolder = join(folder, 'before')
+  return { buildFolder, file: await findFile(buildFolder, path) }
 }
 
 /** The longest suffix of the path that is a file. */

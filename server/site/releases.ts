@@ -3,23 +3,23 @@ import { parseJson } from '../requests/json'
 
 const requestTimeout = 5000
 const maxDocumentSize = 2 ** 20
-const answerKeptFor = 15 * 60_000
-const failureKeptFor = 60_000
+const releaseLifetime = 15 * 60_000
+const failureLifetime = 60_000
 
 /**
  * Reads the latest release from the JSON document at `address`. All clients share one cached response. The address is a
  * setting of the server and may be private.
  */
 export function createReleases(address: string | undefined): () => Promise<LatestReleaseInfo> {
-  let answer: Promise<LatestReleaseInfo> | undefined
-  let staleAt = 0
+  let cachedRelease: Promise<LatestReleaseInfo> | undefined
+  let expiresAt = 0
   return async () => {
     if (!address) return { available: false, reason: 'not_configured' }
-    if (answer && Date.now() < staleAt) return answer
-    staleAt = Number.POSITIVE_INFINITY
-    answer = readRelease(address)
-    const release = await answer
-    staleAt = Date.now() + (release.available ? answerKeptFor : failureKeptFor)
+    if (cachedRelease && Date.now() < expiresAt) return cachedRelease
+    expiresAt = Number.POSITIVE_INFINITY
+    cachedRelease = readRelease(address)
+    const release = await cachedRelease
+    expiresAt = Date.now() + (release.available ? releaseLifetime : failureLifetime)
     return release
   }
 }

@@ -11,12 +11,12 @@ interface Installation {
   processId: number
   env: NodeJS.ProcessEnv
   /** The unit under which systemd runs it. */
-  unit?: { name: string; isOfUser: boolean }
+  unit?: { name: string; isUserUnit: boolean }
   /** The folder is a git clone with an upstream branch. */
   followsRepository: boolean
 }
 
-const secrets = ['SORNA_ADMIN_PASSWORD', 'SORNA_STORAGE_KEY_ID', 'SORNA_STORAGE_SECRET']
+const secretVariables = ['SORNA_ADMIN_PASSWORD', 'SORNA_STORAGE_KEY_ID', 'SORNA_STORAGE_SECRET']
 
 export async function findInstallation(dataFolder: string): Promise<Installation> {
   const folder = fileURLToPath(new URL('../..', import.meta.url)).replace(/[\\/]$/, '')
@@ -53,7 +53,7 @@ function readControlGroup(): string {
 export function findUnit(env: NodeJS.ProcessEnv, controlGroup: string): Installation['unit'] {
   const name = /\/([^/\s]+\.service)$/m.exec(controlGroup)?.[1]
   if (!env.INVOCATION_ID || !name) return undefined
-  return { name, isOfUser: /\/user@\d+\.service\/./.test(controlGroup) }
+  return { name, isUserUnit: /\/user@\d+\.service\/./.test(controlGroup) }
 }
 
 /** Shell commands, to be run one by one or pasted together. */
@@ -61,12 +61,14 @@ export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: 
   const { folder, dataFolder, followsRepository } = installation
   const isWindows = installation.platform === 'win32'
   const quote = isWindows ? (text: string) => `"${text}"` : quoteForShell
-  const copy = `${dataFolder}-${now.toISOString().slice(0, 19).replace(/\D/g, '')}`
-  const { stop, start } = isWindows ? onWindows(installation) : elsewhere(installation)
+  const backupFolder = `${dataFolder}-${now.toISOString().slice(0, 19).replace(/\D/g, '')}`
+  const { stop, start } = isWindows ? windowsCommands(installation) : unixCommands(installation)
   return [
     `cd ${isWindows ? '/d ' : ''}${quote(folder)}`,
     stop,
-    isWindows ? `xcopy ${quote(dataFolder)} ${quote(copy)} /E /I /H /Q` : `cp -a ${quote(dataFolder)} ${quote(copy)}`,
+    isWindows
+      ? `xcopy ${quote(dataFolder)} ${quote(backupFolder)} /E /I /H /Q`
+      : `cp -a ${quote(dataFolder)} ${quote(backupFolder)}`,
     ...(followsRepository ? ['git pull --ff-only'] : []),
     // `-m` sets the current time: with the archive's dates, `npm start` would not build the client again.
     ...(!followsRepository && sourceUrl ? [`curl -fL ${quote(sourceUrl)} | tar -xzm --strip-components=1`] : []),
@@ -74,9 +76,9 @@ export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: 
   ]
 }
 
-function elsewhere({ processId, env, unit }: Installation): { stop: string; start: string[] } {
+function unixCommands({ processId, env, unit }: Installation): { stop: string; start: string[] } {
   if (unit) {
-    const systemctl = unit.isOfUser ? 'systemctl --user' : 'sudo systemctl'
+    const systemctl = unit.isUserUnit ? 'systemctl --user' : 'sudo systemctl'
     const name = quoteForShell(unit.name)
     return { stop: `${systemctl} stop ${name}`, start: [`${systemctl} start ${name}`] }
   }
@@ -88,7 +90,7 @@ function elsewhere({ processId, env, unit }: Installation): { stop: string; star
   }
 }
 
-function onWindows({ processId, env }: Installation): { stop: string; start: string[] } {
+function windowsCommands({ processId, env }: Installation): { stop: string; start: string[] } {
   return {
     stop: `taskkill /PID ${processId} /T /F`,
     start: [...settingsOf(env).map(([name, value]) => `set "${name}=${value}"`), 'npm start'],
@@ -98,13 +100,13 @@ function onWindows({ processId, env }: Installation): { stop: string; start: str
 /** The environment variables to set again. Secrets are left out, and listed by `missingSecrets`. */
 function settingsOf(env: NodeJS.ProcessEnv): [string, string][] {
   return Object.entries(env).flatMap(([name, value]) =>
-    value && /^(SORNA_|PUBLIC_WEB_ORIGIN$)/.test(name) && !secrets.includes(name) ? [[name, value]] : [],
+    value && /^(SORNA_|PUBLIC_WEB_ORIGIN$)/.test(name) && !secretVariables.includes(name) ? [[name, value]] : [],
   )
 }
 
 /** Names of the secrets that the administrator has to set again. The first password only counts at the first start. */
 export function missingSecrets({ env, unit }: Installation): string[] {
-  return unit ? [] : secrets.slice(1).filter((name) => env[name])
+  return unit ? [] : secretVariables.slice(1).filter((name) => env[name])
 }
 
 const quoteForShell = (text: string) => (/^[\w@%+=:,./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`)

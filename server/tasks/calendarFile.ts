@@ -20,7 +20,7 @@ export type CalendarTask = Pick<
 }
 
 /** Alarms of all-day tasks are relative to this time, in minutes. */
-const morning = 9 * 60
+const allDayAlarmBase = 9 * 60
 
 /** Creates the calendar file. Equal tasks produce identical files. */
 export function writeTaskCalendar(tasks: readonly CalendarTask[], options: CalendarOptions): string {
@@ -36,10 +36,10 @@ export function writeTaskCalendar(tasks: readonly CalendarTask[], options: Calen
 
 function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
   const event = new ICAL.Component('vevent')
-  const changed = ICAL.Time.fromJSDate(new Date(parseServerTimestamp(task.updatedAt)), true)
-  const summary = plain(titleText(task.title))
+  const lastChange = ICAL.Time.fromJSDate(new Date(parseServerTimestamp(task.updatedAt)), true)
+  const summary = removeControlCharacters(titleText(task.title))
   event.addPropertyWithValue('uid', `${task.id}@sorna-note`)
-  event.addPropertyWithValue('dtstamp', changed)
+  event.addPropertyWithValue('dtstamp', lastChange)
   event.addPropertyWithValue(
     'dtstart',
     task.dueAt
@@ -48,7 +48,8 @@ function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
   )
   event.addPropertyWithValue('summary', task.isCompleted ? `✓ ${summary}` : summary)
   const description = task.description.split('\n').map(titleText).join('\n').trim()
-  if (options.includeDescription && description) event.addPropertyWithValue('description', plain(description))
+  if (options.includeDescription && description)
+    event.addPropertyWithValue('description', removeControlCharacters(description))
   event.addPropertyWithValue('transp', 'TRANSPARENT')
   if (task.isCompleted) return event
   const alarms = task.reminders.length > 0 ? task.reminders : [options.defaultAlarmMinutes]
@@ -56,14 +57,17 @@ function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
     const alarm = new ICAL.Component('valarm')
     alarm.addPropertyWithValue('action', 'DISPLAY')
     alarm.addPropertyWithValue('description', summary)
-    alarm.addPropertyWithValue('trigger', ICAL.Duration.fromSeconds((task.dueAt ? -minutes : morning - minutes) * 60))
+    alarm.addPropertyWithValue(
+      'trigger',
+      ICAL.Duration.fromSeconds((task.dueAt ? -minutes : allDayAlarmBase - minutes) * 60),
+    )
     event.addSubcomponent(alarm)
   }
   return event
 }
 
 /** Removes control characters, which some calendars can't read. */
-function plain(text: string): string {
+function removeControlCharacters(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are removed
   return text.replace(/[\u0000-\u0009\u000b-\u001f\u007f]/g, ' ')
 }

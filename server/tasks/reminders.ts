@@ -19,7 +19,7 @@ interface Window {
 }
 
 /** Reminders of all-day tasks are relative to this time, and overdue tasks are reported at it every day. */
-const morning = '09:00'
+const allDayReminderTime = '09:00'
 
 /** The reminders due in a window. Notices are identified by reminder and time, because snoozed ones fire again. */
 export function firedReminders(reminders: readonly StoredReminder[], window: Window): ReminderNotice[] {
@@ -38,7 +38,7 @@ function reminderAt(reminder: Reminder, zone: string): number | undefined {
   if (reminder.snoozedUntil) return Date.parse(reminder.snoozedUntil)
   const day = taskDueDay(reminder)
   if (!day) return undefined
-  return instantOf(reminder.dueAt ?? `${day}T${morning}`, zone) - reminder.offsetMinutes * 60_000
+  return instantOf(reminder.dueAt ?? `${day}T${allDayReminderTime}`, zone) - reminder.offsetMinutes * 60_000
 }
 
 function isWithin(moment: number | undefined, { since, until }: Window): moment is number {
@@ -52,7 +52,7 @@ export function overdueNotices(
   const notices: ReminderNotice[] = []
   const last = localDay(window.zone, new Date(window.until))
   for (let day = localDay(window.zone, new Date(window.since)); day <= last; day = addDaysToDateKey(day, 1)) {
-    if (!isWithin(instantOf(`${day}T${morning}`, window.zone), window)) continue
+    if (!isWithin(instantOf(`${day}T${allDayReminderTime}`, window.zone), window)) continue
     for (const task of tasks) {
       const due = taskDueDay(task)
       if (due && due < day) {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { addDaysToDateKey, daysBetween, isDayWithinReach } from '@/lib/dateKeys'
+import { addDaysToDateKey, daysBetween, isSupportedDay } from '@/lib/dateKeys'
 import { taskDatePart, taskDueDay } from '@/tasks/model/fields'
-import { nextRepeatDay, repeats } from '@/tasks/model/repeat'
+import { isRepeating, nextRepeatDay } from '@/tasks/model/repeat'
 import { serverTimestamp } from '../notes/time'
 import type { Database } from '../types'
 import type { StoredTask } from './storedTask'
@@ -14,7 +14,7 @@ const maxSubtasks = 500
  * Returns a function that creates the next task of a series after one was completed, and copies its reminders, labels,
  * files and open subtasks. It returns the new ids, the next task's first, or none if the series has ended or continued.
  */
-export function createSuccessors(db: Database, insert: (row: object) => void) {
+export function createSuccessorFactory(db: Database, insert: (row: object) => void) {
   const findSuccessor = db.prepare('SELECT 1 FROM tasks WHERE repeatGeneratedFromId = ?')
   // Ordered by depth, so that parents are created first. For repeating subtasks, only the latest is copied.
   const findSubtasks = db.prepare(
@@ -33,14 +33,14 @@ export function createSuccessors(db: Database, insert: (row: object) => void) {
   const copyFiles = db.prepare(
     'INSERT INTO file_uses (attachmentId, taskId) SELECT attachmentId, ? FROM file_uses WHERE taskId = ?',
   )
-  const notify = db.prepare(
+  const insertEvent = db.prepare(
     "INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, 'created', ?)",
   )
 
-  function openAgain(done: StoredTask, id: string, changes: Partial<StoredTask>): void {
+  function copyAsOpen(completed: StoredTask, id: string, changes: Partial<StoredTask>): void {
     const now = serverTimestamp()
     insert({
-      ...done,
+      ...completed,
       status: 'todo',
       isCompleted: 0,
       completedAt: null,
@@ -53,58 +53,58 @@ export function createSuccessors(db: Database, insert: (row: object) => void) {
       ...changes,
       id,
     })
-    for (const reminder of findReminders.all(done.id)) copyReminder.run(randomUUID(), id, reminder)
-    copyLabels.run(id, done.id)
-    copyFiles.run(id, done.id)
-    notify.run(id, done.userId, done.workspaceId, now)
+    for (const reminder of findReminders.all(completed.id)) copyReminder.run(randomUUID(), id, reminder)
+    copyLabels.run(id, completed.id)
+    copyFiles.run(id, completed.id)
+    insertEvent.run(id, completed.userId, completed.workspaceId, now)
   }
 
-  return function succeed(done: StoredTask, today: string): string[] {
-    const due = taskDueDay(done)
-    if (!repeats(done) || !due || findSuccessor.get(done.id)) return []
-    if (done.repeatEndCount && done.repeatNumber >= done.repeatEndCount) return []
-    const nextDay = nextRepeatDay(done, due, { seriesDay: done.repeatSeriesDay ?? due, today })
-    if (!nextDay || (done.repeatEndDate && nextDay > done.repeatEndDate)) return []
+  return function createSuccessor(completed: StoredTask, today: string): string[] {
+    const due = taskDueDay(completed)
+    if (!isRepeating(completed) || !due || findSuccessor.get(completed.id)) return []
+    if (completed.repeatEndCount && completed.repeatNumber >= completed.repeatEndCount) return []
+    const nextDay = nextRepeatDay(completed, due, { seriesDay: completed.repeatSeriesDay ?? due, today })
+    if (!nextDay || (completed.repeatEndDate && nextDay > completed.repeatEndDate)) return []
     const days = daysBetween(due, nextDay)
-    const repeatGroupId = done.repeatGroupId ?? done.id
-    db.prepare('UPDATE tasks SET repeatGroupId = ? WHERE id = ?').run(repeatGroupId, done.id)
-    const subtasks = subtasksOf(done)
-    const ids = new Map([done, ...subtasks].map(({ id }) => [id, randomUUID() as string]))
+    const repeatGroupId = completed.repeatGroupId ?? completed.id
+    db.prepare('UPDATE tasks SET repeatGroupId = ? WHERE id = ?').run(repeatGroupId, completed.id)
+    const subtasks = subtasksOf(completed)
+    const ids = new Map([completed, ...subtasks].map(({ id }) => [id, randomUUID() as string]))
     const idOf = (task: StoredTask) => ids.get(task.id) as string
-    openAgain(done, idOf(done), {
+    copyAsOpen(completed, idOf(completed), {
       dueDate: nextDay,
-      dueAt: done.dueAt && `${nextDay}${done.dueAt.slice(10)}`,
-      startDate: later(done.startDate, days),
+      dueAt: completed.dueAt && `${nextDay}${completed.dueAt.slice(10)}`,
+      startDate: shiftDate(completed.startDate, days),
       repeatGroupId,
-      repeatGeneratedFromId: done.id,
-      repeatNumber: done.repeatNumber + 1,
+      repeatGeneratedFromId: completed.id,
+      repeatNumber: completed.repeatNumber + 1,
     })
     for (const subtask of subtasks) {
-      openAgain(subtask, idOf(subtask), {
-        parentId: ids.get(subtask.parentId ?? '') ?? idOf(done),
-        dueDate: later(subtask.dueDate, days),
-        dueAt: later(subtask.dueAt, days),
-        startDate: later(subtask.startDate, days),
+      copyAsOpen(subtask, idOf(subtask), {
+        parentId: ids.get(subtask.parentId ?? '') ?? idOf(completed),
+        dueDate: shiftDate(subtask.dueDate, days),
+        dueAt: shiftDate(subtask.dueAt, days),
+        startDate: shiftDate(subtask.startDate, days),
         repeatGroupId: null,
         repeatGeneratedFromId: null,
         repeatNumber: 1,
-        repeatSeriesDay: later(taskDueDay(subtask), days),
+        repeatSeriesDay: shiftDate(taskDueDay(subtask), days),
       })
     }
     return [...ids.values()]
   }
 
   /** Completing a task never fails because of limits: subtasks that don't fit are omitted. */
-  function subtasksOf(done: StoredTask): StoredTask[] {
-    const subtasks = findSubtasks.all(done.id, done.id) as StoredTask[]
+  function subtasksOf(completed: StoredTask): StoredTask[] {
+    const subtasks = findSubtasks.all(completed.id, completed.id) as StoredTask[]
     const lengthOf = ({ title, description }: StoredTask) => title.length + description.length
     const length = subtasks.reduce((sum, subtask) => sum + lengthOf(subtask), 0)
-    if (hasTextQuota(db, done, 'tasks', length)) return subtasks
-    return subtasks.filter((subtask) => hasTextQuota(db, done, 'tasks', lengthOf(subtask)))
+    if (hasTextQuota(db, completed, 'tasks', length)) return subtasks
+    return subtasks.filter((subtask) => hasTextQuota(db, completed, 'tasks', lengthOf(subtask)))
   }
 }
 
-function later(date: string | null, days: number): string | null {
+function shiftDate(date: string | null, days: number): string | null {
   const day = date && addDaysToDateKey(taskDatePart(date), days)
-  return day && isDayWithinReach(day) ? `${day}${date.slice(10)}` : null
+  return day && isSupportedDay(day) ? `${day}${date.slice(10)}` : null
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/routes/tasks'
-import { isDayWithinReach, isTimeWithinReach } from '@/lib/dateKeys'
+import { isSupportedDay, isSupportedTime } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
 import { newTask, readPlainFields } from '@/tasks/model/record'
@@ -16,12 +16,20 @@ import { anyLength, type Input, idOf, numberOf, textOf, wholeNumberOf } from '..
 import type { Services } from '../services'
 import type { Principal, Resource, Right, Space } from '../types'
 import type { StoredTask } from './storedTask'
-import { createSuccessors } from './successors'
+import { createSuccessorFactory } from './successors'
 import { createTaskSaveMerger } from './taskSaveMerger'
 import { requireTextQuota } from './textQuota'
 
-const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
-const columns = [...shown, 'captureSourceId', 'captureExcerpt', 'inboxAt', 'clientKey', 'writtenBy', 'writtenAt']
+const clientColumns = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
+const columns = [
+  ...clientColumns,
+  'captureSourceId',
+  'captureExcerpt',
+  'inboxAt',
+  'clientKey',
+  'writtenBy',
+  'writtenAt',
+]
 
 const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
@@ -29,19 +37,19 @@ const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 const maxRuleLength = 2000
 const maxRepeatNumber = 1_000_000
-const maxNamedLength = 80
+const maxTitleInError = 80
 
-/** The columns of a task for clients, including the reminders of `@viewer`. `more` adds columns. */
+/** The columns of a task for clients, including the reminders of `@viewer`. `extraFields` adds columns. */
 export function taskFields(...more: string[]): string {
-  return `${[...shown, ...more].map((name) => `tasks.${name}`).join(', ')},
+  return `${[...clientColumns, ...more].map((name) => `tasks.${name}`).join(', ')},
     (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND userId = @viewer AND enabled = 1) AS activeReminderCount,
     (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
 }
 
 /** Access to tasks with rights and validation, shared by all task routes. The route provides the transaction. */
 export function createTaskStore(services: Services) {
-  const { db, access: everywhere } = services
-  const access = everywhere.of('tasks')
+  const { db, access: allAccess } = services
+  const access = allAccess.forModule('tasks')
   const findRow = db.prepare('SELECT * FROM tasks WHERE id = ?')
   const findTask = db.prepare(`SELECT ${taskFields()} FROM tasks WHERE id = ?`)
   const findTasks = db.prepare(
@@ -49,8 +57,8 @@ export function createTaskStore(services: Services) {
   )
   const findByKey = db.prepare('SELECT * FROM tasks WHERE userId = ? AND clientKey = ?')
   const findSuccessor = db.prepare('SELECT id FROM tasks WHERE repeatGeneratedFromId = ?').pluck()
-  const lastPlace = db.prepare('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
-  const isAbove = db.prepare(
+  const findLastSortOrder = db.prepare('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
+  const findAncestor = db.prepare(
     `WITH RECURSIVE above(id) AS (
        SELECT @task UNION SELECT parentId FROM above JOIN tasks USING (id) WHERE parentId IS NOT NULL
      ) SELECT 1 FROM above WHERE id = @self`,
@@ -58,7 +66,7 @@ export function createTaskStore(services: Services) {
   const insert = db.prepare(
     `INSERT INTO tasks (${columns.join(', ')}) VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
   )
-  const findWritten = db
+  const findChangedByOthers = db
     .prepare(
       `WITH RECURSIVE gone(id) AS (
          SELECT value FROM json_each(@ids) UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id
@@ -67,18 +75,18 @@ export function createTaskStore(services: Services) {
        ORDER BY writtenAt DESC LIMIT 1`,
     )
     .pluck()
-  const notify = db.prepare(
+  const insertEvent = db.prepare(
     'INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, ?, ?)',
   )
 
-  const changesIn = createTaskSaveMerger(db)
-  const succeed = createSuccessors(db, (row) => insert.run(row))
+  const mergeTaskSave = createTaskSaveMerger(db)
+  const createSuccessor = createSuccessorFactory(db, (row) => insert.run(row))
 
-  function showOthers(user: Principal, { userId, workspaceId }: Space, taskIds: string[]): void {
+  function notifyOthers(user: Principal, { userId, workspaceId }: Space, taskIds: string[]): void {
     afterCommit(db, () => services.realtime.publishTasks({ userId, workspaceId, node: null }, taskIds, user))
   }
 
-  const has = (id: string) => findRow.get(id) !== undefined
+  const exists = (id: string) => findRow.get(id) !== undefined
 
   function task(user: Principal, id: string, right: Right): StoredTask {
     const row = findRow.get(id) as StoredTask | undefined
@@ -86,26 +94,26 @@ export function createTaskStore(services: Services) {
     return row as StoredTask
   }
 
-  function answer(viewer: Principal, id: string): Task {
+  function getTask(viewer: Principal, id: string): Task {
     const found = findTask.get(id, { viewer: viewer.id }) as Task | undefined
     if (!found) throw notFound()
     return found
   }
 
   /** In the order of `ids`. */
-  const answers = (viewer: Principal, ids: readonly string[]) =>
+  const getTasks = (viewer: Principal, ids: readonly string[]) =>
     findTasks.all(JSON.stringify(ids), { viewer: viewer.id }) as Task[]
 
   /** Maps the ids of tasks to the client keys with which the user created them. */
-  function keysOf(user: Principal, keys: readonly string[]): ReadonlyMap<string, string> {
-    const made = keys.flatMap(
+  function clientKeysOf(user: Principal, keys: readonly string[]): ReadonlyMap<string, string> {
+    const created = keys.flatMap(
       (key) => (findByKey.get(user.id, key) as { id: string; clientKey: string } | undefined) ?? [],
     )
-    return new Map(made.map(({ id, clientKey }) => [id, clientKey]))
+    return new Map(created.map(({ id, clientKey }) => [id, clientKey]))
   }
 
   /** Whether a project or label belongs to the space. */
-  function inSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
+  function isInSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
     const row = db.prepare(`SELECT userId, workspaceId FROM ${table} WHERE id = ?`).get(id) as Space | undefined
     return row !== undefined && isSameSpace(row, space)
   }
@@ -116,12 +124,12 @@ export function createTaskStore(services: Services) {
     const title = textOf(input, 'title', anyLength)
     if (title !== undefined) {
       // A title that is too long is shortened if the request contains a description, which would otherwise be lost.
-      const shown = 'description' in input ? sliceText(title.trim(), 0, maxTitleLength) : title.trim()
-      change.title = within(shown, maxTitleLength)
+      const shortened = 'description' in input ? sliceText(title.trim(), 0, maxTitleLength) : title.trim()
+      change.title = requireMaxLength(shortened, maxTitleLength)
     }
     if (title !== undefined && !change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     if ('description' in input)
-      change.description = within(textOf(input, 'description', anyLength) ?? '', maxDescriptionLength)
+      change.description = requireMaxLength(textOf(input, 'description', anyLength) ?? '', maxDescriptionLength)
     if (input.priority !== undefined) change.priority = wholeNumberOf(input, 'priority', 1, 3, 2) as TaskPriority
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
@@ -129,13 +137,13 @@ export function createTaskStore(services: Services) {
     if ('parentId' in input) change.parentId = parentOf(space, idOf(input, 'parentId'), self)
     if ('projectId' in input) {
       const projectId = idOf(input, 'projectId') ?? null
-      if (projectId && !inSpace('task_projects', projectId, space)) throw elsewhere()
+      if (projectId && !isInSpace('task_projects', projectId, space)) throw otherSpaceError()
       change.projectId = projectId
     }
     if ('noteId' in input) {
       const noteId = textOf(input, 'noteId')
-      const note = noteId && isUuid(noteId) ? everywhere.noteResource(noteId) : undefined
-      change.noteId = note && everywhere.may(user, 'read', note) ? (noteId ?? null) : null
+      const note = noteId && isUuid(noteId) ? allAccess.noteResource(noteId) : undefined
+      change.noteId = note && allAccess.may(user, 'read', note) ? (noteId ?? null) : null
     }
     if (input.sortOrder !== undefined) change.sortOrder = Math.trunc(numberOf(input, 'sortOrder') ?? 0)
     Object.assign(change, readPlainFields(input))
@@ -147,8 +155,8 @@ export function createTaskStore(services: Services) {
   function parentOf(space: Space, parentId: string | undefined, self: string | undefined): string | null {
     if (!parentId) return null
     const parent = findRow.get(parentId) as StoredTask | undefined
-    if (!parent || !isSameSpace(parent, space)) throw elsewhere()
-    if (self && isAbove.get({ task: parentId, self })) {
+    if (!parent || !isSameSpace(parent, space)) throw otherSpaceError()
+    if (self && findAncestor.get({ task: parentId, self })) {
       throw invalid('A task cannot be its own subtask.', '任务不能成为自己的子任务', 'TASK_CYCLE')
     }
     return parentId
@@ -164,7 +172,7 @@ export function createTaskStore(services: Services) {
       return { repeatGroupId, repeatGeneratedFromId, repeatSeriesDay, repeatNumber: numberAfter(0) }
     }
     const source = findRow.get(repeatGeneratedFromId) as StoredTask | undefined
-    if (!source || !isSameSpace(source, space)) throw elsewhere()
+    if (!source || !isSameSpace(source, space)) throw otherSpaceError()
     if (findSuccessor.get(source.id)) {
       throw new HttpError(409, 'SUCCESSOR_EXISTS', {
         en: 'The series goes on with another task already.',
@@ -178,16 +186,21 @@ export function createTaskStore(services: Services) {
     user: Principal,
     space: Space,
     input: Input,
-    more: Partial<StoredTask> = {},
+    extraFields: Partial<StoredTask> = {},
     origin?: InheritedFiles,
   ): StoredTask {
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
-    const first = clientKey && (findByKey.get(user.id, clientKey) as StoredTask | undefined)
-    if (first) return task(user, first.id, 'write')
+    const existing = clientKey && (findByKey.get(user.id, clientKey) as StoredTask | undefined)
+    if (existing) return task(user, existing.id, 'write')
     const series = seriesOf(space, input)
     const now = serverTimestamp()
     const change = readChange(user, space, input)
-    requireTextQuota(db, space, 'tasks', `${change.title}${change.description ?? ''}${more.captureExcerpt ?? ''}`)
+    requireTextQuota(
+      db,
+      space,
+      'tasks',
+      `${change.title}${change.description ?? ''}${extraFields.captureExcerpt ?? ''}`,
+    )
     if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     const id = randomUUID()
     const row = {
@@ -200,11 +213,13 @@ export function createTaskStore(services: Services) {
       writtenAt: now,
       ...change,
       ...(change.parentId &&
-        change.sortOrder === undefined && { sortOrder: (lastPlace.get(change.parentId) as number | null) ?? 0 }),
+        change.sortOrder === undefined && {
+          sortOrder: (findLastSortOrder.get(change.parentId) as number | null) ?? 0,
+        }),
       completedAt: change.isCompleted ? (timeOf(input, 'completedAt') ?? now) : null,
       repeatSeriesDay:
         series.repeatSeriesDay ?? taskDueDay({ dueAt: change.dueAt ?? null, dueDate: change.dueDate ?? null }),
-      ...more,
+      ...extraFields,
       id,
       userId: user.id,
       workspaceId: space.workspaceId,
@@ -217,17 +232,17 @@ export function createTaskStore(services: Services) {
     const copyOf = textOf(input, 'copyOf')
     const source = copyOf === undefined ? undefined : inheritedFilesForTask(services, user, text, { taskId: copyOf })
     recordFileUses(services, user, 'taskId', id, { before: '', after: text, origin: origin ?? source })
-    notify.run(id, user.id, space.workspaceId, 'created', now)
-    if (row.completedAt) notify.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
-    showOthers(user, { userId: user.id, workspaceId: space.workspaceId }, [id])
+    insertEvent.run(id, user.id, space.workspaceId, 'created', now)
+    if (row.completedAt) insertEvent.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
+    notifyOthers(user, { userId: user.id, workspaceId: space.workspaceId }, [id])
     return task(user, id, 'write')
   }
 
   /** Stores a change. Completing a repeating task creates the next one, once. */
   function update(request: FastifyRequest, user: Principal, stored: StoredTask, sent: Input): TaskUpdateResult {
-    const change = readChange(user, stored, changesIn(user, stored, sent), stored.id)
-    const words = ({ title, description }: Pick<Task, 'title' | 'description'>) => title + description
-    requireTextQuota(db, stored, 'tasks', words({ ...stored, ...change }), words(stored))
+    const change = readChange(user, stored, mergeTaskSave(user, stored, sent), stored.id)
+    const quotaText = ({ title, description }: Pick<Task, 'title' | 'description'>) => title + description
+    requireTextQuota(db, stored, 'tasks', quotaText({ ...stored, ...change }), quotaText(stored))
     // `dueDate` and `dueAt` contain the same day, so changing one also changes the other.
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
     const now = serverTimestamp()
@@ -238,54 +253,59 @@ export function createTaskStore(services: Services) {
     else if (!next.isCompleted) next.completedAt = null
     const isNewSeries = ['dueDate', 'dueAt', 'repeatRule', 'repeatRuleJson'].some((name) => name in change)
     if (isNewSeries && taskDueDay(next) !== taskDueDay(stored)) next.repeatSeriesDay = taskDueDay(next)
-    write(next)
+    updateRow(next)
     if ('title' in change || 'description' in change) {
       recordFileUses(services, user, 'taskId', stored.id, { before: textOfTask(stored), after: textOfTask(next) })
     }
-    if (isCompletedNow) notify.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
+    if (isCompletedNow) insertEvent.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
     // A repeated completion returns the existing successor, because the client may have missed the first answer.
-    const isEndedAgain = !isCompletedNow && !!sent.isCompleted && !!next.isCompleted
-    const known = isEndedAgain ? (findSuccessor.all(stored.id) as string[]) : []
-    const [successor, ...subtasks] = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : known
-    showOthers(user, stored, [stored.id, ...(successor ? [successor] : []), ...subtasks])
-    return { task: answer(user, stored.id), generatedTask: successor ? answer(user, successor) : null }
+    const isRepeatedCompletion = !isCompletedNow && !!sent.isCompleted && !!next.isCompleted
+    const existingIds = isRepeatedCompletion ? (findSuccessor.all(stored.id) as string[]) : []
+    const [successor, ...subtasks] = isCompletedNow ? createSuccessor(next, localDay(timeZoneOf(request))) : existingIds
+    notifyOthers(user, stored, [stored.id, ...(successor ? [successor] : []), ...subtasks])
+    return { task: getTask(user, stored.id), generatedTask: successor ? getTask(user, successor) : null }
   }
 
-  function write(row: StoredTask): void {
-    const changing = columns.filter((name) => !['id', 'userId', 'workspaceId', 'clientKey', 'createdAt'].includes(name))
-    db.prepare(`UPDATE tasks SET ${changing.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(row)
+  function updateRow(row: StoredTask): void {
+    const updatedColumns = columns.filter(
+      (name) => !['id', 'userId', 'workspaceId', 'clientKey', 'createdAt'].includes(name),
+    )
+    db.prepare(`UPDATE tasks SET ${updatedColumns.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(
+      row,
+    )
   }
 
   /** Throws if others have changed the text of one of the tasks or its subtasks since the user chose to delete them. */
-  function requireUnwritten(user: Principal, ids: readonly string[], chosenAt: string | undefined): void {
+  function requireUnchangedByOthers(user: Principal, ids: readonly string[], chosenAt: string | undefined): void {
     if (!chosenAt) return
-    const written = findWritten.get({ ids: JSON.stringify(ids), chosenAt, writer: writerOf(user) }) as
+    const changedTitle = findChangedByOthers.get({ ids: JSON.stringify(ids), chosenAt, writer: writerOf(user) }) as
       | string
       | undefined
-    if (written === undefined) return
-    const title = written.length > maxNamedLength ? `${sliceText(written, 0, maxNamedLength)}…` : written
+    if (changedTitle === undefined) return
+    const title =
+      changedTitle.length > maxTitleInError ? `${sliceText(changedTitle, 0, maxTitleInError)}…` : changedTitle
     throw new HttpError(409, 'TASK_WRITTEN', {
       en: `Somebody has written in “${title}” meanwhile, so it wasn't deleted.`,
       zh: `期间有人在“${title}”中写了内容，因此未删除。`,
     })
   }
 
-  /** Deletes a task with its subtasks. For `chosenAt` see `requireUnwritten`. */
+  /** Deletes a task with its subtasks. For `chosenAt` see `requireUnchangedByOthers`. */
   function remove(user: Principal, task: StoredTask, chosenAt?: string): void {
-    requireUnwritten(user, [task.id], chosenAt)
-    const goneIds = db
+    requireUnchangedByOthers(user, [task.id], chosenAt)
+    const deletedIds = db
       .prepare(
         `WITH RECURSIVE gone(id) AS (SELECT ? UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
          DELETE FROM tasks WHERE id IN (SELECT id FROM gone) RETURNING id`,
       )
       .pluck()
       .all(task.id) as string[]
-    showOthers(user, task, goneIds)
+    notifyOthers(user, task, deletedIds)
   }
 
   /** Lists the rows of a task table that the user may see in a space. */
   function list<T>(user: Principal, space: Resource, table: string, fields: string, order: string): T[] {
-    const { where, values } = everywhere.rowFilter(user, space, 'read', { table })
+    const { where, values } = allAccess.rowFilter(user, space, 'read', { table })
     return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
   }
 
@@ -295,24 +315,24 @@ export function createTaskStore(services: Services) {
       stored.id,
       stored.completedAt,
     )
-    notify.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
+    insertEvent.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
   }
 
   return {
     access,
-    has,
+    exists,
     task,
-    answer,
-    answers,
-    keysOf,
-    inSpace,
+    getTask,
+    getTasks,
+    clientKeysOf,
+    isInSpace,
     create,
     update,
-    requireUnwritten,
+    requireUnchangedByOthers,
     remove,
     list,
     setCompletedAt,
-    showOthers,
+    notifyOthers,
   }
 }
 
@@ -328,8 +348,10 @@ function readRepeat(input: Input, change: Partial<StoredTask>): void {
   }
   if (input.repeatInterval !== undefined) change.repeatInterval = wholeNumberOf(input, 'repeatInterval', 1, 999, 1)
   if ('repeatRuleJson' in input) {
-    const { repeatRuleJson: given } = input
-    const rule = parseRepeatRule(typeof given === 'string' ? textOf(input, 'repeatRuleJson', maxRuleLength) : given)
+    const { repeatRuleJson: sentRule } = input
+    const rule = parseRepeatRule(
+      typeof sentRule === 'string' ? textOf(input, 'repeatRuleJson', maxRuleLength) : sentRule,
+    )
     const text = JSON.stringify(rule)
     const isPlain = Object.values(rule)
       .flat()
@@ -347,10 +369,10 @@ function readRepeat(input: Input, change: Partial<StoredTask>): void {
 function readState(input: Input, change: Partial<StoredTask>): void {
   const status = textOf(input, 'status')
   if (status !== undefined) {
-    const known = statuses.find((one) => one === status)
-    if (!known) throw invalid('This status is unknown.', '任务状态无效')
-    change.status = known
-    change.isCompleted = known === 'done' ? 1 : 0
+    const validStatus = statuses.find((one) => one === status)
+    if (!validStatus) throw invalid('This status is unknown.', '任务状态无效')
+    change.status = validStatus
+    change.isCompleted = validStatus === 'done' ? 1 : 0
   } else if (input.isCompleted !== undefined && input.isCompleted !== null) {
     const isDone = !!input.isCompleted || input.isCompleted === true
     change.status = isDone ? 'done' : 'todo'
@@ -363,7 +385,7 @@ function dateOf(input: Input, name: string): string | null {
   const text = textOf(input, name)?.trim().replace(' ', 'T')
   if (!text) return null
   const [day = '', time] = text.split('T')
-  if (!isDayWithinReach(day) || (time !== undefined && !/^([01]\d|2[0-3]):[0-5]\d/.test(time))) {
+  if (!isSupportedDay(day) || (time !== undefined && !/^([01]\d|2[0-3]):[0-5]\d/.test(time))) {
     throw invalid(`The field "${name}" is no date.`, `字段“${name}”不是有效的日期`)
   }
   return time ? `${day}T${time.slice(0, 5)}` : day
@@ -372,15 +394,15 @@ function dateOf(input: Input, name: string): string | null {
 export function timeOf(input: Input, name: string): string | undefined {
   const text = textOf(input, name)
   if (!text) return undefined
-  const isWhole = /Z$|[+-]\d\d:?\d\d$|^\d{4}-\d\d-\d\d$/.test(text)
-  const time = Date.parse(isWhole ? text : `${text.replace(' ', 'T')}Z`)
-  if (!isTimeWithinReach(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
+  const isCompleteTimestamp = /Z$|[+-]\d\d:?\d\d$|^\d{4}-\d\d-\d\d$/.test(text)
+  const time = Date.parse(isCompleteTimestamp ? text : `${text.replace(' ', 'T')}Z`)
+  if (!isSupportedTime(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
   return serverTimestamp(new Date(time))
 }
 
-function within(text: string, longest: number): string {
-  if (text.length <= longest) return text
+function requireMaxLength(text: string, maxLength: number): string {
+  if (text.length <= maxLength) return text
   throw new HttpError(413, 'TOO_LARGE', { en: 'This text is too long for a task.', zh: '任务内容过长' })
 }
 
-const elsewhere = () => invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')
+const otherSpaceError = () => invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')

@@ -3,12 +3,12 @@ import { spaceFilter, spaceValue } from '../notes/tree'
 import type { Database, Space } from '../types'
 
 /** Maximum bytes of text per space and kind, because lists contain the complete texts. */
-const maxTextOfSpace = 32 * 2 ** 20
+const maxTextPerSpace = 32 * 2 ** 20
 /** Shorter texts are always accepted. */
 const shortLength = 1000
 
 /** Queries for the size of existing texts in bytes. */
-const sizes = {
+const sizeQueries = {
   tasks: (filter: string) =>
     `SELECT SUM(octet_length(title) + octet_length(description) + octet_length(COALESCE(captureExcerpt, '')))
      FROM tasks WHERE ${filter}`,
@@ -22,7 +22,7 @@ const sizes = {
 export function requireTextQuota(
   db: Database,
   space: Space,
-  kind: keyof typeof sizes,
+  kind: keyof typeof sizeQueries,
   text: string,
   before = '',
 ): void {
@@ -36,16 +36,16 @@ export function requireTextQuota(
 export function hasTextQuota(
   db: Database,
   space: Space,
-  kind: keyof typeof sizes,
+  kind: keyof typeof sizeQueries,
   length: number,
   before = 0,
 ): boolean {
   if (length <= Math.max(before, shortLength)) return true
-  const taken = Number(
+  const usedBytes = Number(
     db
-      .prepare(sizes[kind](spaceFilter(space)))
+      .prepare(sizeQueries[kind](spaceFilter(space)))
       .pluck()
       .get(spaceValue(space)),
   )
-  return taken + length - before <= maxTextOfSpace
+  return usedBytes + length - before <= maxTextPerSpace
 }

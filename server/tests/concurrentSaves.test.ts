@@ -53,15 +53,15 @@ it('lists every route that changes data', () => {
   expect(routes.filter((route) => !saves[route])).toEqual([])
 })
 
-describe.each(forms)('%s', (route, { by, begin }) => {
-  it.each(['mine', 'theirs'] as const)(`keeps both changes of ${by}, first saved: %s`, async (first) => {
-    const form = await begin({ ...people, server })
+describe.each(forms)('%s', (route, { clientFunction, setUp }) => {
+  it.each(['mine', 'theirs'] as const)(`keeps both changes of ${clientFunction}, first saved: %s`, async (first) => {
+    const form = await setUp({ ...people, server })
     const visitor = form.visitor ?? people.ann
     for (const whose of first === 'mine' ? (['mine', 'theirs'] as const) : (['theirs', 'mine'] as const)) {
       const method = route.split(' ')[0]
       const answer = await visitor.ask(form.path, { method, body: { ...form[whose], base: form.base } })
       expect(answer.status, JSON.stringify(answer.body)).toBe(200)
     }
-    expect(await form.read()).toMatchObject(form.after)
+    expect(await form.read()).toMatchObject(form.expected)
   })
 })

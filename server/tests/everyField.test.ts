@@ -9,7 +9,7 @@ import type { NoteShare } from '@/api/routes/sharing'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { openDatabase } from '../data/db'
 import { openZip, type ZipPart, zipStream } from '../files/zip'
-import { lists } from '../packageFormat'
+import { recordFileNames } from '../packageFormat'
 import type { Database } from '../types'
 import { floodSeconds, isBench } from './testMeasures'
 import { listRoutes, type Route } from './testRoutes'
@@ -377,15 +377,15 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
       parts: [
         { name: 'manifest.json', bytes: json(manifest) },
         {
-          name: lists.notebooks,
+          name: recordFileNames.notebooks,
           bytes: found
             .map(nameIn)
             .map((name) => json({ id: randomUUID(), name, icon: name }))
             .join('\n'),
         },
-        { name: lists.tags, bytes: ownTags.map(json).join('\n') },
-        { name: lists.files, bytes: '' },
-        { name: lists.notes, bytes: notes.map(json).join('\n') },
+        { name: recordFileNames.tags, bytes: ownTags.map(json).join('\n') },
+        { name: recordFileNames.files, bytes: '' },
+        { name: recordFileNames.notes, bytes: notes.map(json).join('\n') },
       ],
     },
   }

@@ -17,7 +17,7 @@ import type { YjsExchange } from '@/api/routes/notes'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { zipStream } from '../files/zip'
 import { floodSeconds, isBench } from './testMeasures'
-import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
+import { countSlowLetters, createSlowUpdate, decode, encode } from './testSharedNotes'
 import type { Wait } from './testWaits'
 
 /**
@@ -586,7 +586,7 @@ async function spoil(token: string, noteId: string, count: number, until: number
   let document = new Uint8Array()
   let letters = 0
   function write(): void {
-    const update = encode(slowChange(document, count, letters))
+    const update = encode(createSlowUpdate(document, count, letters))
     sent += update.length
     socket.send(JSON.stringify({ type: 'y:update', noteId, operationId: 'x', update }))
   }

@@ -3,10 +3,10 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { openDatabase } from '../data/db'
 import { defaultAdminPassword } from '../services'
 import type { Database } from '../types'
-import { arrivalPosts } from './posts/arrivals'
+import { importPosts } from './posts/imports'
 import { notePosts } from './posts/notes'
 import { planningPosts } from './posts/planning'
-import type { People, Post, Posts, Wish } from './posts/post'
+import type { Post, PostCase, Posts, TestPeople } from './posts/post'
 import { settingPosts } from './posts/settings'
 import { sharingPosts } from './posts/sharing'
 import { listRoutes } from './testRoutes'
@@ -17,12 +17,12 @@ import { startTestServer, type TestServer } from './testServer'
  * routes have to be listed here, or state why repeating them is harmless.
  */
 
-const posts: Posts = { ...notePosts, ...planningPosts, ...sharingPosts, ...arrivalPosts, ...settingPosts }
+const posts: Posts = { ...notePosts, ...planningPosts, ...sharingPosts, ...importPosts, ...settingPosts }
 const wishes = Object.entries(posts).filter((entry): entry is [string, Post] => typeof entry[1] === 'function')
 
 let server: TestServer
 let db: Database
-let people: People
+let people: TestPeople
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -46,7 +46,7 @@ afterAll(async () => {
   await server.close()
 })
 
-async function ask({ visitor = people.ann, path, headers }: Wish, key: string, body: object): Promise<string> {
+async function ask({ visitor = people.ann, path, headers }: PostCase, key: string, body: object): Promise<string> {
   const isForm = body instanceof FormData
   const answer = await visitor.fetch(`/api${path}`, {
     method: 'POST',
@@ -59,7 +59,7 @@ async function ask({ visitor = people.ann, path, headers }: Wish, key: string, b
 }
 
 /** For work that goes on after its answer. */
-async function waitForEnd({ visitor = people.ann }: Wish, answer: string): Promise<void> {
+async function waitForEnd({ visitor = people.ann }: PostCase, answer: string): Promise<void> {
   const { job } = JSON.parse(answer) as { job?: { id: string } }
   if (!job) return
   await vi.waitFor(async () => expect((await visitor.ask(`/jobs/${job.id}`)).body.job).toBeUndefined(), 30_000)
@@ -80,14 +80,14 @@ it('lists every POST route', () => {
 
 it.each(wishes)('%s is done once for each key and body', async (_, begin) => {
   for (const wish of [await begin(people)].flat()) {
-    const before = wish.makes ? countOf(wish.makes) : 0
+    const before = wish.createsRowIn ? countOf(wish.createsRowIn) : 0
     const key = randomUUID()
     const [first, beside] = await Promise.all([ask(wish, key, wish.body), ask(wish, key, wish.body)])
     expect(beside).toBe(first)
     expect(await ask(wish, key, wish.body)).toBe(first)
     await waitForEnd(wish, first)
-    if (wish.makes) expect(countOf(wish.makes)).toBe(before + 1)
+    if (wish.createsRowIn) expect(countOf(wish.createsRowIn)).toBe(before + 1)
     if (wish.other) await waitForEnd(wish, await ask(wish, key, wish.other))
-    if (wish.makes && wish.other) expect(countOf(wish.makes)).toBe(before + 2)
+    if (wish.createsRowIn && wish.other) expect(countOf(wish.createsRowIn)).toBe(before + 2)
   }
 })

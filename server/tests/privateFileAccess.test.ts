@@ -106,7 +106,7 @@ const roads: Record<string, () => Promise<unknown>> = {
     const note = await sharedNote('Hello')
     const [hers, mine] = [await openNote(note, mallory), await openNote(note, ann)]
     await hers.type(0, trap())
-    await mine.hear()
+    await mine.receiveUpdate()
     await mine.type(0, 'How nice: ')
     expect((await ann.ask<Note>(`/notes/${note.id}`)).body.content).toContain(`How nice: ${trap()}`)
   },

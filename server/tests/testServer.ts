@@ -103,21 +103,21 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
 function listen(address: string): Promise<Listener> {
   const socket = new WebSocket(address)
   const waiting: { type: string }[] = []
-  const takers: { type: string; take(message: never): void }[] = []
+  const listeners: { type: string; deliver(message: never): void }[] = []
   const closed = new Promise<number>((resolve) => {
     socket.onclose = (event) => resolve(event.code)
     socket.onerror = () => {} // closed right after
   })
   socket.onmessage = (event) => {
     const message = JSON.parse(String(event.data)) as { type: string }
-    const index = takers.findIndex(({ type }) => type === message.type)
-    if (index !== -1) takers.splice(index, 1)[0]?.take(message as never)
+    const index = listeners.findIndex(({ type }) => type === message.type)
+    if (index !== -1) listeners.splice(index, 1)[0]?.deliver(message as never)
     else waiting.push(message)
   }
   function next<T extends keyof RealtimeMessages>(type: T): Promise<RealtimeMessages[T]> {
     const index = waiting.findIndex((message) => message.type === type)
     if (index !== -1) return Promise.resolve(waiting.splice(index, 1)[0] as unknown as RealtimeMessages[T])
-    return new Promise((resolve) => takers.push({ type, take: resolve }))
+    return new Promise((resolve) => listeners.push({ type, deliver: resolve }))
   }
   const greeted = next('connected').then(({ connectionId = '' }) => ({
     connectionId,

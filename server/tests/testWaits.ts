@@ -32,7 +32,7 @@ async function signIn(): Promise<{ status: number; token: string }> {
   return { status: answer.status, ...((await answer.json()) as { token: string }) }
 }
 
-async function seeFolders(token: string): Promise<number> {
+async function loadFolders(token: string): Promise<number> {
   const answer = await fetch(`${url}/api/notebooks`, { headers: { Authorization: `Bearer ${token}` } })
   await answer.text()
   return answer.status
@@ -49,11 +49,11 @@ async function saveLongText(token: string): Promise<number> {
 }
 
 /** CPU time of each thread of the server in milliseconds. */
-function readWork(): Map<string, number> {
-  return new Map(readdirSync(`/proc/${pid}/task`).map((thread) => [thread, workOf(thread)]))
+function readCpuTimes(): Map<string, number> {
+  return new Map(readdirSync(`/proc/${pid}/task`).map((thread) => [thread, cpuTimeOf(thread)]))
 }
 
-function workOf(thread: string): number {
+function cpuTimeOf(thread: string): number {
   try {
     return Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0]) / 1e6
   } catch {
@@ -68,18 +68,18 @@ function memoryOfServer(): number {
 let { token } = await signIn()
 for (let round = 0; ; round += 1) {
   const at = Date.now()
-  const before = readWork()
+  const before = readCpuTimes()
   const begun = performance.now()
   let status: number
   const isSave = round % 5 === 2
   if (round % 20 === 1) ({ status, token } = await signIn())
   else if (isSave) status = await saveLongText(token)
-  else status = await seeFolders(token)
+  else status = await loadFolders(token)
   const wait = Math.round(performance.now() - begun)
-  const worked = new Map([...readWork()].map(([id, work]) => [id, Math.round(work - (before.get(id) ?? 0))]))
-  const work = worked.get(pid) ?? 0
-  worked.delete(pid)
-  const workBeside = Math.max(...worked.values())
+  const workByThread = new Map([...readCpuTimes()].map(([id, work]) => [id, Math.round(work - (before.get(id) ?? 0))]))
+  const work = workByThread.get(pid) ?? 0
+  workByThread.delete(pid)
+  const workBeside = Math.max(...workByThread.values())
   const line: Wait = { at, status, isSave, wait, work, workBeside, memory: memoryOfServer() }
   console.log(JSON.stringify(line))
   await sleep(50)

@@ -65,7 +65,7 @@ interface AiAssistPanelProps {
 
 interface FrameHandle {
   /** Prevents the panel from closing when the user clicks in a dialog that it has opened. */
-  stayDuring<T>(question: () => Promise<T>): Promise<T>
+  keepOpenDuring<T>(showDialog: () => Promise<T>): Promise<T>
 }
 
 const assistActions: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
@@ -83,7 +83,7 @@ const assistActions: readonly { id: AssistAction; labelKey: TextKey; icon: Lucid
   { id: 'format_code', labelKey: 'ai.actionFormatCode', icon: Code },
 ]
 
-const highlight = 'sorna-ai-selection'
+const highlightName = 'sorna-ai-selection'
 
 /** The writing assistant. The note isn't changed until the user accepts the answer. */
 export function AiAssistPanel({
@@ -91,48 +91,52 @@ export function AiAssistPanel({
   fullText,
   isReplaceable = true,
   textBefore,
-  readable: replacePlaceholders = asItStands,
+  readable: replacePlaceholders = identity,
   onInsert,
   onReplace,
   onClose,
   position,
 }: AiAssistPanelProps) {
   const { t } = useTranslation()
-  const [isCustom, setCustom] = useState(false)
-  const [ran, setRan] = useState<{ action: AssistAction; instruction?: string; forget?(): void } | null>(null)
+  const [isWritingInstruction, setWritingInstruction] = useState(false)
+  const [lastRun, setLastRun] = useState<{
+    action: AssistAction
+    instruction?: string
+    clearInstruction?(): void
+  } | null>(null)
   const assistant = useAssistance({ selectedText, fullText, textBefore })
-  const { result, error, isLoading, material: context } = assistant
+  const { result, error, isLoading, usedContext: context } = assistant
   const hasAnswer = isLoading || result !== ''
   const isStart = !hasAnswer && !error
-  const canReplace = isReplaceable && context?.of === 'selection' && context.isWhole
+  const canReplace = isReplaceable && context?.source === 'selection' && context.isComplete
 
   const run = async (action: AssistAction, instruction?: string, clearDraft?: () => void) => {
-    setRan({ action, instruction, forget: clearDraft })
-    setCustom(false)
+    setLastRun({ action, instruction, clearInstruction: clearDraft })
+    setWritingInstruction(false)
     if (await assistant.run(action, instruction)) clearDraft?.()
   }
 
   const startOver = () => {
-    setRan(null)
-    setCustom(false)
+    setLastRun(null)
+    setWritingInstruction(false)
     assistant.reset()
   }
 
-  const take = (apply: (text: string) => void, answer = result) => {
+  const acceptAnswer = (apply: (text: string) => void, answer = result) => {
     apply(answer)
     onClose()
   }
 
-  const label = assistActions.find(({ id }) => id === ran?.action)?.labelKey
+  const label = assistActions.find(({ id }) => id === lastRun?.action)?.labelKey
   const frame = useRef<FrameHandle>(null)
   return (
-    <Frame
+    <PanelFrame
       ref={frame}
       onClose={onClose}
       position={position}
       title={label ? `${t('ai.assistant')} · ${t(label)}` : t('ai.assistant')}
     >
-      {isStart && !isCustom && (
+      {isStart && !isWritingInstruction && (
         <section className="px-3.5 pb-2.5">
           <h3 className="ui-caption">{t(selectedText ? 'ai.selectedText' : 'aiAssist.note')}</h3>
           <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">
@@ -142,10 +146,10 @@ export function AiAssistPanel({
       )}
       {!isStart && context && (
         <p className="ui-caption px-3.5 pb-1.5">
-          {t(context.isWhole ? `aiAnswer.${context.of}` : `aiAnswer.${context.of}Part`)}
+          {t(context.isComplete ? `aiAnswer.${context.source}` : `aiAnswer.${context.source}Part`)}
         </p>
       )}
-      {isStart && !isCustom && (
+      {isStart && !isWritingInstruction && (
         <>
           <div className="grid grid-cols-2 gap-x-1 border-line border-t p-1.5">
             {assistActions.map(({ id, labelKey, icon: Icon }) => (
@@ -156,26 +160,34 @@ export function AiAssistPanel({
             ))}
           </div>
           <div className="border-line border-t p-1.5">
-            <button type="button" onClick={() => setCustom(true)} className="ui-menu-item pointer-coarse:min-h-11">
+            <button
+              type="button"
+              onClick={() => setWritingInstruction(true)}
+              className="ui-menu-item pointer-coarse:min-h-11"
+            >
               <PencilLine className="text-tertiary" />
               {t('ai.customAction')}
             </button>
           </div>
         </>
       )}
-      {isStart && isCustom && (
+      {isStart && isWritingInstruction && (
         <CustomInstruction
           onSend={(instruction, clearDraft) => void run('custom', instruction, clearDraft)}
-          onCancel={() => setCustom(false)}
-          asking={(question) => frame.current?.stayDuring(question) ?? question()}
+          onCancel={() => setWritingInstruction(false)}
+          keepPanelOpenDuring={(showDialog) => frame.current?.keepOpenDuring(showDialog) ?? showDialog()}
         />
       )}
       {hasAnswer && <Answer text={replacePlaceholders(result)} loading={isLoading} />}
       <ErrorLine text={error} className="mx-3.5 mb-3" />
       {error && !result && (
         <div className="flex items-center justify-between border-line border-t px-2.5 py-1.5">
-          {ran && (
-            <Button size="sm" icon={<RefreshCw />} onClick={() => run(ran.action, ran.instruction, ran.forget)}>
+          {lastRun && (
+            <Button
+              size="sm"
+              icon={<RefreshCw />}
+              onClick={() => run(lastRun.action, lastRun.instruction, lastRun.clearInstruction)}
+            >
               {t('aiAssist.again')}
             </Button>
           )}
@@ -187,7 +199,11 @@ export function AiAssistPanel({
       {result && !isLoading && (
         <footer className="flex items-center gap-1 border-line border-t px-2.5 py-2">
           {canReplace && (
-            <Button size="sm" icon={<Replace />} onClick={() => take(onReplace, withEdgesOf(selectedText, result))}>
+            <Button
+              size="sm"
+              icon={<Replace />}
+              onClick={() => acceptAnswer(onReplace, restoreOuterWhitespace(selectedText, result))}
+            >
               {t('ai.replace')}
             </Button>
           )}
@@ -195,7 +211,7 @@ export function AiAssistPanel({
             size="sm"
             variant={canReplace ? 'ghost' : 'default'}
             icon={<ArrowDownToLine />}
-            onClick={() => take(onInsert)}
+            onClick={() => acceptAnswer(onInsert)}
           >
             {t('ai.insertAfter')}
           </Button>
@@ -206,16 +222,16 @@ export function AiAssistPanel({
           </IconButton>
         </footer>
       )}
-    </Frame>
+    </PanelFrame>
   )
 }
 
-const asItStands = (text: string) => text
+const identity = (text: string) => text
 
 /** Restores the whitespace around the selected text, which models omit. */
-function withEdgesOf(selected: string, answer: string): string {
-  const [, start = '', scroller = ''] = /^(\s*)[\s\S]*?(\s*)$/.exec(selected) ?? []
-  return start + answer.trim() + scroller
+function restoreOuterWhitespace(selected: string, answer: string): string {
+  const [, leadingSpace = '', trailingSpace = ''] = /^(\s*)[\s\S]*?(\s*)$/.exec(selected) ?? []
+  return leadingSpace + answer.trim() + trailingSpace
 }
 
 function Answer({ text, loading }: { text: string; loading: boolean }) {
@@ -268,32 +284,32 @@ interface FrameProps {
 }
 
 /** Places the panel below the selection, or at the bottom of the screen on phones. */
-function Frame({ ref, title, position, onClose, children }: FrameProps) {
+function PanelFrame({ ref, title, position, onClose, children }: FrameProps) {
   const { t } = useTranslation()
   const panel = useRef<HTMLDivElement>(null)
-  const isAsking = useRef(false)
+  const isDialogOpen = useRef(false)
   useLayer(true, onClose)
-  useMarkedSelection()
+  useSelectionHighlight()
   useImperativeHandle(ref, () => ({
-    stayDuring: async (question) => {
-      isAsking.current = true
+    keepOpenDuring: async (showDialog) => {
+      isDialogOpen.current = true
       try {
-        return await question()
+        return await showDialog()
       } finally {
-        isAsking.current = false
+        isDialogOpen.current = false
       }
     },
   }))
 
-  const press = useEffectEvent(({ target }: PointerEvent) => {
-    if (isAsking.current || !(target instanceof Element)) return
+  const closeOnOutsideClick = useEffectEvent(({ target }: PointerEvent) => {
+    if (isDialogOpen.current || !(target instanceof Element)) return
     if (!panel.current?.contains(target) && !target.closest('[data-toasts]')) onClose()
   })
 
   useEffect(() => {
     panel.current?.focus({ preventScroll: true })
-    document.addEventListener('pointerdown', press, true)
-    return () => document.removeEventListener('pointerdown', press, true)
+    document.addEventListener('pointerdown', closeOnOutsideClick, true)
+    return () => document.removeEventListener('pointerdown', closeOnOutsideClick, true)
   }, [])
   return createPortal(
     <div
@@ -327,21 +343,21 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
 }
 
 /** Keeps the selected text highlighted while a field of the panel has the focus. */
-function useMarkedSelection(): void {
+function useSelectionHighlight(): void {
   useLayoutEffect(() => {
     const selection = getSelection()
     if (typeof Highlight === 'undefined' || !selection?.rangeCount || selection.isCollapsed) return
     const range = selection.getRangeAt(0).cloneRange()
-    const stop = new AbortController()
-    const mark = () => {
+    const controller = new AbortController()
+    const updateHighlight = () => {
       const isSelected = !selection.isCollapsed && selection.containsNode(range.startContainer, true)
-      if (isSelected) CSS.highlights.delete(highlight)
-      else CSS.highlights.set(highlight, new Highlight(range))
+      if (isSelected) CSS.highlights.delete(highlightName)
+      else CSS.highlights.set(highlightName, new Highlight(range))
     }
-    document.addEventListener('selectionchange', mark, { signal: stop.signal })
+    document.addEventListener('selectionchange', updateHighlight, { signal: controller.signal })
     return () => {
-      stop.abort()
-      CSS.highlights.delete(highlight)
+      controller.abort()
+      CSS.highlights.delete(highlightName)
     }
   }, [])
 }

@@ -11,7 +11,7 @@ const letter: AiPrompt = { id: 'i1', name: 'Letter', prompt: 'Write a letter', u
 beforeEach(async () => {
   await changeLanguage('en')
   vi.spyOn(api.aiPrompts, 'list').mockResolvedValue({ items: [letter] })
-  render(<CustomInstruction onSend={() => {}} onCancel={() => {}} asking={(question) => question()} />)
+  render(<CustomInstruction onSend={() => {}} onCancel={() => {}} keepPanelOpenDuring={(question) => question()} />)
   fireEvent.click(await screen.findByRole('button', { name: 'Letter' }))
 })
 afterEach(() => {

@@ -20,39 +20,39 @@ import './texts'
 
 type InstructionText = Pick<AiPrompt, 'name' | 'prompt'>
 
-interface Written extends InstructionText {
+interface InstructionDraft extends InstructionText {
   /** `null` for a new one. */
   id: string | null
   base: InstructionText
 }
 
 interface CustomInstructionProps {
-  /** Sends an instruction. The draft stays on the device until `forget` is called, after the answer. */
-  onSend(instruction: string, forget: () => void): void
+  /** Sends an instruction. The draft stays on the device until `clearDraft` is called, after the answer. */
+  onSend(instruction: string, clearDraft: () => void): void
   onCancel(): void
-  asking<T>(question: () => Promise<T>): Promise<T>
+  keepPanelOpenDuring<T>(showDialog: () => Promise<T>): Promise<T>
 }
 
-const newInstruction: Written = { id: null, name: '', prompt: '', base: { name: '', prompt: '' } }
+const newInstruction: InstructionDraft = { id: null, name: '', prompt: '', base: { name: '', prompt: '' } }
 
 /** A custom instruction, which can be saved. */
-export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructionProps) {
+export function CustomInstruction({ onSend, onCancel, keepPanelOpenDuring }: CustomInstructionProps) {
   const { t } = useTranslation()
   const [saved, setSaved] = useState<readonly AiPrompt[]>([])
-  const [shown, setShown] = useState(newInstruction)
-  const [typed, keep] = usePersistedDraft<Written>('ai-instructions')
+  const [shownInstruction, setShownInstruction] = useState(newInstruction)
+  const [draft, storeDraft] = usePersistedDraft<InstructionDraft>('ai-instructions')
   /** Drafts that the user left by selecting a saved instruction. */
-  const [kept, keepAside] = usePersistedDraft<readonly Written[]>('ai-instructions-aside')
-  const aside = kept ?? []
-  const written = typed ?? shown
-  const { id: selectedId, name, prompt: instruction } = written
+  const [storedOtherDrafts, storeOtherDrafts] = usePersistedDraft<readonly InstructionDraft[]>('ai-instructions-aside')
+  const otherDrafts = storedOtherDrafts ?? []
+  const currentDraft = draft ?? shownInstruction
+  const { id: selectedId, name, prompt: instruction } = currentDraft
   const [writer] = useState(randomUuid)
-  const latest = useLatest(written)
+  const latest = useLatest(currentDraft)
   const [isSaving, setSaving] = useState(false)
   const [status, showStatus] = useStatus()
-  const box = useRef<HTMLTextAreaElement>(null)
+  const textarea = useRef<HTMLTextAreaElement>(null)
   const cancel = () => {
-    keep(null)
+    storeDraft(null)
     onCancel()
   }
   // Escape closes the field but keeps its text.
@@ -60,7 +60,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   const isBlank = !instruction.trim()
 
   useEffect(() => {
-    box.current?.focus()
+    textarea.current?.focus()
     // Errors are ignored, because a new instruction can still be written.
     api.aiPrompts.list().then(
       ({ items }) => setSaved(items),
@@ -68,35 +68,35 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     )
   }, [])
 
-  const show = ({ id, name, prompt }: AiPrompt) => {
-    keep(null)
-    setShown({ id, name, prompt, base: { name, prompt } })
+  const showInstruction = ({ id, name, prompt }: AiPrompt) => {
+    storeDraft(null)
+    setShownInstruction({ id, name, prompt, base: { name, prompt } })
   }
 
-  const pick = (prompt: AiPrompt) => {
-    putAside(aside)
-    show(prompt)
+  const selectInstruction = (prompt: AiPrompt) => {
+    storeWithCurrentDraft(otherDrafts)
+    showInstruction(prompt)
     showStatus(null)
-    box.current?.focus()
+    textarea.current?.focus()
   }
 
   /** Stores these drafts, and the current one if its text was changed. */
-  const putAside = (others: readonly Written[]) => {
-    const all = typed?.prompt.trim() && typed.prompt !== typed.base.prompt ? [...others, typed] : others
-    keepAside(all.length > 0 ? all : null)
+  const storeWithCurrentDraft = (others: readonly InstructionDraft[]) => {
+    const all = draft?.prompt.trim() && draft.prompt !== draft.base.prompt ? [...others, draft] : others
+    storeOtherDrafts(all.length > 0 ? all : null)
   }
 
-  const goOn = (chosen: Written) => {
-    putAside(aside.filter((one) => one !== chosen))
-    keep(chosen)
-    box.current?.focus()
+  const continueDraft = (chosen: InstructionDraft) => {
+    storeWithCurrentDraft(otherDrafts.filter((one) => one !== chosen))
+    storeDraft(chosen)
+    textarea.current?.focus()
   }
 
   const send = () => {
     if (isBlank) return
     // Errors are ignored, because the number of uses only affects the order.
     if (selectedId) api.aiPrompts.touch(selectedId).catch(() => {})
-    onSend(instruction.trim(), () => keep(null))
+    onSend(instruction.trim(), () => storeDraft(null))
   }
 
   const save = async () => {
@@ -105,17 +105,17 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     const text = { name: name.trim(), prompt: instruction.trim() }
     try {
       const stored = selectedId
-        ? await api.aiPrompts.update(selectedId, text, written.base, writer)
+        ? await api.aiPrompts.update(selectedId, text, currentDraft.base, writer)
         : await api.aiPrompts.create(text)
       setSaved((before) => [stored, ...before.filter(({ id }) => id !== stored.id)])
       // Shows changes by other devices unless the user has continued typing.
-      if (latest.current.name === name && latest.current.prompt === instruction) show(stored)
-      else keep({ ...latest.current, id: stored.id, base: text })
+      if (latest.current.name === name && latest.current.prompt === instruction) showInstruction(stored)
+      else storeDraft({ ...latest.current, id: stored.id, base: text })
       showStatus({ kind: 'success', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
     } catch (error) {
       if (selectedId && statusOf(error) === 404) {
         setSaved((before) => before.filter(({ id }) => id !== selectedId))
-        keep({ ...latest.current, id: null })
+        storeDraft({ ...latest.current, id: null })
         showStatus({ kind: 'error', text: t('ai.customGone') })
       } else showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) }, 2000)
     }
@@ -123,7 +123,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   }
 
   const remove = async ({ id }: AiPrompt) => {
-    const isSure = await asking(() =>
+    const isSure = await keepPanelOpenDuring(() =>
       showConfirmDialog({
         title: t('common.delete'),
         description: t('ai.customDeleteConfirm'),
@@ -135,7 +135,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     try {
       await api.aiPrompts.remove(id)
       setSaved((before) => before.filter((one) => one.id !== id))
-      if (latest.current.id === id) keep({ ...latest.current, id: null })
+      if (latest.current.id === id) storeDraft({ ...latest.current, id: null })
       showStatus({ kind: 'success', text: t('ai.customDeleted') }, 1500)
     } catch (error) {
       showStatus({ kind: 'error', text: aiFailureText(error, t('ai.customSaveFailed')) })
@@ -143,12 +143,12 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   }
   return (
     <>
-      {aside.map((one) => (
+      {otherDrafts.map((one) => (
         <div key={one.prompt} className="flex items-center gap-2 px-3.5 pb-1.5 text-sm">
           <span className="min-w-0 flex-1 truncate text-tertiary" title={one.prompt}>
             {t('ai.customAside', { text: one.prompt })}
           </span>
-          <Button size="sm" variant="ghost" onClick={() => goOn(one)}>
+          <Button size="sm" variant="ghost" onClick={() => continueDraft(one)}>
             {t('ai.customGoOn')}
           </Button>
         </div>
@@ -169,7 +169,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
                   type="button"
                   title={prompt.prompt}
                   aria-pressed={prompt.id === selectedId}
-                  onClick={() => pick(prompt)}
+                  onClick={() => selectInstruction(prompt)}
                   className="flex min-h-[30px] min-w-0 flex-1 items-center gap-2 rounded-button px-2 text-left text-secondary -outline-offset-2 pointer-coarse:min-h-11"
                 >
                   <span className="min-w-0 flex-1 truncate">{prompt.name}</span>
@@ -192,16 +192,16 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
           placeholder={t('ai.customSaveNamePlaceholder')}
           maxLength={80}
           value={name}
-          onChange={(event) => keep({ ...written, name: event.target.value })}
+          onChange={(event) => storeDraft({ ...currentDraft, name: event.target.value })}
         />
         <Textarea
-          ref={box}
+          ref={textarea}
           {...layer}
           rows={3}
           aria-label={t('ai.customHint')}
           placeholder={t('ai.customPlaceholder')}
           value={instruction}
-          onChange={(event) => keep({ ...written, prompt: event.target.value })}
+          onChange={(event) => storeDraft({ ...currentDraft, prompt: event.target.value })}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
             if (isComposing(event.nativeEvent)) return

@@ -7,6 +7,6 @@ export function aiFailureText(error: unknown, fallback = t('ai.requestFailed')):
   return (error instanceof Error && error.message) || fallback
 }
 
-export const nothingSaid = () => t('aiFailure.emptyAnswer')
+export const getEmptyAnswerText = () => t('aiFailure.emptyAnswer')
 
-export const nothingToRead = () => t('aiFailure.noText')
+export const getNoTextMessage = () => t('aiFailure.noText')

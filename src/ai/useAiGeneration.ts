@@ -15,38 +15,38 @@ const silenceTimeout = 60_000
 export function useAiGeneration() {
   const [isRunning, setRunning] = useState(false)
   const [isSilent, setSilent] = useState(false)
-  const running = useRef<AbortController>(null)
-  const silence = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const activeController = useRef<AbortController>(null)
+  const silenceTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const stop = useCallback(() => {
-    running.current?.abort()
-    running.current = null
-    clearTimeout(silence.current)
+    activeController.current?.abort()
+    activeController.current = null
+    clearTimeout(silenceTimer.current)
     setRunning(false)
   }, [])
 
   useEffect(() => stop, [stop])
 
-  const write = useCallback(
-    async (work: (writing: AiGeneration) => Promise<void>) => {
+  const generate = useCallback(
+    async (work: (generation: AiGeneration) => Promise<void>) => {
       stop()
       const controller = new AbortController()
-      running.current = controller
+      activeController.current = controller
       const onPiece = () => {
-        clearTimeout(silence.current)
+        clearTimeout(silenceTimer.current)
         setSilent(false)
-        silence.current = setTimeout(() => setSilent(true), silenceTimeout)
+        silenceTimer.current = setTimeout(() => setSilent(true), silenceTimeout)
       }
       onPiece()
       setRunning(true)
       await work({ signal: controller.signal, onPiece })
-      if (running.current !== controller) return
-      running.current = null
-      clearTimeout(silence.current)
+      if (activeController.current !== controller) return
+      activeController.current = null
+      clearTimeout(silenceTimer.current)
       setRunning(false)
     },
     [stop],
   )
 
-  return { isRunning, mayClose: !isRunning || isSilent, write, stop }
+  return { isRunning, mayClose: !isRunning || isSilent, generate, stop }
 }

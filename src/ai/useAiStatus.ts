@@ -2,8 +2,8 @@ import { useEffect } from 'react'
 import type { AiReliableStatus } from '@/api/records'
 import { getAiReliableStatus } from '@/api/reliableStream'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 
 interface AiStatusState {
   status: AiReliableStatus | null
@@ -14,20 +14,20 @@ interface AiStatusState {
 const pollDelay = 5000
 const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: null }
 const state = createObservableValue(unknownStatus)
-const ask = latest()
-let timer: ReturnType<typeof setTimeout> | undefined
-let stopListening: AbortController | null = null
-let users = 0
+const beginRequest = trackLatestRequest()
+let pollTimer: ReturnType<typeof setTimeout> | undefined
+let listenerController: AbortController | null = null
+let subscriberCount = 0
 
 /** The status of AI models and the search index. It is shared and updated while any component uses it. */
 export function useAiStatus(): AiStatusState {
-  useEffect(start, [])
+  useEffect(subscribe, [])
   return useObservableValue(state)
 }
 
 /** Reloads the status. `silent` shows neither a loading state nor errors. */
 export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
-  const isLatest = ask()
+  const isLatest = beginRequest()
   if (!silent) state.change({ isLoading: true, failure: null })
   try {
     const status = await getAiReliableStatus()
@@ -41,27 +41,27 @@ export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
 
 /** Sets the status from the response to another request. */
 export function setAiStatus(status: AiReliableStatus): void {
-  ask()
+  beginRequest()
   state.change({ status, isLoading: false, failure: null })
   pollWhileIndexing()
 }
 
-export function waitingJobs(status: AiReliableStatus | null): number {
+export function countWaitingJobs(status: AiReliableStatus | null): number {
   return status ? status.index.pending + status.index.processing : 0
 }
 
 function pollWhileIndexing(): void {
-  clearTimeout(timer)
-  if (users > 0 && waitingJobs(state.get().status) > 0) {
-    timer = setTimeout(() => void refreshAiStatus({ silent: true }), pollDelay)
+  clearTimeout(pollTimer)
+  if (subscriberCount > 0 && countWaitingJobs(state.get().status) > 0) {
+    pollTimer = setTimeout(() => void refreshAiStatus({ silent: true }), pollDelay)
   }
 }
 
-function start(): () => void {
-  users += 1
-  if (users === 1) {
-    stopListening = new AbortController()
-    const { signal } = stopListening
+function subscribe(): () => void {
+  subscriberCount += 1
+  if (subscriberCount === 1) {
+    listenerController = new AbortController()
+    const { signal } = listenerController
     const refresh = () => void refreshAiStatus()
     on('sorna:ai-settings-changed', refresh, signal)
     on('sorna:ai-profiles-changed', refresh, signal)
@@ -69,11 +69,11 @@ function start(): () => void {
     refresh()
   }
   return () => {
-    users -= 1
-    if (users > 0) return
-    stopListening?.abort()
-    clearTimeout(timer)
-    ask()
+    subscriberCount -= 1
+    if (subscriberCount > 0) return
+    listenerController?.abort()
+    clearTimeout(pollTimer)
+    beginRequest()
     state.set(unknownStatus)
   }
 }

@@ -3,42 +3,42 @@ import { api } from '@/api'
 import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
-import { aiFailureText, nothingSaid, nothingToRead } from './failure'
+import { aiFailureText, getEmptyAnswerText, getNoTextMessage } from './failure'
 import { removeReasoningBlocks } from './text/answers'
-import { type AssistContext, type AssistSource, requestSizes, selectAssistContext } from './text/assistContext'
+import { type AssistContext, type AssistSource, selectAssistContext, tokenLimits } from './text/assistContext'
 import { type AssistAction, wholeTextActions } from './text/prompts'
 import './texts'
 
 /** Runs requests of the writing assistant, one at a time. Closing the panel cancels them. */
-export function useAssistance(writing: AssistSource) {
+export function useAssistance(source: AssistSource) {
   const [result, setResult] = useState('')
   const [error, setError] = useState('')
   const [isLoading, setLoading] = useState(false)
-  const [material, setMaterial] = useState<AssistContext | null>(null)
-  const running = useRef<AbortController>(null)
-  useEffect(() => () => running.current?.abort(), [])
+  const [usedContext, setUsedContext] = useState<AssistContext | null>(null)
+  const activeController = useRef<AbortController>(null)
+  useEffect(() => () => activeController.current?.abort(), [])
 
   /** Sends a request, and retries with less text if it is too long for the model. */
-  const ask = async (
+  const sendWithRetry = async (
     action: AssistAction,
     instruction: string | undefined,
     signal: AbortSignal,
     onPiece: (piece: string) => void,
   ) => {
-    for (const size of requestSizes) {
-      const part = selectAssistContext(action, writing, size)
-      const selected = part.of === 'selection' ? part.text : ''
-      if (!part.text.trim() && action !== 'custom') throw new Error(nothingToRead())
-      setMaterial(part)
+    for (const size of tokenLimits) {
+      const context = selectAssistContext(action, source, size)
+      const selected = context.source === 'selection' ? context.text : ''
+      if (!context.text.trim() && action !== 'custom') throw new Error(getNoTextMessage())
+      setUsedContext(context)
       try {
-        await api.aiChat(action, selected, selected ? undefined : part.text, onPiece, instruction, signal)
-        if (part.of === 'note' && !part.isWhole && wholeTextActions.has(action)) {
+        await api.aiChat(action, selected, selected ? undefined : context.text, onPiece, instruction, signal)
+        if (context.source === 'note' && !context.isComplete && wholeTextActions.has(action)) {
           toast.info(t('ai.noteTooLongSelectFirst'))
         }
         return
       } catch (error) {
         const isTooLong = codeOf(error) === 'AI_TEXT_TOO_LONG'
-        if (!isTooLong || signal.aborted || size === requestSizes.at(-1)) throw error
+        if (!isTooLong || signal.aborted || size === tokenLimits.at(-1)) throw error
       }
     }
   }
@@ -47,41 +47,41 @@ export function useAssistance(writing: AssistSource) {
     result,
     error,
     isLoading,
-    material,
+    usedContext,
     reset: () => {
       setResult('')
       setError('')
     },
     /** Runs an action. Returns whether the answer is complete. */
     run: async (action: AssistAction, instruction?: string): Promise<boolean> => {
-      running.current?.abort()
+      activeController.current?.abort()
       const controller = new AbortController()
-      running.current = controller
+      activeController.current = controller
       const { signal } = controller
       setResult('')
       setError('')
       setLoading(true)
       let text = ''
       let frame = 0
-      let isWhole = false
-      const draw = () => {
+      let isComplete = false
+      const updateResult = () => {
         frame = 0
         if (!signal.aborted) setResult(removeReasoningBlocks(text))
       }
       try {
-        await ask(action, instruction, signal, (piece) => {
+        await sendWithRetry(action, instruction, signal, (piece) => {
           text += piece
-          frame ||= requestAnimationFrame(draw)
+          frame ||= requestAnimationFrame(updateResult)
         })
-        isWhole = !signal.aborted && removeReasoningBlocks(text) !== ''
-        if (!signal.aborted && !isWhole) setError(nothingSaid())
+        isComplete = !signal.aborted && removeReasoningBlocks(text) !== ''
+        if (!signal.aborted && !isComplete) setError(getEmptyAnswerText())
       } catch (error) {
         if (!signal.aborted) setError(aiFailureText(error))
       }
       cancelAnimationFrame(frame)
-      draw()
+      updateResult()
       if (!signal.aborted) setLoading(false)
-      return isWhole
+      return isComplete
     },
   }
 }

@@ -37,11 +37,11 @@ export interface TaskActivityEvent {
 export function invalidatingNotebooks<Args extends unknown[], Answer>(
   reason: string,
   member: Member<Args, Answer>,
-  concerns: (...args: Args) => boolean = () => true,
+  isAffected: (...args: Args) => boolean = () => true,
 ): Member<Args, Answer> {
   return async (...args) => {
     const answer = await member(...args)
-    if (concerns(...args)) notifyNotebooksInvalidated(reason)
+    if (isAffected(...args)) notifyNotebooksInvalidated(reason)
     return answer
   }
 }

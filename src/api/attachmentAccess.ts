@@ -12,14 +12,14 @@ import { apiServices } from './services'
 const markerAttribute = 'data-sorna-attachment-id'
 const idPattern = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 const addressAttributes = ['src', 'href', 'poster', 'data-src'] as const
-const rewritable = 'img[src],video[src],audio[src],source[src],iframe[src],a[href],[poster],[data-src],[srcset]'
-const editable = '[contenteditable="true"],.ProseMirror'
-const signature = ['exp', 'sig', 'scope']
+const rewritableSelector = 'img[src],video[src],audio[src],source[src],iframe[src],a[href],[poster],[data-src],[srcset]'
+const editableSelector = '[contenteditable="true"],.ProseMirror'
+const signatureParameters = ['exp', 'sig', 'scope']
 const signedAddresses = new Map<string, string>()
 const localCopies = new Map<string, string>()
 /** Attachment ids by blob URL, including revoked URLs that elements may still show. */
-const copyOwners = new Map<string, string>()
-const markedHere = new WeakSet<Element>()
+const idsByCopyUrl = new Map<string, string>()
+const markedByPage = new WeakSet<Element>()
 let attachmentOrigin = ''
 let isRewritePending = false
 
@@ -94,9 +94,9 @@ export function rewriteAttachmentUrl(value: string): string {
   if (copy) return copy
   const signed = signedAddresses.get(id)
   const url = parseAddress(value)
-  if (signed) return url ? sign(url, signed) : signed
-  const stray = url && attachmentOrigin && isLocalHost(url) && url.origin !== attachmentOrigin
-  return stray ? moveToOrigin(url, attachmentOrigin) : value
+  if (signed) return url ? addSignature(url, signed) : signed
+  const hasWrongOrigin = url && attachmentOrigin && isLocalHost(url) && url.origin !== attachmentOrigin
+  return hasWrongOrigin ? moveToOrigin(url, attachmentOrigin) : value
 }
 
 /** false if the file may be viewed but not saved. */
@@ -105,7 +105,7 @@ export function isDownloadAllowed(value: string | null | undefined): boolean {
   return !signed || parseAddress(signed)?.searchParams.get('scope') !== 'view'
 }
 
-function sign(url: URL, signed: string): string {
+function addSignature(url: URL, signed: string): string {
   const page = new URL(location.href)
   const base =
     attachmentOrigin || (isPublicHttp(url) ? url.origin : isHttp(page) ? page.origin : isHttp(url) ? url.origin : '')
@@ -113,7 +113,7 @@ function sign(url: URL, signed: string): string {
     const result = new URL(signed, `${base || url.origin}/`)
     const moved = base ? new URL(moveToOrigin(result, base)) : result
     for (const [name, value] of url.searchParams) {
-      if (!signature.includes(name) && !moved.searchParams.has(name)) moved.searchParams.append(name, value)
+      if (!signatureParameters.includes(name) && !moved.searchParams.has(name)) moved.searchParams.append(name, value)
     }
     if (!moved.hash) moved.hash = url.hash
     return moved.href
@@ -149,7 +149,7 @@ async function offerLocalCopy(id: string, blob: Blob): Promise<string | null> {
     : URL.createObjectURL(asInertBlob(blob))
   forgetLocalCopy(id)
   localCopies.set(id, address)
-  copyOwners.set(address, id)
+  idsByCopyUrl.set(address, id)
   scheduleAttachmentRewrite()
   return address
 }
@@ -183,21 +183,21 @@ export function scheduleAttachmentRewrite(): void {
 
 function rewriteSubtree(root: ParentNode): void {
   if (root instanceof Element) rewriteElement(root)
-  for (const element of root.querySelectorAll(rewritable)) rewriteElement(element)
+  for (const element of root.querySelectorAll(rewritableSelector)) rewriteElement(element)
 }
 
 function rewriteElement(element: Element): void {
   const attributes = addressAttributes.filter((name) => element.getAttribute(name))
   const srcset = element.getAttribute('srcset')
-  if ((attributes.length === 0 && !srcset) || element.closest(editable)) return
+  if ((attributes.length === 0 && !srcset) || element.closest(editableSelector)) return
   for (const name of attributes) {
     const value = element.getAttribute(name) ?? ''
-    const owner = blobOwner(element, value)
-    const id = owner ?? attachmentIdFromUrl(value)
+    const blobAttachmentId = findBlobAttachmentId(element, value)
+    const id = blobAttachmentId ?? attachmentIdFromUrl(value)
     if (!id) continue
-    const address = rewriteAttachmentUrl(owner ? `/api/attachments/${owner}` : value)
+    const address = rewriteAttachmentUrl(blobAttachmentId ? `/api/attachments/${blobAttachmentId}` : value)
     if (element.getAttribute(markerAttribute) !== id) element.setAttribute(markerAttribute, id)
-    markedHere.add(element)
+    markedByPage.add(element)
     if (address !== value) element.setAttribute(name, address)
   }
   if (srcset?.includes('/api/attachments/')) {
@@ -210,10 +210,10 @@ function rewriteElement(element: Element): void {
 }
 
 /** The attachment id behind a blob URL, also for URLs in stored HTML that carry the marker. null for other previews. */
-function blobOwner(element: Element, value: string): string | null {
-  if (!value.startsWith('blob:')) return copyOwners.get(value) ?? null
-  const marker = markedHere.has(element) ? null : element.getAttribute(markerAttribute)
-  return copyOwners.get(value) ?? (marker && idPattern.test(marker) ? marker : null)
+function findBlobAttachmentId(element: Element, value: string): string | null {
+  if (!value.startsWith('blob:')) return idsByCopyUrl.get(value) ?? null
+  const marker = markedByPage.has(element) ? null : element.getAttribute(markerAttribute)
+  return idsByCopyUrl.get(value) ?? (marker && idPattern.test(marker) ? marker : null)
 }
 
 /** The only observer of the whole page. Its own changes trigger it once more and change nothing then. */

@@ -31,8 +31,8 @@ const attachmentAccess: FetchMiddleware = (next) => async (input, init) => {
   if (!url) return next(input, init)
   const isRead = (init?.method ?? request?.method ?? 'GET').toUpperCase() === 'GET'
   // Other servers with the same paths must neither serve our attachments nor receive our token.
-  const isOwn = url.origin === parseAddress(getBaseUrl())?.origin
-  if (isOwn) learnAttachmentOrigin(url)
+  const isOwnServer = url.origin === parseAddress(getBaseUrl())?.origin
+  if (isOwnServer) learnAttachmentOrigin(url)
   const isAttachment = attachmentIdFromUrl(url.href) !== null
   if (isRead && isAttachment) {
     const address = rewriteAttachmentUrl(url.href)
@@ -48,13 +48,17 @@ const attachmentAccess: FetchMiddleware = (next) => async (input, init) => {
       credentials: request?.credentials ?? init?.credentials ?? 'same-origin',
       signal: init?.signal ?? request?.signal,
     })
-  const noteId = isRead && isOwn && url.searchParams.get('slim') !== '1' ? segment(url, /\/api\/notes\/([^/]+)$/) : null
-  const shareToken = isRead && isOwn ? segment(url, /\/api\/shared\/([^/]+)\/content$/) : null
+  const noteId =
+    isRead && isOwnServer && url.searchParams.get('slim') !== '1' ? matchSegment(url, /\/api\/notes\/([^/]+)$/) : null
+  const shareToken = isRead && isOwnServer ? matchSegment(url, /\/api\/shared\/([^/]+)\/content$/) : null
   let refreshed: Promise<void> | undefined
   if (noteId) {
-    refreshed = refresh(`/attachments/access/urls?noteId=${encodeURIComponent(noteId)}`, forwarded(request, init))
+    refreshed = refresh(
+      `/attachments/access/urls?noteId=${encodeURIComponent(noteId)}`,
+      pickForwardedHeaders(request, init),
+    )
   } else if (shareToken) {
-    const headers = forwarded(request, init)
+    const headers = pickForwardedHeaders(request, init)
     if (!headers.has('X-Share-Session')) headers.set('X-Share-Session', getShareSessionId())
     await refresh(`/attachments/share-access?token=${encodeURIComponent(shareToken)}`, headers)
   }
@@ -65,7 +69,7 @@ const attachmentAccess: FetchMiddleware = (next) => async (input, init) => {
   return response
 }
 
-function segment(url: URL, pattern: RegExp): string | null {
+function matchSegment(url: URL, pattern: RegExp): string | null {
   const found = pattern.exec(url.pathname)?.[1]
   try {
     return found ? decodeURIComponent(found) : null
@@ -74,12 +78,12 @@ function segment(url: URL, pattern: RegExp): string | null {
   }
 }
 
-function forwarded(request: Request | null, init?: RequestInit): Headers {
-  const given = new Headers(request?.headers)
-  for (const [name, value] of new Headers(init?.headers)) given.set(name, value)
+function pickForwardedHeaders(request: Request | null, init?: RequestInit): Headers {
+  const requestHeaders = new Headers(request?.headers)
+  for (const [name, value] of new Headers(init?.headers)) requestHeaders.set(name, value)
   const headers = new Headers()
   for (const name of forwardedHeaders) {
-    const value = given.get(name)
+    const value = requestHeaders.get(name)
     if (value) headers.set(name, value)
   }
   return headers

@@ -20,8 +20,8 @@ const networkRetryDelays = [0, 500, 1000, 2000]
 const singleRetry = [0]
 /** Open requests, with the time when they were sent. */
 const openRequests = new Map<AbortController, number>()
-let answeredAt = 0
-const zoneAge = 60_000
+let lastResponseAt = 0
+const maxZoneAge = 60_000
 let zone = ''
 let zoneReadAt = Number.NEGATIVE_INFINITY
 
@@ -137,8 +137,8 @@ async function sendWithKey(
 /** The error for a write that the server may have applied although no response came. undefined for other failures. */
 function unconfirmedFailure(error: unknown, isStoredLocally: boolean): Error | undefined {
   if (isAbort(error)) return markUnconfirmed(new DOMException(t('api.notConfirmed'), 'AbortError'))
-  const hasLeft = error instanceof TypeError && !isStoredLocally && navigator.onLine !== false
-  return hasLeft ? markUnconfirmed(new TypeError(t('api.lineBroke'), { cause: error })) : undefined
+  const wasSent = error instanceof TypeError && !isStoredLocally && navigator.onLine !== false
+  return wasSent ? markUnconfirmed(new TypeError(t('api.lineBroke'), { cause: error })) : undefined
 }
 
 /**
@@ -156,25 +156,25 @@ async function sendUntilAnswered(
   const abort = () => attempt.abort()
   signal.addEventListener('abort', abort, { once: true })
   if (signal.aborted) abort()
-  const askedAt = Date.now()
-  openRequests.set(attempt, askedAt)
+  const sentAt = Date.now()
+  openRequests.set(attempt, sentAt)
   let isStuck = false
   let hasGivenUp = false
   let timer: ReturnType<typeof setTimeout> | undefined
   const stop = realtimeClient.on('open', () => {
-    if (!isRead || Date.now() - askedAt < minStuckDuration) return
+    if (!isRead || Date.now() - sentAt < minStuckDuration) return
     isStuck = true
     timer = setTimeout(abort, resendDelay)
   })
   // Uploads never give up: on a slow connection, they may themselves make the server appear offline.
   const delay = isRead ? offlineReadTimeout : isUpload ? null : offlineWriteTimeout
-  const stopGivingUp = onServerGone(() => {
+  const stopGivingUp = onServerOffline(() => {
     hasGivenUp = true
     abort()
   }, delay)
   try {
     const response = await sendRequest(attempt.signal)
-    answeredAt = Date.now()
+    lastResponseAt = Date.now()
     return response
   } catch (error) {
     if (hasGivenUp && !signal.aborted) throw new TypeError('no answer')
@@ -192,12 +192,12 @@ async function sendUntilAnswered(
  * Calls `giveUp` if the server counts as offline `delay` milliseconds after this call, or later. null: never. Returns a
  * function that cancels it.
  */
-function onServerGone(giveUp: () => void, delay: number | null): () => void {
+function onServerOffline(giveUp: () => void, delay: number | null): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
-  const askedAt = Date.now()
+  const startedAt = Date.now()
   function updateTimer(): void {
     clearTimeout(timer)
-    if (isServerOffline.get() && delay !== null) timer = setTimeout(giveUp, askedAt + delay - Date.now())
+    if (isServerOffline.get() && delay !== null) timer = setTimeout(giveUp, startedAt + delay - Date.now())
   }
   const stop = isServerOffline.subscribe(updateTimer)
   updateTimer()
@@ -210,13 +210,13 @@ function onServerGone(giveUp: () => void, delay: number | null): () => void {
 /** Milliseconds without any response, while requests are open. Otherwise 0. */
 export function getUnansweredDuration(): number {
   const now = Date.now()
-  return now - Math.max(answeredAt, Math.min(now, ...openRequests.values()))
+  return now - Math.max(lastResponseAt, Math.min(now, ...openRequests.values()))
 }
 
 /** The server uses the device's time zone for days and task times. It is cached, since reading it is slow. */
 function timeZoneHeader(): Record<string, string> {
   const now = Date.now()
-  if (Math.abs(now - zoneReadAt) > zoneAge) {
+  if (Math.abs(now - zoneReadAt) > maxZoneAge) {
     zone = Intl.DateTimeFormat().resolvedOptions().timeZone
     zoneReadAt = now
   }

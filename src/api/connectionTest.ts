@@ -7,7 +7,7 @@ interface ConnectionTest {
   ok: boolean
   error?: string
   /** No response came, so further checks are pointless. */
-  isSilent?: boolean
+  hasNoResponse?: boolean
 }
 
 const testTimeout = 5000
@@ -30,7 +30,7 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
   } catch (error) {
     const message = messageOf(error, String(error ?? '')) || t('api.noConnection')
     console.error('[api] testServerConnection failed', { url, error: message })
-    if (error instanceof HeadTimeoutError) return { ok: false, error: t('login.timeout', { url }), isSilent: true }
+    if (error instanceof HeadTimeoutError) return { ok: false, error: t('login.timeout', { url }), hasNoResponse: true }
     return { ok: false, error: message + t('login.requestHint', { url }) }
   }
 }

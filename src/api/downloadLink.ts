@@ -1,9 +1,9 @@
 import type { SavedFile } from '@/platform/mediaStore'
 import { hasMediaStore } from '@/platform/nativeApp'
 
-const objectAddressLifetime = 60_000
+const objectUrlLifetime = 60_000
 
-export function followDownloadLink(address: string, filename: string): void {
+export function clickDownloadLink(address: string, filename: string): void {
   const link = document.createElement('a')
   link.href = address
   link.download = filename
@@ -20,8 +20,8 @@ export async function saveBlobToDevice(blob: Blob, filename: string): Promise<Sa
     return saveToAndroid(blob, filename)
   }
   const address = URL.createObjectURL(blob)
-  followDownloadLink(address, filename)
+  clickDownloadLink(address, filename)
   // Some browsers read the blob only after the click.
-  setTimeout(() => URL.revokeObjectURL(address), objectAddressLifetime)
+  setTimeout(() => URL.revokeObjectURL(address), objectUrlLifetime)
   return null
 }

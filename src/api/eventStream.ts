@@ -3,8 +3,8 @@ import type { EventSourceMessage } from 'eventsource-parser'
 /** Some AI providers send no blank line between events. Then each line with JSON is an event. */
 const recordLine = /(^|\n)(data: *[{[][^\n]*[}\]]\r?)(?=\n)/g
 
-/** Passes the events of a response to `take` as they arrive, until `take` returns true. */
-export async function readEvents(response: Response, take: (event: EventSourceMessage) => boolean): Promise<void> {
+/** Passes the events of a response to `onEvent` as they arrive, until `onEvent` returns true. */
+export async function readEvents(response: Response, onEvent: (event: EventSourceMessage) => boolean): Promise<void> {
   const { createParser } = await import('eventsource-parser')
   const events: EventSourceMessage[] = []
   const parser = createParser({ onEvent: (event) => events.push(event) })
@@ -18,7 +18,7 @@ export async function readEvents(response: Response, take: (event: EventSourceMe
       const end = text.lastIndexOf('\n') + 1
       unfinished = text.slice(end)
       parser.feed(text.slice(0, end).replace(recordLine, '$1$2\n'))
-      if (events.splice(0).some(take) || done) return
+      if (events.splice(0).some(onEvent) || done) return
     }
   } finally {
     // Fails if the stream has ended already.

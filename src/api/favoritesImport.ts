@@ -1,6 +1,6 @@
 import type { OnProgress } from '@/lib/transferProgress'
 import type { BackgroundJob } from './records'
-import { always, sendForm, withQuery } from './routeHelpers'
+import { evenIfEmpty, sendForm, withQuery } from './routeHelpers'
 import { getCurrentWorkspace } from './session'
 import { waitForJob } from './waitForJob'
 
@@ -50,7 +50,7 @@ export async function importWechatFavoritesPackage(
   onProgress?: OnProgress,
 ): Promise<WechatImportReport> {
   const path = withQuery('/attachments/import-wechat-favorites-package', {
-    dryRun: always(dryRun ? 1 : 0),
+    dryRun: evenIfEmpty(dryRun ? 1 : 0),
     workspaceId: getCurrentWorkspace(),
   })
   const started = await sendForm<WechatImportReport | { job: BackgroundJob }>(

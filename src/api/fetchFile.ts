@@ -3,16 +3,16 @@ import { callServer, type ServerCall, toReadableError } from './callServer'
 import { directJson, requestFailed, route, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
-const askTimeout = 10_000
+const accessCheckTimeout = 10_000
 
 /** Fetches a URL that needs no token: one from `resolveAttachmentUrl`, or a file of the application. */
 export async function fetchFile(address: string | URL, request?: RequestInit): Promise<Response> {
-  const response = await fetchReadably(address, request)
+  const response = await fetchWithReadableError(address, request)
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return response
 }
 
-async function fetchReadably(address: string | URL, request?: RequestInit): Promise<Response> {
+async function fetchWithReadableError(address: string | URL, request?: RequestInit): Promise<Response> {
   try {
     return await fetch(address, request)
   } catch (error) {
@@ -30,10 +30,10 @@ export async function fetchFileAsUser<T>(
 ): Promise<T> {
   const url = parseAddress(address)
   // Blob URLs have the page's origin, too.
-  const isOwn = url?.protocol !== 'blob:' && url?.origin === parseAddress(getBaseUrl())?.origin
-  if (isOwn) return callServer(address, call, read)
+  const isOwnServer = url?.protocol !== 'blob:' && url?.origin === parseAddress(getBaseUrl())?.origin
+  if (isOwnServer) return callServer(address, call, read)
   const signal = call.timeout ? AbortSignal.timeout(call.timeout) : undefined
-  return read(await fetchReadably(address, { credentials: 'omit', signal }))
+  return read(await fetchWithReadableError(address, { credentials: 'omit', signal }))
 }
 
 /** Whether the user may open a stored file. null if the server can't be reached. */
@@ -41,7 +41,7 @@ export function mayReadFile(id: string): Promise<boolean | null> {
   const address = getBaseUrl() + route`/attachments/${id}`
   return callServer(
     address,
-    { method: 'HEAD', timeout: askTimeout },
+    { method: 'HEAD', timeout: accessCheckTimeout },
     ({ status }) => ![403, 404].includes(status),
   ).catch(() => null)
 }

@@ -47,25 +47,25 @@ function readStoredTokens(): FolderUnlockTokenMap {
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
 
-  function isClosed({ id, isPasswordProtected }: Notebook): boolean {
+  function isLocked({ id, isPasswordProtected }: Notebook): boolean {
     return !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
   }
 
   /** Each notebook is checked once, however deep the tree is. */
-  const known = new Map<Notebook, boolean>()
+  const lockedStates = new Map<Notebook, boolean>()
   for (const notebook of notebooks) {
     const path: Notebook[] = []
-    let at: Notebook | undefined = notebook
-    while (at && !known.has(at)) {
-      known.set(at, isClosed(at))
-      path.push(at)
-      if (known.get(at)) break
-      at = byId.get(at.parentId ?? '')
+    let current: Notebook | undefined = notebook
+    while (current && !lockedStates.has(current)) {
+      lockedStates.set(current, isLocked(current))
+      path.push(current)
+      if (lockedStates.get(current)) break
+      current = byId.get(current.parentId ?? '')
     }
-    const isBelowClosed = !!at && known.get(at) === true
-    for (const below of path) known.set(below, isBelowClosed)
+    const isInLocked = !!current && lockedStates.get(current) === true
+    for (const below of path) lockedStates.set(below, isInLocked)
   }
-  return new Set(notebooks.filter((notebook) => known.get(notebook)).map(({ id }) => id))
+  return new Set(notebooks.filter((notebook) => lockedStates.get(notebook)).map(({ id }) => id))
 }
 
 /** `earliestExpiresAt`: when the first folder locks again, in milliseconds since the epoch. */
@@ -93,7 +93,7 @@ export function removeFolderUnlockToken(folderId: string): Set<string> {
 }
 
 function storeTokens(tokens: FolderUnlockTokenMap): Set<string> {
-  ignoringStorageFailure(() => sessionStorage.setItem(tokensKey, JSON.stringify(tokens)))
+  ignoreStorageFailure(() => sessionStorage.setItem(tokensKey, JSON.stringify(tokens)))
   announce('sorna:knowledge-tree-password-session-changed')
   return new Set(Object.keys(tokens))
 }
@@ -106,17 +106,17 @@ interface LockOptions {
 /** Locks all folders of this tab. `broadcast`: also in the other tabs. */
 export function lockAllFolders({ reason = 'manual', broadcast = false }: LockOptions = {}): void {
   const folderIds = Object.keys(readStoredTokens())
-  ignoringStorageFailure(() => sessionStorage.removeItem(tokensKey))
+  ignoreStorageFailure(() => sessionStorage.removeItem(tokensKey))
   announce('sorna:knowledge-tree-password-session-changed')
   if (folderIds.length > 0) announce('sorna:knowledge-tree-password-locked', { reason, folderIds })
   if (broadcast) {
     // A repeated value would trigger no storage event.
     const message = JSON.stringify({ reason, at: Date.now(), nonce: randomUuid() })
-    ignoringStorageFailure(() => localStorage.setItem(folderLockBroadcastKey, message))
+    ignoreStorageFailure(() => localStorage.setItem(folderLockBroadcastKey, message))
   }
 }
 
-function ignoringStorageFailure(write: () => void): void {
+function ignoreStorageFailure(write: () => void): void {
   try {
     write()
   } catch {

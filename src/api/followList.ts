@@ -47,8 +47,8 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
 /** Whether a change concerns the followed workspace and wasn't made by this page. */
 export function isRemoteChange(
   { workspaceId, actorConnectionId }: RealtimeMessages['moments:changed'],
-  followed = getCurrentWorkspace(),
+  followedWorkspace = getCurrentWorkspace(),
 ): boolean {
-  const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
-  return (workspaceId ?? personalWorkspace) === followed && !isOwn
+  const isFromThisPage = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
+  return (workspaceId ?? personalWorkspace) === followedWorkspace && !isFromThisPage
 }

@@ -12,20 +12,20 @@ export const GUEST_NAME_MAX_LENGTH = 32
 export const GUEST_NAME_REQUIRED = 'GUEST_NAME_REQUIRED'
 export const COMMENT_CANCELLED = 'COMMENT_CANCELLED'
 /** The name for this page, if storage is unavailable. */
-let unstored = ''
+let nameInMemory = ''
 let askForName: AskForName | null = null
 const listeners = createListeners()
 
 export function getStoredGuestName(): string {
   try {
-    return localStorage.getItem(storageKey)?.trim() || unstored
+    return localStorage.getItem(storageKey)?.trim() || nameInMemory
   } catch {
-    return unstored
+    return nameInMemory
   }
 }
 
 export function storeGuestName(name: string): void {
-  unstored = name
+  nameInMemory = name
   try {
     localStorage.setItem(storageKey, name)
   } catch {
@@ -78,16 +78,16 @@ function hasStoredSessionToken(): boolean {
   }
 }
 
-interface Named {
+interface CommentAuthor {
   username: string
   displayName?: string | null
   guestName?: string | null
 }
 
 /** Sets `username` and `displayName` to the name to show. */
-export function normalizeSharedCommentName<T extends Named>(comment: T): T {
+export function normalizeSharedCommentName<T extends CommentAuthor>(comment: T): T {
   const { displayName, guestName, username } = comment
-  const known = [displayName, guestName, username].find((name) => typeof name === 'string' && name.trim())
-  const name = known?.trim() || t('guestName.anonymous')
+  const found = [displayName, guestName, username].find((name) => typeof name === 'string' && name.trim())
+  const name = found?.trim() || t('guestName.anonymous')
   return username === name && displayName === name ? comment : { ...comment, username: name, displayName: name }
 }

@@ -11,36 +11,36 @@ interface SentRequest {
   target: string
   body: unknown
   key: string
-  at: number
+  sentAt: number
   /** An equal request with the same key got the response. */
   isAnswered?: boolean
 }
 
-const rememberedFor = 10 * 60_000
-const maxRemembered = 100
+const maxAge = 10 * 60_000
+const maxUnanswered = 100
 let unanswered: SentRequest[] = []
 /** An equal request that starts meanwhile shares the key: the user has pressed again because nothing happened. */
 let pending: SentRequest[] = []
 
 /** The key for a request that is about to be sent. Call `end` when it has ended. */
 export function takeIdempotencyKey(target: string, content: unknown): { key: string; end(isAnswered: boolean): void } {
-  const body = comparable(content)
-  unanswered = unanswered.filter(({ at }) => Date.now() - at < rememberedFor)
+  const body = toComparable(content)
+  unanswered = unanswered.filter(({ sentAt }) => Date.now() - sentAt < maxAge)
   const isSame = (request: SentRequest) => request.target === target && request.body === body
-  const known = unanswered.find(isSame)
-  if (known) unanswered.splice(unanswered.indexOf(known), 1)
+  const repeated = unanswered.find(isSame)
+  if (repeated) unanswered.splice(unanswered.indexOf(repeated), 1)
   // Forms are uploads: a photo that is dropped twice should appear twice.
-  const counterpart = content instanceof FormData ? undefined : pending.find(isSame)
-  const key = (known ?? counterpart)?.key ?? randomUuid()
-  const own: SentRequest = { target, body, key, at: Date.now() }
-  pending.push(own)
+  const equalPending = content instanceof FormData ? undefined : pending.find(isSame)
+  const key = (repeated ?? equalPending)?.key ?? randomUuid()
+  const current: SentRequest = { target, body, key, sentAt: Date.now() }
+  pending.push(current)
   function end(isAnswered: boolean): void {
-    pending = pending.filter((request) => request !== own)
+    pending = pending.filter((request) => request !== current)
     if (isAnswered) {
       for (const request of pending) request.isAnswered ||= request.key === key
-    } else if (!own.isAnswered) {
-      unanswered = [...unanswered.filter((request) => request.key !== key), { ...own, at: Date.now() }].slice(
-        -maxRemembered,
+    } else if (!current.isAnswered) {
+      unanswered = [...unanswered.filter((request) => request.key !== key), { ...current, sentAt: Date.now() }].slice(
+        -maxUnanswered,
       )
     }
   }
@@ -54,7 +54,7 @@ export function takeIdempotencyKey(target: string, content: unknown): { key: str
 export const newIdempotencyKey = () => ({ 'X-Request-Key': randomUuid() })
 
 /** Forms are compared by their fields and files, since each attempt creates a new one. */
-function comparable(body: unknown): unknown {
+function toComparable(body: unknown): unknown {
   if (!(body instanceof FormData)) return body ?? ''
   return JSON.stringify(
     [...body].map(([name, value]) =>

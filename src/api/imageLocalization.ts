@@ -47,23 +47,23 @@ let snapshot: NoteSelection | null = null
 
 export const remoteImageLocalizationClient = {
   scan: async (scope: ImageLocalizationScope): Promise<ImageLocalizationScan> => {
-    const scan = await ask<ImageLocalizationScan>('/scan', 'POST', scope)
+    const scan = await request<ImageLocalizationScan>('/scan', 'POST', scope)
     snapshot = scan.snapshot ?? null
     return scan
   },
   createJob: (scope: ImageLocalizationScope): Promise<ImageLocalizationJob> => {
-    const wanted = snapshot && snapshot.noteIds.length > 0 ? snapshot : scope
+    const selection = snapshot && snapshot.noteIds.length > 0 ? snapshot : scope
     snapshot = null
-    return ask('/jobs', 'POST', wanted)
+    return request('/jobs', 'POST', selection)
   },
-  getJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}`),
-  listJobs: (limit = 20): Promise<{ jobs: ImageLocalizationJob[] }> => ask(route`/jobs?limit=${limit}`),
-  cancelJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/cancel`, 'POST', {}),
+  getJob: (id: string): Promise<ImageLocalizationJob> => request(route`/jobs/${id}`),
+  listJobs: (limit = 20): Promise<{ jobs: ImageLocalizationJob[] }> => request(route`/jobs?limit=${limit}`),
+  cancelJob: (id: string): Promise<ImageLocalizationJob> => request(route`/jobs/${id}/cancel`, 'POST', {}),
   /** Creates a new job for the failed URLs. */
-  retryJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/retry`, 'POST', {}),
+  retryJob: (id: string): Promise<ImageLocalizationJob> => request(route`/jobs/${id}/retry`, 'POST', {}),
 }
 
-function ask<T>(path: string, method: 'GET' | 'POST' = 'GET', body?: object): Promise<T> {
+function request<T>(path: string, method: 'GET' | 'POST' = 'GET', body?: object): Promise<T> {
   return directJson<T>(base + path, {
     method,
     body,

@@ -72,14 +72,14 @@ export async function sendInBatches(
   try {
     return [await send(batch)]
   } catch (error) {
-    if (batch.length < 2 || !saysTooLarge(error)) throw error
+    if (batch.length < 2 || !isTooLarge(error)) throw error
   }
   const half = Math.ceil(batch.length / 2)
   const first = await sendInBatches(batch.slice(0, half), send)
   return [...first, ...(await sendInBatches(batch.slice(half), send))]
 }
 
-function saysTooLarge(error: unknown): boolean {
+function isTooLarge(error: unknown): boolean {
   const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown }
   // "invalid string length" is thrown by JavaScript when a string exceeds its limit.
   return status === 413 || /invalid string length|\b413\b|payload too large|entity too large/i.test(String(message))

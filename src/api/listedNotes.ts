@@ -18,15 +18,17 @@ export interface NoteQuery {
 /** Selects and sorts notes as the server would. undefined if only the server can answer the query. */
 export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteListItem[] | undefined {
   const { notebookId, dateFrom: from, dateTo: to, sortBy, sortOrder } = query
-  const [own] = parts
+  const [workspacePart] = parts
   // Folders shared by other users are in separate parts.
   const part =
-    !notebookId || own?.looseFolder === notebookId ? own : parts.find(({ folders }) => folders.has(notebookId))
+    !notebookId || workspacePart?.looseFolder === notebookId
+      ? workspacePart
+      : parts.find(({ folders }) => folders.has(notebookId))
   const isForFavorites = query.isFavorite === '1'
-  const isForServer =
+  const needsServer =
     // A workspace can disable favorites, and invalid dates get the server's error.
-    (isForFavorites && own?.workspaceId !== null) || [from, to].some((day) => day && !isDateKey(day))
-  if (!part || isForServer) return undefined
+    (isForFavorites && workspacePart?.workspaceId !== null) || [from, to].some((day) => day && !isDateKey(day))
+  if (!part || needsServer) return undefined
   const isForTrash = query.isTrashed === '1'
   const notes: NoteListItem[] = []
   for (const listed of part.notes.values()) {
@@ -60,10 +62,10 @@ const toLowerAscii = (title: string) => title.replace(/[A-Z]+/g, (letters) => le
 export function compareCodePoints(a: string, b: string): number {
   const length = Math.min(a.length, b.length)
   for (let index = 0; index < length; index += 1) {
-    const difference = rank(a.charCodeAt(index)) - rank(b.charCodeAt(index))
+    const difference = rankOfUnit(a.charCodeAt(index)) - rankOfUnit(b.charCodeAt(index))
     if (difference) return difference
   }
   return a.length - b.length
 }
 
-const rank = (unit: number) => (unit < 0xd800 ? unit : unit < 0xe000 ? unit + 0x2000 : unit - 0x800)
+const rankOfUnit = (unit: number) => (unit < 0xd800 ? unit : unit < 0xe000 ? unit + 0x2000 : unit - 0x800)

@@ -4,16 +4,16 @@ const installed = new WeakMap<object, Map<PropertyKey, Set<unknown>>>()
 
 /** Normalizes the arguments of `fetch`. Options take precedence over the fields of a `Request`. */
 export function readFetchArguments(input: RequestInfo | URL, init: RequestInit = {}) {
-  const given = input instanceof Request ? input : undefined
-  const headers = new Headers(given?.headers)
+  const request = input instanceof Request ? input : undefined
+  const headers = new Headers(request?.headers)
   for (const [name, value] of new Headers(init.headers)) headers.set(name, value)
   return {
-    address: given?.url ?? String(input),
-    method: (init.method ?? given?.method ?? 'GET').toUpperCase(),
+    address: request?.url ?? String(input),
+    method: (init.method ?? request?.method ?? 'GET').toUpperCase(),
     headers,
-    credentials: init.credentials ?? given?.credentials,
-    cache: init.cache ?? given?.cache,
-    signal: init.signal ?? given?.signal,
+    credentials: init.credentials ?? request?.credentials,
+    cache: init.cache ?? request?.cache,
+    signal: init.signal ?? request?.signal,
   }
 }
 
@@ -49,9 +49,9 @@ export function wrapApiMember<Group extends object, Name extends keyof Group>(
   if (layers.has(layer)) return () => {}
   layers.add(layer)
   const next = record[name]
-  const outer = layer(next)
+  const wrapped = layer(next)
   let isCurrent = true
-  const member = ((...args: never[]) => ((isCurrent ? outer : next) as Callable)(...args)) as Group[Name]
+  const member = ((...args: never[]) => ((isCurrent ? wrapped : next) as Callable)(...args)) as Group[Name]
   record[name] = member
   return () => {
     isCurrent = false

@@ -14,10 +14,10 @@ import { personalWorkspace } from './session'
  * are loaded separately (`spaceListing.ts`).
  */
 
-interface Client {
+interface BootstrapClient {
   flag: string
-  marker: string
-  tag: string
+  headerValue: string
+  logPrefix: string
 }
 
 interface BootstrapRead {
@@ -28,21 +28,25 @@ interface BootstrapRead {
   maxAge?: number
 }
 
-interface Entry {
+interface CacheEntry {
   settled: Promise<void>
   /** undefined while loading, and after a failure. */
   record?: MobileBootstrap
   settledAt?: number
 }
 
-const androidApp: Client = { flag: '__sornaMobileStartupBridgeInstalled', marker: 'hit', tag: '[mobile-startup]' }
-const phoneBrowser: Client = {
+const androidApp: BootstrapClient = {
+  flag: '__sornaMobileStartupBridgeInstalled',
+  headerValue: 'hit',
+  logPrefix: '[mobile-startup]',
+}
+const phoneBrowser: BootstrapClient = {
   flag: '__sornaMobileWebStartupBridgeInstalled',
-  marker: 'web-hit',
-  tag: '[mobile-web-startup]',
+  headerValue: 'web-hit',
+  logPrefix: '[mobile-web-startup]',
 }
 
-const usualMaxAge = 20_000
+const defaultMaxAge = 20_000
 const retryDelay = 8000
 /** Milliseconds until the response headers must arrive. After that, the lists are loaded one by one. */
 const answerTimeout = 10_000
@@ -68,15 +72,15 @@ const invalidatingMessages: readonly RealtimeMessageType[] = [
   'workspace:updated',
 ]
 
-const entries = new Map<string, Entry>()
-let isStart = true
+const entries = new Map<string, CacheEntry>()
+let isStarting = true
 
 export function installMobileStartupBootstrap(): void {
-  if (isAndroidApp()) installFetchMiddleware(androidApp.flag, answeringFromRecords(androidApp))
+  if (isAndroidApp()) installFetchMiddleware(androidApp.flag, answerFromBootstrap(androidApp))
 }
 
 export function installMobileWebStartupBootstrap(): void {
-  if (isMobileWebClient()) installFetchMiddleware(phoneBrowser.flag, answeringFromRecords(phoneBrowser))
+  if (isMobileWebClient()) installFetchMiddleware(phoneBrowser.flag, answerFromBootstrap(phoneBrowser))
 }
 
 /** A phone or a tablet outside the Android app. */
@@ -92,12 +96,12 @@ function isMobileWebClient(): boolean {
   return maxTouchPoints > 0 && matches('(pointer: coarse)') && window.innerWidth <= 900
 }
 
-function answeringFromRecords({ marker, tag }: Client): FetchMiddleware {
+function answerFromBootstrap({ headerValue, logPrefix }: BootstrapClient): FetchMiddleware {
   return (next) => {
     for (const message of invalidatingMessages) realtimeClient.on(message, clearBootstrapCache)
     on('sorna:token-changed', () => {
       clearBootstrapCache()
-      isStart = true
+      isStarting = true
     })
     return async (input, init) => {
       const { address, method, headers, credentials, cache, signal } = readFetchArguments(input, init)
@@ -112,13 +116,13 @@ function answeringFromRecords({ marker, tag }: Client): FetchMiddleware {
       const path = url.pathname.slice(base.pathname.length)
       const query = url.searchParams
       const read = method === 'GET' ? bootstrapReads[path] : undefined
-      const isForServer = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
-      if (isForServer || cache === 'no-store') return next(input, init)
+      const needsServer = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
+      if (needsServer || cache === 'no-store') return next(input, init)
       const entry = await findEntry(base.href, query.get('workspaceId') || personalWorkspace, {
         send: (address, call) => next(address, { headers, credentials, ...call }),
-        tag,
+        logPrefix,
         token: headers.get('Authorization'),
-        maxAge: read.maxAge ?? usualMaxAge,
+        maxAge: read.maxAge ?? defaultMaxAge,
       })
       const answer = entry?.record && read.answer(entry.record)
       if (!answer || signal?.aborted) return next(input, init)
@@ -126,7 +130,7 @@ function answeringFromRecords({ marker, tag }: Client): FetchMiddleware {
         headers: {
           'Content-Type': 'application/json; charset=utf-8',
           'Cache-Control': 'private, no-store',
-          'X-Sorna-Mobile-Bootstrap': marker,
+          'X-Sorna-Mobile-Bootstrap': headerValue,
         },
       })
     }
@@ -135,53 +139,53 @@ function answeringFromRecords({ marker, tag }: Client): FetchMiddleware {
 
 /** Reads that are waiting still get their response. Later reads go to the server. */
 export function clearBootstrapCache(): void {
-  isStart = false
+  isStarting = false
   entries.clear()
 }
 
 interface RecordRequest {
   send: typeof fetch
-  tag: string
+  logPrefix: string
   /** Separates the cached lists of different sign-ins. */
   token: string | null
   maxAge: number
 }
 
-async function findEntry(base: string, workspaceId: string, request: RecordRequest): Promise<Entry | null> {
+async function findEntry(base: string, workspaceId: string, request: RecordRequest): Promise<CacheEntry | null> {
   const key = [base, workspaceId, request.token].join('|')
   let entry = entries.get(key)
   const age = entry?.settledAt ? Date.now() - entry.settledAt : 0
   if (age >= retryDelay && !entry?.record) entry = undefined
   if (!entry) {
     // After the start, a single list is loaded by itself.
-    if (!isStart) return null
-    entry = askForRecord(base, workspaceId, request)
+    if (!isStarting) return null
+    entry = requestEntry(base, workspaceId, request)
     entries.set(key, entry)
   }
   await Promise.race([entry.settled, wait(listTimeout)])
   return age < request.maxAge ? entry : null
 }
 
-function askForRecord(base: string, workspaceId: string, { send, tag }: RecordRequest): Entry {
-  const entry: Entry = { settled: Promise.resolve() }
-  async function take(): Promise<void> {
+function requestEntry(base: string, workspaceId: string, { send, logPrefix }: RecordRequest): CacheEntry {
+  const entry: CacheEntry = { settled: Promise.resolve() }
+  async function load(): Promise<void> {
     try {
       entry.record = await readRecord(await requestRecord(send, base, workspaceId), workspaceId)
     } catch (error) {
-      console.warn(`${tag} compact bootstrap unavailable; using normal APIs`, error)
+      console.warn(`${logPrefix} compact bootstrap unavailable; using normal APIs`, error)
     }
     entry.settledAt = Date.now()
   }
-  entry.settled = take()
+  entry.settled = load()
   return entry
 }
 
 async function requestRecord(send: typeof fetch, base: string, workspaceId: string): Promise<Response> {
   const address = `${base}/user-preferences/mobile-bootstrap?${new URLSearchParams({ workspaceId, notes: '0' })}`
-  const waiting = new AbortController()
-  const timer = setTimeout(() => waiting.abort(), answerTimeout)
-  const answering = send(address, { cache: 'no-store', signal: waiting.signal })
-  const response = await answering.finally(() => clearTimeout(timer))
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(), answerTimeout)
+  const responding = send(address, { cache: 'no-store', signal: controller.signal })
+  const response = await responding.finally(() => clearTimeout(timer))
   if (!response.ok) throw new Error(`Mobile bootstrap failed: HTTP ${response.status}`)
   return response
 }

@@ -22,7 +22,7 @@ export async function nativeHttpRequest(
     data: nativeBody(options.body),
     responseType,
   }
-  const answer = await within(timeout, signal, () => sendNativeHttp(request))
+  const answer = await withTimeout(timeout, signal, () => sendNativeHttp(request))
   const status = Number(answer.status)
   if (!(status >= 200 && status <= 599)) throw new Error(`Native HTTP returned invalid status: ${answer.status}`)
   const headers = new Headers(plainHeaders(answer.headers))
@@ -33,21 +33,21 @@ export async function nativeHttpRequest(
 }
 
 /** Adds a time limit and an abort signal, which the native client doesn't support. */
-function within<T>(timeout: number, signal: AbortSignal | null | undefined, ask: () => Promise<T>): Promise<T> {
+function withTimeout<T>(timeout: number, signal: AbortSignal | null | undefined, send: () => Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(new DOMException('The request was aborted', 'AbortError'))
     if (signal?.aborted) {
       abort()
       return
     }
-    const late = () => reject(new DOMException('Native HTTP request timed out', 'TimeoutError'))
-    const timer = setTimeout(late, timeout)
+    const onTimeout = () => reject(new DOMException('Native HTTP request timed out', 'TimeoutError'))
+    const timer = setTimeout(onTimeout, timeout)
     signal?.addEventListener('abort', abort, { once: true })
     function settle(): void {
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
     }
-    ask().then(resolve, reject).finally(settle)
+    send().then(resolve, reject).finally(settle)
   })
 }
 

@@ -3,10 +3,10 @@ import { parseAddress } from './attachmentAccess'
 import { type FetchMiddleware, installFetchMiddleware, readFetchArguments } from './middleware'
 import { nativeHttpRequest } from './nativeHttp'
 
-const usualTimeout = 6000
+const defaultTimeout = 6000
 const minTimeout = 1000
 /** Routes that return JSON, even if the request headers don't say so. */
-const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
+const jsonPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
 /** The native client only returns complete responses. After a timeout, it isn't used for this long, in milliseconds. */
 const pauseAfterTimeout = 300_000
 let pausedUntil = 0
@@ -15,17 +15,17 @@ let pausedUntil = 0
  * In the Android app, JSON is read by the phone's native HTTP client, which is faster than the web view. If that fails,
  * the web view repeats the request.
  */
-export function installAndroidNativeHttp({ timeout = usualTimeout } = {}): void {
+export function installAndroidNativeHttp({ timeout = defaultTimeout } = {}): void {
   if (!isAndroidApp()) return
-  installFetchMiddleware('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(Math.max(timeout, minTimeout)))
+  installFetchMiddleware('__sornaAndroidNativeHttpBridgeInstalled', readNatively(Math.max(timeout, minTimeout)))
 }
 
-function nativeReads(timeout: number): FetchMiddleware {
+function readNatively(timeout: number): FetchMiddleware {
   return (next) => async (input, init) => {
     const { address, method, headers, signal } = readFetchArguments(input, init)
     const url = parseAddress(address)
-    const isForPhone = url && isAndroidApp() && Date.now() >= pausedUntil && isJsonRead(method, url, headers)
-    if (!isForPhone) return next(input, init)
+    const canReadNatively = url && isAndroidApp() && Date.now() >= pausedUntil && isJsonRead(method, url, headers)
+    if (!canReadNatively) return next(input, init)
     try {
       const response = await nativeHttpRequest(url.href, { method, headers, signal, timeout }, 'text')
       // Files would be corrupted by the conversion to text.
@@ -50,5 +50,5 @@ function nativeReads(timeout: number): FetchMiddleware {
 function isJsonRead(method: string, { protocol, pathname }: URL, headers: Headers): boolean {
   if (!['GET', 'HEAD'].includes(method) || !/^https?:$/.test(protocol)) return false
   if (!/(^|\/)api(\/|$)/.test(pathname) || pathname.includes('/api/attachments/')) return false
-  return /json/i.test(`${headers.get('content-type')} ${headers.get('accept')}`) || knownPaths.test(pathname)
+  return /json/i.test(`${headers.get('content-type')} ${headers.get('accept')}`) || jsonPaths.test(pathname)
 }

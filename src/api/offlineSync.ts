@@ -1,7 +1,7 @@
 import { callServer } from './callServer'
 import type { Attachment, Note, Notebook, Tag } from './records'
 import { apiRequest } from './request'
-import { always, route, withQuery } from './routeHelpers'
+import { evenIfEmpty, route, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
 
@@ -59,16 +59,21 @@ interface OfflineSyncAck {
 /** null: the personal space. */
 type WorkspaceId = string | null
 
-const snapshotPage = 80
-const changePage = 500
+const snapshotPageSize = 80
+const changePageSize = 500
 
 export const offlineSyncRequests = {
   plan: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
     read<OfflineSyncPlan>('plan', workspaceId, { after }, signal),
   snapshot: (workspaceId: WorkspaceId, cursor: string, snapshotSequence: number, signal: AbortSignal) =>
-    read<OfflineSyncSnapshotPage>('snapshot', workspaceId, { limit: snapshotPage, cursor, snapshotSequence }, signal),
+    read<OfflineSyncSnapshotPage>(
+      'snapshot',
+      workspaceId,
+      { limit: snapshotPageSize, cursor, snapshotSequence },
+      signal,
+    ),
   changes: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
-    read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: changePage }, signal),
+    read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: changePageSize }, signal),
   acknowledge: (ack: OfflineSyncAck, signal: AbortSignal) =>
     apiRequest<unknown>('/offline-sync/ack', { method: 'POST', body: JSON.stringify(ack), signal }),
 }
@@ -79,10 +84,10 @@ function read<T>(
   query: Record<string, string | number>,
   signal: AbortSignal,
 ): Promise<T> {
-  const sent = Object.entries({ workspaceId: workspaceId ?? personalWorkspace, ...query })
+  const parameters = Object.entries({ workspaceId: workspaceId ?? personalWorkspace, ...query })
   const path = withQuery(
     `/offline-sync/${step}`,
-    Object.fromEntries(sent.map(([name, value]) => [name, always(value)])),
+    Object.fromEntries(parameters.map(([name, value]) => [name, evenIfEmpty(value)])),
   )
   return apiRequest<T>(path, { cache: 'no-store', signal })
 }
@@ -102,9 +107,9 @@ export function fetchWatchedAttachment(id: string, { failure, ...call }: Watched
     if (!response.ok) throw new Error(failure(response.status))
     if (!response.body) return response.blob()
     const watched = new TransformStream<Uint8Array, Uint8Array>({
-      transform(piece, reader) {
+      transform(chunk, controller) {
         restartTimeout()
-        reader.enqueue(piece)
+        controller.enqueue(chunk)
       },
     })
     return new Response(response.body.pipeThrough(watched), response).blob()

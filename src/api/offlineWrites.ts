@@ -32,10 +32,12 @@ export function optimisticOfflineWrite(
   const { classifyNoteWrite, createClientUuid, enqueueOfflineWrite } = apiServices()
   const type = classifyNoteWrite?.(path, method)
   if (!type || !enqueueOfflineWrite) return null
-  const given: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
+  const requestBody: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
   // If the folder has been deleted meanwhile, the server puts the note into this workspace.
-  const body = type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...given } : given
-  const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
+  const body =
+    type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...requestBody } : requestBody
+  const noteId =
+    type === 'createNote' ? String(requestBody?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body, why: getSendFailureReason(failure) }) === false)
     return null
   announce('sorna:offline-queued')

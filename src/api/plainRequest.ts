@@ -4,7 +4,7 @@ import { apiErrorFrom, internalNoteType } from './request'
 import { getBaseUrl } from './serverAddress'
 import { markUnconfirmed } from './unconfirmedWrites'
 
-const maxConfirmation = 30_000
+const confirmationTimeout = 30_000
 
 /** undefined for an empty body. Text that isn't JSON is returned as it is. */
 export function parseBody(text: string): unknown {
@@ -32,7 +32,7 @@ export function requestJson<T>(path: string, { headers, ...call }: ServerCall = 
 /** `requestJson` for notes whose local copy is deleted once the server has stored them. Fails after 30 seconds. */
 export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
-    return await requestJson<T>(path, { ...call, timeout: maxConfirmation, isRetriedByCaller: true })
+    return await requestJson<T>(path, { ...call, timeout: confirmationTimeout, isRetriedByCaller: true })
   } catch (error) {
     throw isAbort(error) ? markUnconfirmed(new Error(t('api.notConfirmed'))) : error
   }

@@ -99,13 +99,13 @@ const selfNameKey = 'sorna-self-username'
 const baseReconnectDelay = 1000
 const maxReconnectDelay = 30_000
 /** Milliseconds between pings. A socket without any message from one ping to the next counts as dead. */
-const heartbeatEvery = 25_000
+const heartbeatInterval = 25_000
 const openingTimeout = 10_000
 const reloadDelay = 300
 /** Failed attempts, while the server is reachable, after which a proxy is assumed to block WebSockets. */
 const minBlockedAttempts = 3
 const cancelledLeaveDelay = 1000
-const base64Slice = 32_768
+const base64SliceLength = 32_768
 
 /** The server is reachable, but not by WebSocket: changes by others don't appear by themselves. */
 export const isRealtimeBlocked = createObservableValue(false)
@@ -162,13 +162,13 @@ export class RealtimeClient {
 
   /** Closes the socket but keeps the subscriptions. Returns false if it was closed already. */
   pause(): boolean {
-    const wasWanted = this.ws !== null || this.reconnectTimer !== null
+    const wasActive = this.ws !== null || this.reconnectTimer !== null
     this.manualClosed = true
     isRealtimeBlocked.set(false)
     if (this.reconnectTimer !== null) clearTimeout(this.reconnectTimer)
     this.reconnectTimer = null
     this.dropSocket()
-    return wasWanted
+    return wasActive
   }
 
   /** Replaces a dead socket, which would otherwise notice only after minutes. */
@@ -203,7 +203,7 @@ export class RealtimeClient {
   }
 
   getSelfUserId(): string | null {
-    return this.selfUserId ?? ignoringFailure(() => localStorage.getItem(selfIdKey)) ?? null
+    return this.selfUserId ?? ignoreFailure(() => localStorage.getItem(selfIdKey)) ?? null
   }
 
   subscribe(room: string): void {
@@ -309,7 +309,7 @@ export class RealtimeClient {
     this.ws = null
     this.connectionId = null
     this.stopHeartbeat()
-    ignoringFailure(() => socket.close())
+    ignoreFailure(() => socket.close())
     this.emit('close', {})
   }
 
@@ -340,7 +340,7 @@ export class RealtimeClient {
     this.connectionId = connectionId
     if (typeof userId !== 'string' || !userId) return
     this.selfUserId = userId
-    ignoringFailure(() => {
+    ignoreFailure(() => {
       localStorage.setItem(selfIdKey, userId)
       if (typeof username === 'string' && username) localStorage.setItem(selfNameKey, username)
     })
@@ -355,7 +355,7 @@ export class RealtimeClient {
     }
     this.emit('force-logout', message)
     this.pause()
-    ignoringFailure(() => {
+    ignoreFailure(() => {
       localStorage.removeItem(tokenKey)
       recordSessionEnd(true)
       pingOtherTabs('sorna-logout-broadcast', 'force-logout')
@@ -372,12 +372,12 @@ export class RealtimeClient {
    * WebSockets.
    */
   private async countBlockedAttempt(attempt: number): Promise<void> {
-    const isServerThere = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store' }).then(
+    const isServerReachable = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store' }).then(
       ({ ok }) => ok,
       () => false,
     )
     if (attempt !== this.reconnectAttempts || this.manualClosed) return
-    this.blockedAttempts = isServerThere ? this.blockedAttempts + 1 : 0
+    this.blockedAttempts = isServerReachable ? this.blockedAttempts + 1 : 0
     isRealtimeBlocked.set(this.blockedAttempts >= minBlockedAttempts)
   }
 
@@ -405,7 +405,7 @@ export class RealtimeClient {
         this.isSilent = true
         this.sendRaw({ type: 'ping' })
       },
-      isOpening ? openingTimeout : heartbeatEvery,
+      isOpening ? openingTimeout : heartbeatInterval,
     )
   }
 
@@ -418,8 +418,8 @@ export class RealtimeClient {
 /** Converts in slices: `fromCharCode` can't take all bytes of a large update as arguments. */
 export function bytesToBase64(bytes: Uint8Array): string {
   let text = ''
-  for (let start = 0; start < bytes.length; start += base64Slice) {
-    text += String.fromCharCode(...bytes.subarray(start, start + base64Slice))
+  for (let start = 0; start < bytes.length; start += base64SliceLength) {
+    text += String.fromCharCode(...bytes.subarray(start, start + base64SliceLength))
   }
   return btoa(text)
 }
@@ -429,11 +429,11 @@ type ServerMessage = { type: string } & RealtimeMessages['connected'] & Realtime
 
 function parseMessage(data: unknown): ServerMessage | null {
   if (typeof data !== 'string') return null
-  const message: unknown = ignoringFailure(() => JSON.parse(data))
+  const message: unknown = ignoreFailure(() => JSON.parse(data))
   return message && typeof message === 'object' ? (message as ServerMessage) : null
 }
 
-function ignoringFailure<T>(attempt: () => T): T | undefined {
+function ignoreFailure<T>(attempt: () => T): T | undefined {
   try {
     return attempt()
   } catch {

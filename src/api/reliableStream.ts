@@ -1,12 +1,12 @@
 import { t } from '@/i18n'
 import { callServer } from './callServer'
-import { changed } from './changed'
 import { saveBlobToDevice } from './downloadLink'
 import { readEvents } from './eventStream'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
 import { directJson, readErrorResponse, requestFailed, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
+import { withMergeBase } from './updateBody'
 import './texts'
 
 /*
@@ -24,7 +24,7 @@ const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable$
 export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/config-enabled'), {
     method: 'PUT',
-    body: changed({ enabled }, 'one value'),
+    body: withMergeBase({ enabled }, 'one value'),
     failure: requestFailed,
   })
 }

@@ -14,9 +14,9 @@ export const internalNoteType = 'application/vnd.sorna.internal-note+json'
  * Matches bodies with an idempotency key or write stamp of their own: their caller keeps them until the write is
  * confirmed. Text in a field can't match, since its quotes are escaped.
  */
-const ownKey = /"(clientKey|\w*[sS]tep)":"/
+const idempotencyKeyPattern = /"(clientKey|\w*[sS]tep)":"/
 /** The server that has accepted the `X-Connection-Id` header: later failures with this header are network failures. */
-let namedServer: string | null = null
+let connectionIdServer: string | null = null
 
 export class ApiError extends Error {
   override readonly name = 'ApiError'
@@ -40,8 +40,8 @@ export class ApiError extends Error {
 export function apiErrorFrom(status: number, body: unknown, fallback = `Request failed: ${status}`): ApiError {
   const { error, code, currentVersion, manifest } = asRecord(body)
   // Our server always gives a reason: a bare 413 comes from a proxy.
-  const otherwise = status === 413 ? t('api.proxyLimit') : fallback
-  return new ApiError(typeof error === 'string' && error ? error : otherwise, {
+  const defaultMessage = status === 413 ? t('api.proxyLimit') : fallback
+  return new ApiError(typeof error === 'string' && error ? error : defaultMessage, {
     status,
     code: typeof code === 'string' ? code : undefined,
     currentVersion: typeof currentVersion === 'number' ? currentVersion : undefined,
@@ -105,7 +105,7 @@ export async function apiRequest<T>(
 
   async function send(address: string, { signal, ...request }: ServerRequest): Promise<Response> {
     try {
-      return await sendNamed(address, { ...request, signal })
+      return await sendWithConnectionId(address, { ...request, signal })
     } catch (error) {
       if (init.signal?.aborted) throw error
       // The native HTTP client gets the full time limit again.
@@ -113,20 +113,20 @@ export async function apiRequest<T>(
     }
   }
 
-  const isQueued = mayQueue(offline)
-  const isStoredLocally = isQueued || ownKey.test(init.body ?? '')
+  const canQueue = mayQueue(offline)
+  const isStoredLocally = canQueue || idempotencyKeyPattern.test(init.body ?? '')
   let answer: T
   try {
     answer = await callServer(
       url,
-      { ...init, headers, token, timeout: (isQueued && queueTimeout) || timeoutOf(method), isStoredLocally, send },
+      { ...init, headers, token, timeout: (canQueue && queueTimeout) || timeoutOf(method), isStoredLocally, send },
       async (response, restartTimeout) => {
         // Every received chunk restarts the time limit: long responses may take longer, stalled ones are aborted.
         restartTimeout()
-        const arriving = watchResponseProgress(response, restartTimeout)
-        if (response.status === 401 || response.status === 403) await endSessionWhenRefused(arriving, token)
-        if (!response.ok) throw apiErrorFrom(response.status, await readJson(arriving))
-        return (await parseJsonStrict(arriving, url)) as T
+        const watchedResponse = watchResponseProgress(response, restartTimeout)
+        if (response.status === 401 || response.status === 403) await endSessionWhenRefused(watchedResponse, token)
+        if (!response.ok) throw apiErrorFrom(response.status, await readJson(watchedResponse))
+        return (await parseJsonStrict(watchedResponse, url)) as T
       },
     )
   } catch (error) {
@@ -151,18 +151,18 @@ function timeoutOf(method = 'GET'): number {
  * Sends the request with the connection id. If it only succeeds without that header, since an older proxy refuses it,
  * the header is left out until the page reloads.
  */
-async function sendNamed(url: string, request: ServerRequest): Promise<Response> {
+async function sendWithConnectionId(url: string, request: ServerRequest): Promise<Response> {
   const connectionId = readConnectionId()
   if (!connectionId) return fetch(url, request)
   const send = () => fetch(url, { ...request, headers: { 'X-Connection-Id': connectionId, ...request.headers } })
   const server = getBaseUrl()
   try {
     const response = await send()
-    namedServer = server
+    connectionIdServer = server
     return response
   } catch (error) {
     if (request.signal?.aborted) throw error
-    if (server === namedServer) {
+    if (server === connectionIdServer) {
       // The server may have received the first attempt: POST and PATCH must not run twice.
       if (['POST', 'PATCH'].includes(request.method?.toUpperCase() ?? '')) throw error
       return send()

@@ -1,6 +1,5 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall, toReadableError } from './callServer'
-import type { JsonCall, UpdateBody } from './changed'
 import { folderUnlockHeaders } from './folderUnlock'
 import { newIdempotencyKey } from './idempotencyKeys'
 import type { SpaceListing } from './listingRecords'
@@ -11,6 +10,7 @@ import { getBaseUrl } from './serverAddress'
 import { apiServices, type OnLateResponse } from './services'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
+import type { JsonCall, UpdateBody } from './updateBody'
 
 /*
  * Helpers for the files in `routes/`: paths and queries, the workspace of a request, and kinds of request.
@@ -36,23 +36,23 @@ export function route(texts: TemplateStringsArray, ...values: (string | number)[
 type QueryValue = string | number | null | undefined
 
 interface AlwaysSent {
-  always: string
+  evenIfEmpty: string
 }
 
-/** Adds the query. Leaves out missing and empty values and the number 0; wrap them by `always` to send them. */
+/** Adds the query. Leaves out missing and empty values and the number 0; wrap them by `evenIfEmpty` to send them. */
 export function withQuery(path: string, query: Record<string, QueryValue | AlwaysSent>): string {
   const pairs = Object.entries(query).flatMap(([name, value]) => {
-    const text = value && typeof value === 'object' ? value.always : value ? String(value) : null
+    const text = value && typeof value === 'object' ? value.evenIfEmpty : value ? String(value) : null
     return text === null ? [] : `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
   })
   return pairs.length > 0 ? `${path}?${pairs.join('&')}` : path
 }
 
-export const always = (value: string | number | boolean): AlwaysSent => ({ always: String(value) })
+export const evenIfEmpty = (value: string | number | boolean): AlwaysSent => ({ evenIfEmpty: String(value) })
 
 /** Sent unless null or undefined, also 0 and false. */
-export function whenGiven(value: string | number | boolean | null | undefined): AlwaysSent | undefined {
-  return value === null || value === undefined ? undefined : always(value)
+export function ifDefined(value: string | number | boolean | null | undefined): AlwaysSent | undefined {
+  return value === null || value === undefined ? undefined : evenIfEmpty(value)
 }
 
 // The workspace of a request. Without one, the server uses the personal space.

@@ -53,15 +53,15 @@ function splitAuthority(text: string): [authority: string, suffix: string] {
 function dropIpv6Prefix(text: string): string {
   const ending = /\/(\d{1,3})\/?$/.exec(text)
   if (!ending) return text
-  const before = text.slice(0, ending.index)
-  const [authority] = splitAuthority(before.replace(/^https?:\/\//i, ''))
+  const withoutPrefix = text.slice(0, ending.index)
+  const [authority] = splitAuthority(withoutPrefix.replace(/^https?:\/\//i, ''))
   if (!isIpv6LikeHost(authority)) return text
-  return Number(ending[1]) <= 128 ? before : ''
+  return Number(ending[1]) <= 128 ? withoutPrefix : ''
 }
 
 function cleanPath(path: string): string {
-  const api = path.search(/\/api(?=\/|$)/)
-  return (api === -1 ? path : path.slice(0, api)).replace(/\/+$/, '')
+  const apiIndex = path.search(/\/api(?=\/|$)/)
+  return (apiIndex === -1 ? path : path.slice(0, apiIndex)).replace(/\/+$/, '')
 }
 
 export function extractServerHost(value: string): string {
@@ -112,8 +112,8 @@ export const isNativeMobileShell = () => isNativeApp()
 /** Whether the server was chosen by a link to this page and hasn't been confirmed by the user. */
 export function isServerNamedByLink(address: string): boolean {
   const stored = normalizeServerUrl(localStorage.getItem(serverUrlKey))
-  const isOwn = parseUrl(address)?.origin === location.origin
-  return !isShellPage() && !isOwn && address !== stored && address === readQueryServerUrl()
+  const isPageOrigin = parseUrl(address)?.origin === location.origin
+  return !isShellPage() && !isPageOrigin && address !== stored && address === readQueryServerUrl()
 }
 
 const isShellPage = () => isDesktopApp() || isNativeApp() || location.protocol === 'file:'
@@ -133,10 +133,11 @@ function readQueryServerUrl(): string {
 export function getServerUrl(): string {
   const query = readQueryServerUrl()
   const stored = localStorage.getItem(serverUrlKey) ?? ''
-  return queryWins(query, stored) ? query : normalizeServerUrl(stored)
+  return shouldUseQueryUrl(query, stored) ? query : normalizeServerUrl(stored)
 }
 
-const queryWins = (query: string, stored: string) => query !== '' && (stored === '' || isLoopbackServerUrl(stored))
+const shouldUseQueryUrl = (query: string, stored: string) =>
+  query !== '' && (stored === '' || isLoopbackServerUrl(stored))
 
 export const getBaseUrl = () => `${getServerUrl()}/api`
 

@@ -19,7 +19,7 @@ const sessionOverCodes = [
   'UNAUTHENTICATED',
 ]
 
-const endedKey = 'sorna-session-ended'
+const sessionEndedKey = 'sorna-session-ended'
 let workspaceOverride: string | null = null
 
 export const getAuthToken = () => localStorage.getItem(tokenKey) || null
@@ -38,8 +38,8 @@ export function isSessionOver({ status, code }: { status?: number; code?: unknow
 /** Stores that the server has ended the session. The login page says so until the next sign-in, also after a reload. */
 export function recordSessionEnd(isEnded: boolean): void {
   try {
-    if (isEnded) sessionStorage.setItem(endedKey, '1')
-    else sessionStorage.removeItem(endedKey)
+    if (isEnded) sessionStorage.setItem(sessionEndedKey, '1')
+    else sessionStorage.removeItem(sessionEndedKey)
   } catch {
     // The login page then gives no reason.
   }
@@ -47,7 +47,7 @@ export function recordSessionEnd(isEnded: boolean): void {
 
 export function wasSessionEnded(): boolean {
   try {
-    return sessionStorage.getItem(endedKey) !== null
+    return sessionStorage.getItem(sessionEndedKey) !== null
   } catch {
     return false
   }
@@ -89,11 +89,12 @@ export function getTokenUserId(): string | null {
 export function getCurrentWorkspace(): string {
   if (workspaceOverride) return workspaceOverride
   const userId = getTokenUserId()
-  const own = readChoice(sessionStorage, windowKey)
+  const windowChoice = readChoice(sessionStorage, windowKey)
   // Unsent text may still be saved after signing out.
-  if (own && (!userId || !own.userId || own.userId === userId)) return own.workspaceId
+  if (windowChoice && (!userId || !windowChoice.userId || windowChoice.userId === userId))
+    return windowChoice.workspaceId
   if (!userId) return personalWorkspace
-  const workspaceId = workspaceForNewWindow(userId)
+  const workspaceId = getWorkspaceForNewWindow(userId)
   storeWindowChoice({ userId, workspaceId })
   return workspaceId
 }
@@ -129,11 +130,11 @@ export function clearCurrentWorkspace(): void {
   localStorage.removeItem(choiceKey)
 }
 
-function workspaceForNewWindow(userId: string): string {
-  const last = localStorage.getItem(workspaceKey) || personalWorkspace
+function getWorkspaceForNewWindow(userId: string): string {
+  const lastWorkspaceId = localStorage.getItem(workspaceKey) || personalWorkspace
   const choice = readChoice(localStorage, choiceKey)
-  const isOfAnotherUser = choice?.workspaceId === last && choice.userId !== '' && choice.userId !== userId
-  return isOfAnotherUser ? personalWorkspace : last
+  const isOfAnotherUser = choice?.workspaceId === lastWorkspaceId && choice.userId !== '' && choice.userId !== userId
+  return isOfAnotherUser ? personalWorkspace : lastWorkspaceId
 }
 
 interface WorkspaceChoice {

@@ -1,7 +1,7 @@
 import { randomUuid } from '@/lib/randomUuid'
 
 const sessionKey = 'sorna-share-session-v1'
-let unstoredId: string | null = null
+let idInMemory: string | null = null
 
 /** A random id per tab, by which the server distinguishes the guests of a share link. */
 export function getShareSessionId(): string {
@@ -12,8 +12,8 @@ export function getShareSessionId(): string {
     sessionStorage.setItem(sessionKey, id)
     return id
   } catch {
-    unstoredId ??= randomUuid()
-    return unstoredId
+    idInMemory ??= randomUuid()
+    return idInMemory
   }
 }
 

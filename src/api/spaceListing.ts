@@ -12,14 +12,14 @@ import type {
 } from './listingRecords'
 import type { Flag, Notebook, NoteListItem } from './records'
 import { apiRequest } from './request'
-import { always, withQuery } from './routeHelpers'
+import { evenIfEmpty, withQuery } from './routeHelpers'
 
 /* Reads and updates the listing of a workspace (see `listingRecords.ts`). */
 
 /** Bits of `flags`, lowest first. */
 const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
 const unknownPerson: [string, string] = ['', '']
-const items = new WeakMap<ListedNote, NoteListItem>()
+const itemCache = new WeakMap<ListedNote, NoteListItem>()
 
 /**
  * `client`: the id of this device, by which the server knows how long to keep its change log. Older servers omit
@@ -28,20 +28,20 @@ const items = new WeakMap<ListedNote, NoteListItem>()
 export function requestListing(
   workspaceId: string,
   client: string,
-  known?: ListingCursor,
+  cursor?: ListingCursor,
 ): Promise<ListingAnswer | { mark?: undefined }> {
-  const since = { since: always(known?.mark ?? ''), rights: known?.rights, client }
+  const since = { since: evenIfEmpty(cursor?.mark ?? ''), rights: cursor?.rights, client }
   return apiRequest(withQuery('/knowledge-tree/', { workspaceId, ...since }), { cache: 'no-store' })
 }
 
 // ---- the client's copy ----
 
 /** Applies a response to the known listing. Unchanged parts, notes and folders stay the same objects. */
-export function applyListing(known: SpaceListing | undefined, answer: ListingAnswer): SpaceListing {
+export function applyListing(previous: SpaceListing | undefined, answer: ListingAnswer): SpaceListing {
   const { mark, rights, isWhole } = answer
   const parts = answer.parts.map((part): ListedPart => {
     const { userId, workspaceId, looseFolder } = part
-    const before = isWhole ? undefined : known?.parts.find((one) => isSameSpace(one, part))
+    const before = isWhole ? undefined : previous?.parts.find((one) => isSameSpace(one, part))
     if (before && before.looseFolder === looseFolder && hasNoChanges(part)) return before
     const folders = new Map(before?.folders)
     const notes = new Map(before?.notes)
@@ -120,8 +120,8 @@ export const isNoteExpanded = (note: ListedNote) => getFlag(note, 'isExpanded')
 /** The note in the form of the note list. */
 export function toNoteListItem(part: ListedPart, note: ListedNote): NoteListItem {
   const notebookId = note.folderId ?? part.looseFolder
-  const known = items.get(note)
-  if (known?.notebookId === notebookId && known.workspaceId === part.workspaceId) return known
+  const cachedItem = itemCache.get(note)
+  if (cachedItem?.notebookId === notebookId && cachedItem.workspaceId === part.workspaceId) return cachedItem
   const { id, title, text, textLength, contentFormat, version, createdAt, updatedAt, trashedAt, sortOrder } = note
   const item: NoteListItem = {
     id,
@@ -146,20 +146,20 @@ export function toNoteListItem(part: ListedPart, note: ListedNote): NoteListItem
     ...note.rights.told,
     ...(note.links && { links: note.links }),
   }
-  items.set(note, item)
+  itemCache.set(note, item)
   return item
 }
 
 /** The folders of the workspace, with the number of their notes outside the trash. */
-export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
-  if (!own) return []
+export function getListedNotebooks([currentSpace]: readonly ListedPart[]): Notebook[] {
+  if (!currentSpace) return []
   const counts = new Map<string, number>()
-  for (const note of own.notes.values()) {
+  for (const note of currentSpace.notes.values()) {
     if (isTrashed(note)) continue
-    const folder = note.folderId ?? own.looseFolder
+    const folder = note.folderId ?? currentSpace.looseFolder
     counts.set(folder, (counts.get(folder) ?? 0) + 1)
   }
-  return [...own.folders.values()]
+  return [...currentSpace.folders.values()]
     .sort(
       (a, b) =>
         compare(a.parent ? 1 : 0, b.parent ? 1 : 0) ||
@@ -170,7 +170,7 @@ export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
     .map(({ id, userId, name, icon, sortOrder, createdAt, updatedAt, isPasswordProtected, parentId, rights }) => ({
       id,
       userId,
-      workspaceId: own.workspaceId,
+      workspaceId: currentSpace.workspaceId,
       name,
       icon,
       parentId,

@@ -1,5 +1,5 @@
 import { nameOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { requestJson } from './plainRequest'
 import type { SearchHit } from './records'
 import { withQuery, workspaceQuery } from './routeHelpers'
@@ -27,7 +27,7 @@ interface SearchOptions {
  * After any other failure, `plainSearch` repeats the request with its time limits.
  */
 export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
-  const ask = latest()
+  const startRequest = trackLatestRequest()
   let cancelPending = () => {}
 
   async function request(query: string, isLatest: () => boolean, signal?: AbortSignal): Promise<SearchHit[]> {
@@ -68,7 +68,7 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
 
   return async (text: string, options: SearchOptions = {}): Promise<SearchHit[]> => {
     const query = text.trim()
-    const isLatest = ask()
+    const isLatest = startRequest()
     cancelPending()
     cancelPending = () => {}
     if (!query) return []

@@ -83,14 +83,14 @@ async function systemUpdateRequest<T>(path: string, { body, sudoToken }: Options
     },
   }
   return callServer(`${getBaseUrl()}/settings/system-update${path}`, call, async (response) => {
-    const answer = readAnswer(await response.text())
+    const answer = parseResponseBody(await response.text())
     if (!response.ok) throw apiErrorFrom(response.status, answer, `HTTP ${response.status}`)
     return answer as T
   })
 }
 
 /** Plain text becomes an error message, as from a proxy. HTML is ignored. */
-function readAnswer(text: string): unknown {
+function parseResponseBody(text: string): unknown {
   try {
     return text ? JSON.parse(text) : null
   } catch {

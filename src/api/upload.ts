@@ -46,7 +46,7 @@ export async function uploadWithTimeout<T>(
     request.signal?.throwIfAborted()
     return await callServer(url, { ...request, timeout }, async (response) => {
       const body = parseBody(await response.text())
-      if (!response.ok) throw refusedUpload(response.status, body, httpErrorMessage)
+      if (!response.ok) throw toUploadError(response.status, body, httpErrorMessage)
       return body as T
     })
   } catch (error) {
@@ -57,7 +57,7 @@ export async function uploadWithTimeout<T>(
   }
 }
 
-function refusedUpload(status: number, body: unknown, prefix: string): UploadRequestError {
+function toUploadError(status: number, body: unknown, prefix: string): UploadRequestError {
   const { error, message } = body && typeof body === 'object' ? (body as Record<string, unknown>) : {}
   const text = [
     error,

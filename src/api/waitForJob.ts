@@ -17,7 +17,7 @@ export async function waitForJob<T>(
   answer: T | { job: BackgroundJob },
   { onProgress, signal }: { onProgress?: OnProgress; signal?: AbortSignal } = {},
 ): Promise<T> {
-  const job = jobOf(answer)
+  const job = getRunningJob(answer)
   if (!job) return answer as T
   for (let pause = firstDelay; ; pause = Math.min(maxDelay, pause * 1.5)) {
     await wait(pause)
@@ -30,7 +30,7 @@ export async function waitForJob<T>(
   }
 }
 
-function jobOf(answer: unknown): BackgroundJob | undefined {
+function getRunningJob(answer: unknown): BackgroundJob | undefined {
   const job = (answer as { job?: BackgroundJob } | null)?.job
   return job?.state === 'running' ? job : undefined
 }

@@ -9,14 +9,14 @@ import { randomUuid } from '@/lib/randomUuid'
 
 const key = 'sorna-writing-step'
 /** The last stamp of this page, in case storage is unavailable or another window overwrites the stored one. */
-let own = ''
+let lastStamp = ''
 
 /** A new stamp: device id and time. Stamps increase across all windows of this device. */
 export function nextWriteStamp(): string {
-  const [device = '', last = '0'] = (readLocalStorage(key) ?? own).split(' ')
-  const [, ownLast = '0'] = own.split(' ')
+  const [device = '', storedTime = '0'] = (readLocalStorage(key) ?? lastStamp).split(' ')
+  const [, lastTime = '0'] = lastStamp.split(' ')
   // Stamps increase even if the clock is set back.
-  own = `${device || randomUuid()} ${Math.max(Date.now(), Number(last) + 1, Number(ownLast) + 1)}`
-  writeLocalStorage(key, own)
-  return own
+  lastStamp = `${device || randomUuid()} ${Math.max(Date.now(), Number(storedTime) + 1, Number(lastTime) + 1)}`
+  writeLocalStorage(key, lastStamp)
+  return lastStamp
 }

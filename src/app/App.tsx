@@ -61,9 +61,9 @@ function useOverlayPreload(): void {
 }
 
 function renderSharePage(): ReactNode {
-  const shared = matchShareRoute(location.pathname)
-  if (shared?.kind === 'note') return <SharedNoteRoute shareToken={shared.token} />
-  return shared && <NotebookShareJoinPage token={shared.token} />
+  const shareRoute = matchShareRoute(location.pathname)
+  if (shareRoute?.kind === 'note') return <SharedNoteRoute shareToken={shareRoute.token} />
+  return shareRoute && <NotebookShareJoinPage token={shareRoute.token} />
 }
 
 /** Whether an administrator has disabled the web interface. Always false in the desktop and phone apps. */

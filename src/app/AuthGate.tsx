@@ -31,16 +31,16 @@ const QuickLoginEnrollPrompt = lazyComponent(
 
 /** Shows the application to signed-in users, and the login page to all others. */
 export function AuthGate() {
-  const [{ isSignedIn, user }, show] = useState<SignInState>({ isSignedIn: null, user: null })
+  const [{ isSignedIn, user }, setSignInState] = useState<SignInState>({ isSignedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
   // Only the Android app has quick login. It isn't offered after a refused session, since signing out disables it.
-  const [mayUnlock, setMayUnlock] = useState(() => isAndroidApp() && !getAuthToken())
+  const [canUnlock, setCanUnlock] = useState(() => isAndroidApp() && !getAuthToken())
   const [newSignIn, setNewSignIn] = useState(() => (isAndroidApp() ? takeNewSignIn() : null))
 
   useEffect(() => {
-    const followed = followSignIn(show)
-    signIn.current = followed
-    return followed.stop
+    const signInTracker = followSignIn(setSignInState)
+    signIn.current = signInTracker
+    return signInTracker.stop
   }, [])
 
   const wasSignedIn = useRef(false)
@@ -75,7 +75,7 @@ export function AuthGate() {
   if (isSignedIn) {
     return (
       <AppProvider>
-        <TooltipProvider wording={withShortcutHint}>
+        <TooltipProvider formatText={withShortcutHint}>
           <NamedSection id="AppLayout">
             <AppLayout />
           </NamedSection>
@@ -85,10 +85,10 @@ export function AuthGate() {
     )
   }
   const accept = (token: string, account: User) => signIn.current?.accept(token, account)
-  if (mayUnlock) {
+  if (canUnlock) {
     return (
       <QuickLoginUnlockScreen
-        onSettled={(_, session) => (session ? accept(session.token, session.user) : setMayUnlock(false))}
+        onSettled={(_, session) => (session ? accept(session.token, session.user) : setCanUnlock(false))}
       />
     )
   }

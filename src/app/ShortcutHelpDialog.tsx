@@ -20,12 +20,12 @@ import '@/shell/shortcuts/texts'
 export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
-  const search = useRef<HTMLInputElement>(null)
+  const searchField = useRef<HTMLInputElement>(null)
   useShortcutChanges()
   const surface = detectShortcutSurface()
   if (surface === 'android') return null
 
-  const collisions = findShortcutCollisions().length
+  const collisionCount = findShortcutCollisions().length
   const groups = groupShortcutCommands(
     shortcutCommands.filter(({ id }) => getShortcutLabel(id)),
     query,
@@ -42,7 +42,7 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
         surface: t(`shortcutHelp.surface.${surface}`),
       })}
       size="lg"
-      initialFocus={search}
+      initialFocus={searchField}
       footer={
         <p className="flex flex-1 gap-4 text-quaternary text-sm">
           <span className="flex-1">{t('shortcutHelp.sameKeys')}</span>
@@ -52,7 +52,7 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
       className="md:max-h-[82vh]!"
     >
       <Input
-        ref={search}
+        ref={searchField}
         value={query}
         placeholder={t('shortcutHelp.search')}
         aria-label={t('shortcutHelp.search')}
@@ -60,8 +60,8 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
         autoComplete="off"
         onChange={(event) => setQuery(event.target.value)}
       />
-      {collisions > 0 && (
-        <WarningLine className="mt-3">{t('shortcutHelp.collisions', { count: collisions })}</WarningLine>
+      {collisionCount > 0 && (
+        <WarningLine className="mt-3">{t('shortcutHelp.collisions', { count: collisionCount })}</WarningLine>
       )}
       {groups.map(({ category, label, commands }) => (
         <section key={category} className="mt-5">

@@ -12,9 +12,9 @@ const keyPrefix = 'sorna-auth-user:'
 
 /** Identifies the server of a record. The desktop shell's own server has a fixed key, since its port may change. */
 export function authCacheServerKey(serverUrl: string): string {
-  const address = serverUrl || (location.origin.startsWith('http') ? location.origin : '')
-  if (getDesktopBridge()?.isDesktop && isLoopbackServerUrl(address)) return 'local-desktop'
-  return address.replace(/\/+$/, '').toLowerCase() || 'same-origin'
+  const url = serverUrl || (location.origin.startsWith('http') ? location.origin : '')
+  if (getDesktopBridge()?.isDesktop && isLoopbackServerUrl(url)) return 'local-desktop'
+  return url.replace(/\/+$/, '').toLowerCase() || 'same-origin'
 }
 
 interface CachedUser {

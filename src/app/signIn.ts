@@ -1,7 +1,7 @@
 import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl } from '@/api'
 import { classifyFailure } from '@/api/failures'
 import type { User } from '@/api/records'
-import { askWhoIsSignedIn } from '@/api/routes/signIn'
+import { fetchSignedInUser } from '@/api/routes/signIn'
 import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { readLocalStorage } from '@/lib/localStorage'
@@ -24,63 +24,63 @@ export interface SignIn {
   stop(): void
 }
 
-interface Page {
+interface PageLocation {
   reload(): void
   replace(address: string): void
 }
 
 const verifyTimeout = 8000
 /** The user whose data this page has loaded. For another user, the page reloads. */
-let servedUserId: string | null = null
+let loadedUserId: string | null = null
 
 /** Determines the signed-in user, and follows changes from this page, the server and other tabs. */
-export function followSignIn(show: (state: SignInState) => void, page: Page = location): SignIn {
+export function followSignIn(onChange: (state: SignInState) => void, page: PageLocation = location): SignIn {
   let isActive = true
-  let usedToken: string | null = null
+  let pageToken: string | null = null
 
-  function enter(token: string, user: User): void {
-    if (servedUserId !== null && servedUserId !== user.id) {
+  function applySignIn(token: string, user: User): void {
+    if (loadedUserId !== null && loadedUserId !== user.id) {
       page.reload()
       return
     }
-    servedUserId = user.id
-    usedToken = token
-    show({ isSignedIn: true, user })
+    loadedUserId = user.id
+    pageToken = token
+    onChange({ isSignedIn: true, user })
   }
 
-  function leave(): void {
-    usedToken = null
-    show({ isSignedIn: false, user: null })
+  function applySignOut(): void {
+    pageToken = null
+    onChange({ isSignedIn: false, user: null })
   }
 
   async function verify(): Promise<void> {
     const token = getAuthToken()
     const serverUrl = getServerUrl()
     if (!token || (isNativeApp() && !serverUrl)) {
-      leave()
+      applySignOut()
       return
     }
-    usedToken = token
+    pageToken = token
     const serverKey = authCacheServerKey(serverUrl)
     const cached = readCachedAuthUser(serverKey, token)
-    if (cached) enter(token, cached)
-    const answer = await askServer(token)
+    if (cached) applySignIn(token, cached)
+    const result = await askServer(token)
     // The response doesn't apply if the token was replaced meanwhile.
     if (!isActive || getAuthToken() !== token) return
-    if (typeof answer === 'object') {
-      cacheAuthUser(serverKey, token, answer)
-      enter(token, answer)
-    } else if (answer === 'refused') {
+    if (typeof result === 'object') {
+      cacheAuthUser(serverKey, token, result)
+      applySignIn(token, result)
+    } else if (result === 'refused') {
       void broadcastLogout('verify_failed')
-      leave()
-    } else if (answer === 'away' && cached) {
+      applySignOut()
+    } else if (result === 'away' && cached) {
       announce('sorna:cloud-degraded', { reason: 'verify_network_failure', serverUrl })
-    } else leave()
+    } else applySignOut()
   }
 
   async function start(): Promise<void> {
-    if (offersDesktopSignIn()) {
-      const auth = await getDesktopLocalAuth().then(asLocalAuth, () => null)
+    if (canSignInLocally()) {
+      const auth = await getDesktopLocalAuth().then(parseLocalAuth, () => null)
       if (!isActive) return
       if (auth) {
         localStorage.setItem(tokenKey, auth.token)
@@ -89,38 +89,38 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
         return
       }
     }
-    if (isClientMode() && !getServerUrl()) leave()
+    if (isClientMode() && !getServerUrl()) applySignOut()
     else await verify()
   }
 
   function accept(token: string, user: User): void {
     cacheAuthUser(authCacheServerKey(getServerUrl()), token, user)
-    enter(token, user)
+    applySignIn(token, user)
     announce('sorna:token-changed')
   }
 
-  function followOtherTabs({ key, oldValue, newValue }: StorageEvent): void {
+  function handleStorageEvent({ key, oldValue, newValue }: StorageEvent): void {
     if (key === tokenKey) {
       if (oldValue && newValue) page.reload()
       else if (newValue) void verify()
-      else if (oldValue) leaveWithOthers()
+      else if (oldValue) signOutWithOtherTabs()
     } else if (key === 'sorna-logout-broadcast' && newValue) {
       // Removes only this page's token, since another tab may have signed in again.
-      if (getAuthToken() === usedToken) localStorage.removeItem(tokenKey)
-      if (!getAuthToken()) leaveWithOthers()
+      if (getAuthToken() === pageToken) localStorage.removeItem(tokenKey)
+      if (!getAuthToken()) signOutWithOtherTabs()
     } else if (key === 'sorna-auth-changed' && newValue) {
       // A new password ends some sessions: asks the server whether this one is still valid.
-      if (usedToken && getAuthToken() === usedToken) void verify()
-    } else if (key === 'sorna-server-url' && usedToken) page.reload()
+      if (pageToken && getAuthToken() === pageToken) void verify()
+    } else if (key === 'sorna-server-url' && pageToken) page.reload()
   }
 
-  function leaveWithOthers(): void {
-    leave()
+  function signOutWithOtherTabs(): void {
+    applySignOut()
     announce('sorna:token-changed')
   }
 
-  window.addEventListener('storage', followOtherTabs)
-  const stopHearing = on('sorna:signed-out', leave)
+  window.addEventListener('storage', handleStorageEvent)
+  const unsubscribe = on('sorna:signed-out', applySignOut)
   void start()
 
   return {
@@ -133,12 +133,12 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
       // Before the address is cleared, so that the sign-out reaches the server.
       void broadcastLogout('disconnect_server')
       clearServerUrl()
-      leave()
+      applySignOut()
     },
     stop() {
       isActive = false
-      window.removeEventListener('storage', followOtherTabs)
-      stopHearing()
+      window.removeEventListener('storage', handleStorageEvent)
+      unsubscribe()
     },
   }
 }
@@ -153,20 +153,20 @@ export function isClientShell(): boolean {
   return !!getDesktopBridge()?.isDesktop || isNativeApp() || (platform !== undefined && platform !== 'web')
 }
 
-function offersDesktopSignIn(): boolean {
+function canSignInLocally(): boolean {
   const bridge = getDesktopBridge()
   const wantsCloud = readLocalStorage('sorna-prefer-cloud') === '1'
   return !getAuthToken() && !wantsCloud && !!bridge?.isDesktop && bridge.getLocalAuth !== undefined
 }
 
-function asLocalAuth(answer: unknown): { token: string; user: User } | null {
-  const { token, user } = (answer ?? {}) as { token?: unknown; user?: User }
+function parseLocalAuth(response: unknown): { token: string; user: User } | null {
+  const { token, user } = (response ?? {}) as { token?: unknown; user?: User }
   return typeof token === 'string' && token && user?.id ? { token, user } : null
 }
 
 async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
   try {
-    const { ok, status, body } = await askWhoIsSignedIn(getBaseUrl(), { token, timeout: verifyTimeout })
+    const { ok, status, body } = await fetchSignedInUser(getBaseUrl(), { token, timeout: verifyTimeout })
     // No JSON: the response comes from a captive portal or proxy.
     if (!body) return 'away'
     if (ok) return body.id ? (body as User) : 'failed'

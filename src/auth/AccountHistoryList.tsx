@@ -4,13 +4,13 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { User } from '@/api/records'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { listAccountHistory, removeAccountHistoryRecord, type SavedAccount } from './accountHistory'
-import { findCurrentAccount, switchToAccount } from './accountSwitch'
+import { findCurrentAccountId, switchToAccount } from './accountSwitch'
 import { isAccountHistoryAvailable } from './hasAccountHistory'
 import './texts'
 
@@ -24,21 +24,21 @@ interface AccountHistoryListProps {
   onRequiresReauth?(account: SavedAccount, message?: string): void
 }
 
-const maxFolded = 2
+const maxCollapsed = 2
 
 export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequiresReauth }: AccountHistoryListProps) {
   const { t } = useTranslation()
   const { accounts, reload } = useSavedAccounts()
   const [isOpen, setOpen] = useState(false)
   const [switchingTo, setSwitchingTo] = useState<string | null>(null)
-  const canFold = title !== undefined && accounts.length > maxFolded
+  const canFold = title !== undefined && accounts.length > maxCollapsed
   if (!canFold && isOpen) setOpen(false)
   if (accounts.length === 0) return null
 
-  const current = findCurrentAccount(accounts)
-  const shown = canFold && !isOpen ? accounts.slice(0, maxFolded) : accounts
+  const currentAccountId = findCurrentAccountId(accounts)
+  const visibleAccounts = canFold && !isOpen ? accounts.slice(0, maxCollapsed) : accounts
 
-  const choose = async (account: SavedAccount) => {
+  const switchAccount = async (account: SavedAccount) => {
     setSwitchingTo(account.id)
     onBeforeSwitch?.()
     const result = await switchToAccount(account)
@@ -81,16 +81,16 @@ export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequir
         </header>
       )}
       <ul className={clsx('flex flex-col gap-0.5', title && 'max-h-60 overflow-y-auto')}>
-        {shown.map((account) => (
+        {visibleAccounts.map((account) => (
           <li key={account.id} className="group relative flex items-center">
-            <Entry
+            <AccountButton
               account={account}
-              isCurrent={account.id === current}
+              isCurrent={account.id === currentAccountId}
               isSwitching={account.id === switchingTo}
               disabled={switchingTo !== null}
-              onClick={() => void choose(account)}
+              onClick={() => void switchAccount(account)}
             />
-            {account.id !== current && (
+            {account.id !== currentAccountId && (
               <IconButton
                 label={t('auth.loginHistory.remove')}
                 disabled={switchingTo !== null}
@@ -107,7 +107,7 @@ export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequir
   )
 }
 
-interface EntryProps {
+interface AccountButtonProps {
   account: SavedAccount
   isCurrent: boolean
   isSwitching: boolean
@@ -115,7 +115,7 @@ interface EntryProps {
   onClick(): void
 }
 
-function Entry({ account, isCurrent, isSwitching, disabled, onClick }: EntryProps) {
+function AccountButton({ account, isCurrent, isSwitching, disabled, onClick }: AccountButtonProps) {
   const { t } = useTranslation()
   return (
     <button
@@ -170,13 +170,13 @@ function accountServerLabel(serverUrl: string): string {
 
 function useSavedAccounts() {
   const [accounts, setAccounts] = useState<readonly SavedAccount[]>([])
-  const [ask] = useState(latest)
+  const [startRequest] = useState(trackLatestRequest)
   const reload = useCallback(async () => {
     if (!isAccountHistoryAvailable()) return
-    const isLatest = ask()
+    const isLatest = startRequest()
     const loaded = await listAccountHistory()
     if (isLatest()) setAccounts(loaded)
-  }, [ask])
+  }, [startRequest])
 
   useEffect(() => {
     void reload()

@@ -23,7 +23,7 @@ export function LanServerList(props: LanServerListProps) {
 
 function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
   const { t } = useTranslation()
-  const { servers, isAvailable, hasWaited, rescan } = useLanServers((first) => {
+  const { servers, isAvailable, hasTimedOut, rescan } = useLanServers((first) => {
     if (currentHostIsEmpty) onSelect(lanServerToParts(first))
     return currentHostIsEmpty
   })
@@ -49,8 +49,8 @@ function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
       {isOpen && (
         <div className="flex flex-col items-start gap-1.5 px-2.5 pb-2.5 text-tertiary">
           {!isAvailable && <p>{t('lanServers.unavailable')}</p>}
-          {isAvailable && servers.length === 0 && hasWaited && <p>{t('lanServers.notFound')}</p>}
-          {isAvailable && servers.length === 0 && !hasWaited && (
+          {isAvailable && servers.length === 0 && hasTimedOut && <p>{t('lanServers.notFound')}</p>}
+          {isAvailable && servers.length === 0 && !hasTimedOut && (
             <p role="status" className="flex items-center gap-2">
               <Spinner className="size-3.5" />
               {t('lanServers.scanning')}
@@ -62,21 +62,29 @@ function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
                 <li key={server.name || `${server.host}:${server.port}`}>
                   <FoundServer
                     server={server}
-                    use={t('lanServers.use')}
+                    actionLabel={t('lanServers.use')}
                     onClick={() => onSelect(lanServerToParts(server))}
                   />
                 </li>
               ))}
             </ul>
           )}
-          {isAvailable && (servers.length > 0 || hasWaited) && rescanLink}
+          {isAvailable && (servers.length > 0 || hasTimedOut) && rescanLink}
         </div>
       )}
     </section>
   )
 }
 
-function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: string; onClick(): void }) {
+function FoundServer({
+  server,
+  actionLabel,
+  onClick,
+}: {
+  server: LanServerRecord
+  actionLabel: string
+  onClick(): void
+}) {
   const name = server.name || server.txt.name || lanServerHost(server)
   const address = `${bracketIpv6Host(lanServerHost(server))}:${server.port}`
   const version = server.txt.v ? `v${server.txt.v}` : ''
@@ -94,43 +102,43 @@ function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: s
           {address} {version}
         </span>
       </span>
-      <span className="ui-tools text-accent-strong">{use}</span>
+      <span className="ui-tools text-accent-strong">{actionLabel}</span>
     </button>
   )
 }
 
-/** Calls `pick` with the first server of each list until it returns true. */
-function useLanServers(pick: (server: LanServerRecord) => boolean) {
+/** Calls `selectFirst` with the first server of each list until it returns true. */
+function useLanServers(selectFirst: (server: LanServerRecord) => boolean) {
   const [source] = useState(getLanDiscoverySource)
   const [servers, setServers] = useState<readonly LanServerRecord[]>([])
   const [isAvailable, setAvailable] = useState(true)
-  const [hasWaited, setWaited] = useState(false)
-  const [search, setSearch] = useState(0)
-  const offer = useEffectEvent(pick)
+  const [hasTimedOut, setTimedOut] = useState(false)
+  const [scanCount, setScanCount] = useState(0)
+  const onFirstServer = useEffectEvent(selectFirst)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each search begins anew
   useEffect(() => {
     let isCurrent = true
     let isPicked = false
     setServers([])
-    setWaited(false)
+    setTimedOut(false)
     const stopListening = source.onUpdate((list) => {
       if (!isCurrent) return
       setServers(list)
       const [first] = list
       if (!first) return
-      setWaited(false)
-      if (!isPicked) isPicked = offer(first)
+      setTimedOut(false)
+      if (!isPicked) isPicked = onFirstServer(first)
     })
     void source.start().then(({ available }) => isCurrent && setAvailable(available))
-    const timer = setTimeout(() => setWaited(true), searchTimeout)
+    const timer = setTimeout(() => setTimedOut(true), searchTimeout)
     return () => {
       isCurrent = false
       clearTimeout(timer)
       stopListening()
       void source.stop()
     }
-  }, [source, search])
+  }, [source, scanCount])
 
-  return { servers, isAvailable, hasWaited, rescan: () => setSearch((before) => before + 1) }
+  return { servers, isAvailable, hasTimedOut, rescan: () => setScanCount((before) => before + 1) }
 }

@@ -25,10 +25,10 @@ export function ServerFields({ form, server, takesFocus }: FieldsProps & { serve
         <ServerAddressField
           id={id}
           value={server.parts}
-          onChange={form.typeServer}
+          onChange={form.changeServer}
           onHostBlur={() => void (server.parts.host && server.check())}
           autoFocus={takesFocus}
-          rightSlot={<ConnectionMark status={server.status} />}
+          rightSlot={<ConnectionStatusIcon status={server.status} />}
         />
       </Labelled>
       <LanServerList currentHostIsEmpty={!server.parts.host.trim()} onSelect={(found) => server.change(found)} />
@@ -38,12 +38,12 @@ export function ServerFields({ form, server, takesFocus }: FieldsProps & { serve
 
 export function AccountFields({ form, takesFocus }: FieldsProps) {
   const { t } = useTranslation()
-  const { id, field, isRegistering } = form
+  const { id, getFieldProps, isRegistering } = form
   return (
     <>
       <Labelled id={`${id}-username`} label={t('auth.username')}>
         <Input
-          {...field('username')}
+          {...getFieldProps('username')}
           placeholder="admin"
           autoComplete="username"
           autoCapitalize="none"
@@ -54,10 +54,14 @@ export function AccountFields({ form, takesFocus }: FieldsProps) {
       {isRegistering && (
         <>
           <Labelled id={`${id}-email`} label={t('auth.emailOptional')}>
-            <Input {...field('email')} type="email" autoComplete="email" placeholder="you@example.com" />
+            <Input {...getFieldProps('email')} type="email" autoComplete="email" placeholder="you@example.com" />
           </Labelled>
           <Labelled id={`${id}-displayName`} label={t('auth.displayNameOptional')}>
-            <Input {...field('displayName')} autoComplete="name" placeholder={t('auth.displayNamePlaceholder')} />
+            <Input
+              {...getFieldProps('displayName')}
+              autoComplete="name"
+              placeholder={t('auth.displayNamePlaceholder')}
+            />
           </Labelled>
         </>
       )}
@@ -65,13 +69,18 @@ export function AccountFields({ form, takesFocus }: FieldsProps) {
         <PasswordInput
           required
           placeholder="••••••••"
-          {...field('password')}
+          {...getFieldProps('password')}
           autoComplete={isRegistering ? 'new-password' : 'current-password'}
         />
       </Labelled>
       {isRegistering && (
         <Labelled id={`${id}-confirmation`} label={t('auth.confirmPassword')}>
-          <PasswordInput required placeholder="••••••••" {...field('confirmation')} autoComplete="new-password" />
+          <PasswordInput
+            required
+            placeholder="••••••••"
+            {...getFieldProps('confirmation')}
+            autoComplete="new-password"
+          />
         </Labelled>
       )}
     </>
@@ -107,7 +116,7 @@ function Labelled({ id, label, hint, children }: { id: string; label: string; hi
   )
 }
 
-function ConnectionMark({ status }: { status: ConnectionStatus }) {
+function ConnectionStatusIcon({ status }: { status: ConnectionStatus }) {
   if (status === 'checking') return <Spinner className="size-4" />
   if (status === 'ok') return <Check className="size-4 text-success" />
   return status === 'fail' ? <X className="size-4 text-danger" /> : null

@@ -87,13 +87,13 @@ export function LoginPage({
               <AccountHistoryList
                 title={t('auth.loginHistory.recentAccounts')}
                 onSwitched={onAccountLogin}
-                onRequiresReauth={form.signInAgain}
+                onRequiresReauth={form.fillInAccount}
               />
             </div>
           )}
           {!secondFactor && <ModeTabs {...form} allowRegistration={allowRegistration} />}
 
-          <form ref={signIn.element} onSubmit={signIn.submit} className="flex flex-col gap-4">
+          <form ref={signIn.formElement} onSubmit={signIn.submit} className="flex flex-col gap-4">
             {secondFactor ? (
               <CodeField id={`${form.id}-code`} value={signIn.code} onChange={signIn.setCode} />
             ) : (
@@ -103,7 +103,7 @@ export function LoginPage({
               </>
             )}
 
-            {!secondFactor && !isRegistering && remembered.canKeep && (
+            {!secondFactor && !isRegistering && remembered.canStorePassword && (
               <Checkbox
                 checked={remembered.isRemembered}
                 label={t('auth.rememberMe')}
@@ -145,7 +145,7 @@ export function LoginPage({
                   onClick={() => {
                     // First cancels a pending sign-in at the old server.
                     onDisconnect?.()
-                    form.forgetServer()
+                    form.disconnect()
                   }}
                 >
                   {t('auth.resetServer')}

@@ -30,24 +30,24 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
   const { t } = useTranslation()
   const [method, setMethod] = useState<'biometry' | 'screenLock' | null>(null)
   const { isBusy, error, send } = useSending(t('quickLoginOffer.failed'))
-  const close = useRef(onClose)
+  const latestOnClose = useRef(onClose)
   const enableButton = useRef<HTMLButtonElement>(null)
 
   useEffect(() => {
     let isCurrent = true
-    void findMethod().then((found) => {
+    void findUnlockMethod().then((found) => {
       if (!isCurrent) return
       if (found) setMethod(found)
-      else close.current()
+      else latestOnClose.current()
     })
     return () => {
       isCurrent = false
     }
   }, [])
 
-  const isQuiet = useCanOpenDialog(method !== null)
-  if (!method || !isQuiet) return null
-  const answer = () => {
+  const canOpen = useCanOpenDialog(method !== null)
+  if (!method || !canOpen) return null
+  const finish = () => {
     markEnrollAsked()
     onClose()
   }
@@ -56,12 +56,12 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
     send(async () => {
       const result = await enableQuickLogin({ token, serverUrl: getServerUrl(), username })
       if (!result.ok) throw new Error(result.error)
-      answer()
+      finish()
     })
   return (
     <Dialog
       open
-      onOpenChange={answer}
+      onOpenChange={finish}
       dismissible={!isBusy}
       size="sm"
       icon={<Fingerprint />}
@@ -70,7 +70,7 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
       initialFocus={enableButton}
       footer={
         <>
-          <Button variant="ghost" disabled={isBusy} onClick={answer}>
+          <Button variant="ghost" disabled={isBusy} onClick={finish}>
             {t('quickLoginOffer.notNow')}
           </Button>
           <Button ref={enableButton} busy={isBusy} onClick={enable}>
@@ -96,10 +96,10 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
 }
 
 /** null: quick login is not available. */
-async function findMethod(): Promise<'biometry' | 'screenLock' | null> {
+async function findUnlockMethod(): Promise<'biometry' | 'screenLock' | null> {
   // Older apps lack the plug-ins. Their users get the offer after an update.
-  const canKeep = isQuickLoginPlatformSupported() && hasBiometry() && hasSecureStorage()
-  if (!canKeep || hasAskedEnroll() || (await isQuickLoginEnabled())) return null
+  const isSupported = isQuickLoginPlatformSupported() && hasBiometry() && hasSecureStorage()
+  if (!isSupported || hasAskedEnroll() || (await isQuickLoginEnabled())) return null
   const { available, deviceSecure } = await checkBiometry()
   if (available) return 'biometry'
   if (deviceSecure) return 'screenLock'

@@ -18,17 +18,17 @@ export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProp
   const [state, setState] = useState<UnlockStep | { name: 'probing' } | { name: 'fallback'; message: string }>({
     name: 'probing',
   })
-  const settle = useRef(onSettled)
+  const latestOnSettled = useRef(onSettled)
 
   useEffect(() => {
-    const screen = new AbortController()
-    void unlock((step) => screen.signal.aborted || setState(step), screen.signal).then((result) => {
-      if (screen.signal.aborted) return
-      if (result === 'login-page') settle.current(false)
-      else if ('session' in result) settle.current(true, result.session)
+    const controller = new AbortController()
+    void unlock((step) => controller.signal.aborted || setState(step), controller.signal).then((result) => {
+      if (controller.signal.aborted) return
+      if (result === 'login-page') latestOnSettled.current(false)
+      else if ('session' in result) latestOnSettled.current(true, result.session)
       else setState({ name: 'fallback', message: result.failure })
     })
-    return () => screen.abort()
+    return () => controller.abort()
   }, [])
   return (
     <main className="grid h-dvh place-items-center overflow-y-auto bg-surface px-6 pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)">

@@ -26,11 +26,11 @@ export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus,
   }, [value])
 
   /** Reports an empty server for invalid text, so that the password is never sent to the previous one. */
-  const report = (typed: string, isWhole: boolean): boolean => {
+  const report = (typed: string, isComplete: boolean): boolean => {
     const parts = splitServerInput(typed, value.protocol)
     typedParts.current = parts ?? { ...value, host: '', port: '', path: '' }
     onChange(typedParts.current)
-    setText(parts && isWhole ? formatServerInput(parts) : typed)
+    setText(parts && isComplete ? formatServerInput(parts) : typed)
     return parts !== null
   }
   return (

@@ -9,15 +9,15 @@ const TwoFactorCodeDialog = lazyComponent(async () => (await import('./TwoFactor
 export function TwoFactorChallengeOverlay() {
   const [challenge, setChallenge] = useState(loadTwoFactorChallenge)
   /** While a code is verified, the dialog stays open. The challenge may be cleared before the response is read. */
-  const isAnswering = useRef(false)
+  const isVerifying = useRef(false)
 
   useEffect(() => {
     const read = () => {
-      if (!isAnswering.current) setChallenge(loadTwoFactorChallenge())
+      if (!isVerifying.current) setChallenge(loadTwoFactorChallenge())
     }
     return on('sorna:two-factor-login-challenge', read)
   }, [])
 
   if (!challenge) return null
-  return <TwoFactorCodeDialog key={challenge.ticket} challenge={challenge} isAnswering={isAnswering} />
+  return <TwoFactorCodeDialog key={challenge.ticket} challenge={challenge} isVerifying={isVerifying} />
 }

@@ -14,7 +14,7 @@ import { getDeviceId } from './deviceId'
 import { recordNewSignIn } from './newSignIn'
 import {
   clearTwoFactorChallenge,
-  isTicketOver,
+  isTicketInvalid,
   loadTwoFactorChallenge,
   type TwoFactorLoginChallenge,
 } from './twoFactorChallenge'
@@ -22,33 +22,33 @@ import './texts'
 
 interface CodeDialogProps {
   challenge: TwoFactorLoginChallenge
-  isAnswering: { current: boolean }
+  isVerifying: { current: boolean }
 }
 
 /** Milliseconds to show the reason before the page reloads. */
 const readingDelay = 300
 /** Never settles: the form stays disabled until the page reloads. */
-const pageGone = new Promise<never>(() => {})
+const untilReload = new Promise<never>(() => {})
 
-export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps) {
+export function TwoFactorCodeDialog({ challenge, isVerifying }: CodeDialogProps) {
   const { t } = useTranslation()
   const [code, setCode] = useState('')
   const { isBusy, error, setError, send } = useSending()
   const field = useRef<HTMLInputElement>(null)
 
-  const leave = useCallback(() => {
-    if (!isAnswering.current) startOver()
-  }, [isAnswering])
+  const cancel = useCallback(() => {
+    if (!isVerifying.current) restartSignIn()
+  }, [isVerifying])
 
-  useLayer(true, leave)
+  useLayer(true, cancel)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
     /** Timers stop while the device sleeps, so this is also called when the page becomes visible. */
     const check = () => {
       clearTimeout(timer)
-      const left = challenge.expiresAt - Date.now()
-      if (left <= 0 && !isAnswering.current) startOver()
-      else timer = setTimeout(check, Math.max(left + 25, 500))
+      const remaining = challenge.expiresAt - Date.now()
+      if (remaining <= 0 && !isVerifying.current) restartSignIn()
+      else timer = setTimeout(check, Math.max(remaining + 25, 500))
     }
     check()
     window.addEventListener('pageshow', check)
@@ -58,16 +58,16 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       window.removeEventListener('pageshow', check)
       document.removeEventListener('visibilitychange', check)
     }
-  }, [challenge, isAnswering])
+  }, [challenge, isVerifying])
 
   const verify = async () => {
     const { ticket, verifyUrl } = challenge
     const answer = await sendSecondFactor(verifyUrl, { ticket, code, deviceId: getDeviceId() }).catch(() => null)
     const body = answer?.body ?? {}
-    if (isTicketOver(body.code)) {
+    if (isTicketInvalid(body.code)) {
       setError(t('twoFactorCode.expired'))
-      setTimeout(startOver, readingDelay)
-      return pageGone
+      setTimeout(restartSignIn, readingDelay)
+      return untilReload
     }
     if (answer?.ok && body.token && body.user) {
       storeAuthToken(body.token)
@@ -76,7 +76,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       const target = readRedirect(location.search)
       if (target) location.replace(buildAppPathUrl(target))
       else location.reload()
-      return pageGone
+      return untilReload
     }
     if (body.code !== 'TFA_INVALID_CODE') throw new Error(body.error || t('twoFactorCode.failed'))
     setCode('')
@@ -85,11 +85,11 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
 
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (isAnswering.current) return
+    if (isVerifying.current) return
     // Another sign-in in this tab may have replaced the challenge.
     if (loadTwoFactorChallenge()?.ticket !== challenge.ticket) {
       setError(t('twoFactorCode.expired'))
-      startOver()
+      restartSignIn()
       return
     }
     if (!code.trim()) {
@@ -97,10 +97,10 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       field.current?.focus()
       return
     }
-    isAnswering.current = true
+    isVerifying.current = true
     void send(() =>
       verify().catch((error) => {
-        isAnswering.current = false
+        isVerifying.current = false
         field.current?.focus()
         throw error
       }),
@@ -161,7 +161,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
                 <Button type="submit" size="lg" busy={isBusy}>
                   {t('twoFactorCode.verify')}
                 </Button>
-                <Button variant="ghost" disabled={isBusy} onClick={leave}>
+                <Button variant="ghost" disabled={isBusy} onClick={cancel}>
                   {t('twoFactorCode.back')}
                 </Button>
               </form>
@@ -173,7 +173,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   )
 }
 
-function startOver(): void {
+function restartSignIn(): void {
   clearTwoFactorChallenge()
   location.reload()
 }

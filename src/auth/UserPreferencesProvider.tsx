@@ -12,14 +12,14 @@ export interface UserPreferencesAccess {
 }
 
 /** Settings that editors and lists also change themselves, by event. */
-const changedElsewhere = {
+const preferencesByEvent = {
   'sorna:editor-mode-change': 'defaultEditorMode',
   'sorna:codeblock-theme-change': 'codeBlockTheme',
   'sorna:note-list-title-only-change': 'noteListTitleOnly',
 } as const
 
-const outside: UserPreferencesAccess = { prefs: DEFAULT_USER_PREFERENCES, setPref() {} }
-const PreferencesContext = createContext(outside)
+const defaultAccess: UserPreferencesAccess = { prefs: DEFAULT_USER_PREFERENCES, setPref() {} }
+const PreferencesContext = createContext(defaultAccess)
 
 /** Returns the defaults outside of a provider, as on shared pages. */
 export const useUserPreferences = () => useContext(PreferencesContext)
@@ -29,7 +29,7 @@ export function UserPreferencesProvider({ children }: { children: ReactNode }) {
   const prefs = useSyncExternalStore(store.subscribe, store.getPrefs)
   const value = useMemo(() => ({ prefs, setPref: store.setPref }), [prefs, store])
 
-  useEffect(() => followAccount(store), [store])
+  useEffect(() => syncWithAccount(store), [store])
 
   const { folderAutoLockMinutes, folderLockOnBackground, readingDensity } = prefs
   useEffect(
@@ -50,25 +50,25 @@ export function UserPreferencesProvider({ children }: { children: ReactNode }) {
   return <PreferencesContext value={value}>{children}</PreferencesContext>
 }
 
-function followAccount(store: PreferencesStore): () => void {
-  const listening = new AbortController()
-  const { signal } = listening
+function syncWithAccount(store: PreferencesStore): () => void {
+  const controller = new AbortController()
+  const { signal } = controller
   const refresh = () => void store.refresh()
   on('sorna:token-changed', refresh, signal)
   window.addEventListener('focus', refresh, { signal })
-  window.addEventListener('storage', (event) => store.adopt(event.key), { signal })
-  for (const event of Object.keys(changedElsewhere) as (keyof typeof changedElsewhere)[]) {
-    const key = changedElsewhere[event]
-    function take(detail: unknown): void {
+  window.addEventListener('storage', (event) => store.reloadStored(event.key), { signal })
+  for (const event of Object.keys(preferencesByEvent) as (keyof typeof preferencesByEvent)[]) {
+    const key = preferencesByEvent[event]
+    function storeValue(detail: unknown): void {
       const value = sanitizePreferencePatch({ [key]: detail })[key]
       if (value === detail && value !== undefined) store.setPref(key, value)
     }
-    on(event, take, signal)
+    on(event, storeValue, signal)
   }
   refresh()
   const stop = realtimeClient.on('open', store.sendPending)
   return () => {
     stop()
-    listening.abort()
+    controller.abort()
   }
 }

@@ -54,7 +54,7 @@ export async function saveAccountHistoryRecord(account: AccountToSave): Promise<
 /** Newest first. [] on any failure. */
 export async function listAccountHistory(): Promise<SavedAccount[]> {
   try {
-    const stored = (await getDesktopAccountHistory()?.list()) ?? (hasSecureStorage() ? await readPhone() : [])
+    const stored = (await getDesktopAccountHistory()?.list()) ?? (hasSecureStorage() ? await readPhoneAccounts() : [])
     const records = Array.isArray(stored) ? stored.flatMap((entry) => normalizeAccountHistoryRecord(entry) ?? []) : []
     return records.map(({ token: _token, ...account }) => account).sort((a, b) => b.lastUsedAt - a.lastUsedAt)
   } catch {
@@ -69,7 +69,7 @@ export async function loadAccountHistoryToken(id: string): Promise<{ ok: true; t
     return ok && 'token' in answer && answer.token ? { ok: true, token: answer.token } : { ok: false, error }
   }
   try {
-    const record = (await readPhone()).find((account) => account.id === id)
+    const record = (await readPhoneAccounts()).find((account) => account.id === id)
     if (record?.token && !record.requiresReauth) return { ok: true, token: record.token }
     return { ok: false, error: 'TOKEN_UNAVAILABLE' }
   } catch {
@@ -83,25 +83,27 @@ interface AccountHistoryRecord extends SavedAccount {
 }
 
 export async function markAccountHistoryReauth(id: string): Promise<{ ok: true } | Failure> {
-  function mark(account: AccountHistoryRecord): AccountHistoryRecord {
+  function withoutToken(account: AccountHistoryRecord): AccountHistoryRecord {
     return account.id === id ? { ...account, token: '', requiresReauth: true } : account
   }
   const desktop = getDesktopAccountHistory()
   const answer = desktop
     ? await desktop.markRequiresReauth(id)
-    : await changeOnPhone((accounts) => (accounts.some((account) => account.id === id) ? accounts.map(mark) : null))
-  return settle(id, answer)
+    : await changePhoneAccounts((accounts) =>
+        accounts.some((account) => account.id === id) ? accounts.map(withoutToken) : null,
+      )
+  return finishChange(id, answer)
 }
 
 export async function removeAccountHistoryRecord(id: string): Promise<{ ok: true } | Failure> {
   const desktop = getDesktopAccountHistory()
   const answer = desktop
     ? await desktop.remove(id)
-    : await changeOnPhone((accounts) => accounts.filter((account) => account.id !== id))
-  return settle(id, answer)
+    : await changePhoneAccounts((accounts) => accounts.filter((account) => account.id !== id))
+  return finishChange(id, answer)
 }
 
-function settle(id: string, answer: { ok: boolean; error?: string }): { ok: true } | Failure {
+function finishChange(id: string, answer: { ok: boolean; error?: string }): { ok: true } | Failure {
   if (!answer.ok) return { ok: false, error: answer.error }
   if (getCurrentAccountId() === id) setCurrentAccountId(null)
   announce('sorna:account-history-changed')
@@ -142,7 +144,7 @@ function setCurrentAccountId(id: string | null): void {
 
 // ---- the phone's list, stored as one JSON text ----
 
-async function readPhone(): Promise<AccountHistoryRecord[]> {
+async function readPhoneAccounts(): Promise<AccountHistoryRecord[]> {
   try {
     const stored = await (await openSecureStorage()).get(secureKey)
     const accounts: unknown = typeof stored === 'string' && stored ? JSON.parse(stored) : stored
@@ -154,11 +156,11 @@ async function readPhone(): Promise<AccountHistoryRecord[]> {
 }
 
 /** Changes run one by one, or two sign-ins at once would overwrite each other. `change` returns null if not found. */
-function changeOnPhone(
+function changePhoneAccounts(
   change: (accounts: readonly AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
 ): Promise<{ ok: true } | Failure> {
   async function run(): Promise<{ ok: true } | Failure> {
-    const accounts = await readPhone().catch(() => null)
+    const accounts = await readPhoneAccounts().catch(() => null)
     if (!accounts) return { ok: false, error: 'STORAGE_ERROR' }
     const changed = change(accounts)
     if (!changed) return { ok: false, error: 'NOT_FOUND' }
@@ -178,7 +180,7 @@ function changeOnPhone(
 async function saveOnPhone(record: Omit<AccountHistoryRecord, 'id'>): Promise<{ ok: true; id: string } | Failure> {
   if (!hasSecureStorage()) return { ok: false, error: 'UNSUPPORTED' }
   let id = randomUuid()
-  const answer = await changeOnPhone((accounts) => {
+  const answer = await changePhoneAccounts((accounts) => {
     function isSame({ serverUrl, userId }: AccountHistoryRecord): boolean {
       return serverUrl === record.serverUrl && userId === record.userId
     }

@@ -1,6 +1,6 @@
 import { classifyFailure } from '@/api/failures'
 import type { User } from '@/api/records'
-import { askWhoIsSignedIn, type SignInAnswer, type SignInBody, sendPassword } from '@/api/routes/signIn'
+import { fetchSignedInUser, type SignInAnswer, type SignInBody, sendPassword } from '@/api/routes/signIn'
 import { getServerUrl, normalizeServerUrl, setServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace, getAuthToken, isSessionOver, storeAuthToken, tokenKey } from '@/api/session'
 import { t } from '@/i18n'
@@ -17,7 +17,7 @@ import {
   saveAccountHistoryRecord,
 } from './accountHistory'
 import { getDeviceId } from './deviceId'
-import { wantLoginPage } from './loginPageWanted'
+import { requestLoginPage } from './loginPageRequest'
 import { loadRememberedCredentials, type RememberedCredentials } from './rememberLogin'
 import './texts'
 
@@ -34,23 +34,23 @@ type AccountSwitchResult =
   | { status: 'stayed' }
 
 const pendingKey = 'sorna-account-history-pending-reauth'
-const answerTimeout = 8000
+const responseTimeout = 8000
 
 /** Ends the current session only after the other account was verified and all text was saved. */
 export async function switchToAccount(account: AccountToSwitchTo): Promise<AccountSwitchResult> {
   const stored = await loadAccountHistoryToken(account.id)
   if (!stored.ok) return stored.error === 'TOKEN_UNAVAILABLE' ? signInAgain(account) : { status: 'storage_error' }
   const { token } = stored
-  const answer = await answerTo(
-    askWhoIsSignedIn(`${account.serverUrl}/api`, { token, timeout: answerTimeout, cache: 'no-store' }),
+  const answer = await getAnswerOrError(
+    fetchSignedInUser(`${account.serverUrl}/api`, { token, timeout: responseTimeout, cache: 'no-store' }),
   )
-  if (answer instanceof Error) return unreachable(answer)
+  if (answer instanceof Error) return toNetworkError(answer)
   const { status, body } = answer
   if (isSessionOver({ status, code: body.code })) return signInAgain(account, body.error)
   if (!answer.ok) return { status: 'network_error', message: body.error || `HTTP ${status}` }
   if (!body.id || !body.username) return { status: 'failed', message: t('login.accounts.incomplete') }
   if (!(await saveBeforeLeaving())) return { status: 'stayed' }
-  return finish(account, token, body as User)
+  return completeSwitch(account, token, body as User)
 }
 
 /** Uses the remembered password if it belongs to this account, otherwise opens the login page. */
@@ -58,21 +58,25 @@ async function signInAgain(account: AccountToSwitchTo, message?: string): Promis
   // Before the request, since a second-factor challenge would cover the page.
   if (!(await saveBeforeLeaving())) return { status: 'stayed' }
   const remembered = await loadRememberedCredentials()
-  if (!holdsPasswordOf(remembered, account)) return requireSignIn(account, message)
+  if (!hasPasswordFor(remembered, account)) return requireSignIn(account, message)
   const { username } = account
   const credentials = { username, password: remembered.password, deviceId: getDeviceId() }
-  const answer = await answerTo(sendPassword(account.serverUrl, credentials))
-  if (answer instanceof Error) return unreachable(answer)
+  const answer = await getAnswerOrError(sendPassword(account.serverUrl, credentials))
+  if (answer instanceof Error) return toNetworkError(answer)
   const { status, body } = answer
   // Here 401 says that the password is wrong.
   const isRetryable = !answer.ok && status !== 401 && classifyFailure({ status }) !== 'rejected'
   if (isRetryable) return { status: 'network_error', message: body.error || `HTTP ${status}` }
   const { token, user } = body
   if (!answer.ok || !token || !user?.id || !user.username) return requireSignIn(account, body.error || message)
-  return finish(account, token, user)
+  return completeSwitch(account, token, user)
 }
 
-async function finish({ serverUrl }: AccountToSwitchTo, token: string, user: User): Promise<AccountSwitchResult> {
+async function completeSwitch(
+  { serverUrl }: AccountToSwitchTo,
+  token: string,
+  user: User,
+): Promise<AccountSwitchResult> {
   const saved = await saveAccountHistoryRecord({ serverUrl, token, user })
   if (!saved.ok) console.warn('[accountHistory] save failed:', saved.error)
   setServerUrl(serverUrl)
@@ -90,19 +94,19 @@ async function requireSignIn(account: AccountToSwitchTo, message?: string): Prom
     // The login page then opens without the account's name.
   }
   setServerUrl(serverUrl)
-  showLoginPage()
+  signOutLocally()
   return { status: 'requires_reauth', message }
 }
 
 /** Opens the login page without ending the session, so that the user can switch back. false: the user chose to stay. */
 export async function leaveForAnotherAccount(): Promise<boolean> {
   if (!(await saveBeforeLeaving())) return false
-  showLoginPage()
+  signOutLocally()
   return true
 }
 
-function showLoginPage(): void {
-  wantLoginPage()
+function signOutLocally(): void {
+  requestLoginPage()
   clearCurrentWorkspace()
   localStorage.removeItem(tokenKey)
   // Keeps the shell from signing in its local account again.
@@ -124,7 +128,7 @@ export function takePendingAccountReauth(): AccountToSwitchTo | null {
 }
 
 /** The id of the signed-in account, if it is in the list. */
-export function findCurrentAccount(accounts: readonly SavedAccount[]): string | undefined {
+export function findCurrentAccountId(accounts: readonly SavedAccount[]): string | undefined {
   if (!getAuthToken()) return undefined
   const current = getCurrentAccountId()
   if (current) return current
@@ -134,7 +138,7 @@ export function findCurrentAccount(accounts: readonly SavedAccount[]): string | 
 
 const isSameServer = (one: string, other: string) => addressKey(one) === addressKey(other)
 
-export function holdsPasswordOf(
+export function hasPasswordFor(
   remembered: RememberedCredentials | null,
   { serverUrl, username }: Omit<AccountToSwitchTo, 'id'>,
 ): remembered is RememberedCredentials {
@@ -147,17 +151,19 @@ export function holdsPasswordOf(
 }
 
 /** Returns an error if there was no response. */
-async function answerTo(question: Promise<SignInAnswer>): Promise<(SignInAnswer & { body: SignInBody }) | Error> {
+async function getAnswerOrError(
+  request: Promise<SignInAnswer>,
+): Promise<(SignInAnswer & { body: SignInBody }) | Error> {
   try {
-    const answer = await question
+    const answer = await request
     return { ...answer, body: answer.body ?? {} }
   } catch (error) {
     return error instanceof Error ? error : new Error()
   }
 }
 
-function unreachable(error: Error): AccountSwitchResult {
+function toNetworkError(error: Error): AccountSwitchResult {
   // Browser messages such as "Failed to fetch" don't help the user.
-  const isOwnWords = error instanceof TypeError || error.name === 'AbortError'
-  return { status: 'network_error', message: isOwnWords ? undefined : error.message }
+  const isBrowserMessage = error instanceof TypeError || error.name === 'AbortError'
+  return { status: 'network_error', message: isBrowserMessage ? undefined : error.message }
 }

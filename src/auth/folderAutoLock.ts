@@ -15,8 +15,8 @@ const activityEvents = ['pointerdown', 'keydown', 'touchstart', 'wheel', 'scroll
 
 /** Locks password folders again: after idle time, when a token expires, in the background, after an account change. */
 export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAutoLockOptions): () => void {
-  const listening = new AbortController()
-  const { signal } = listening
+  const controller = new AbortController()
+  const { signal } = controller
   let lastActivity = Date.now()
   let backgroundSince: number | null = null
   let idleTimer: ReturnType<typeof setTimeout> | undefined
@@ -27,24 +27,24 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
    * Cached, since every key press needs it. Stays true if tokens expire while the device sleeps: their notes are still
    * on the screen and have to be closed.
    */
-  let isWatching = isAnyUnlocked()
+  let hasUnlockedFolders = isAnyUnlocked()
 
-  function forgetTimers(): void {
+  function clearTimers(): void {
     clearTimeout(idleTimer)
     clearTimeout(backgroundTimer)
     backgroundSince = null
   }
 
   function lock(reason: FolderLockReason): void {
-    if (!isWatching) return
-    forgetTimers()
+    if (!hasUnlockedFolders) return
+    clearTimers()
     lastActivity = Date.now()
     lockAllFolders({ reason, broadcast: true })
   }
 
   function scheduleIdleLock(): void {
     clearTimeout(idleTimer)
-    if (!isWatching) return
+    if (!hasUnlockedFolders) return
     const { folderIds, earliestExpiresAt } = getFolderUnlockState()
     if (folderIds.size === 0) {
       lock('expired')
@@ -72,43 +72,43 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     }
   }
 
-  function noteActivity(): void {
+  function onActivity(): void {
     if (backgroundSince !== null) return
     lastActivity = Date.now()
-    if (isWatching) scheduleIdleLock()
+    if (hasUnlockedFolders) scheduleIdleLock()
   }
 
-  function goToBackground(): void {
+  function onBackground(): void {
     if (!lockOnBackground || !isAnyUnlocked()) return
     backgroundSince ??= Date.now()
     scheduleBackgroundLock()
   }
 
-  function comeBack(): void {
+  function onForeground(): void {
     const isDue = backgroundSince !== null && isBackgroundLockDue(backgroundSince, Date.now())
     clearTimeout(backgroundTimer)
     backgroundSince = null
     if (isDue) lock('background')
-    else noteActivity()
+    else onActivity()
   }
 
-  function followUnlocks(): void {
-    isWatching = isAnyUnlocked()
-    if (!isWatching) {
-      forgetTimers()
+  function onUnlocksChange(): void {
+    hasUnlockedFolders = isAnyUnlocked()
+    if (!hasUnlockedFolders) {
+      clearTimers()
       return
     }
     lastActivity = Date.now()
-    if (document.hidden) goToBackground()
+    if (document.hidden) onBackground()
     scheduleIdleLock()
     scheduleBackgroundLock()
   }
 
-  for (const event of activityEvents) window.addEventListener(event, noteActivity, { passive: true, signal })
-  window.addEventListener('blur', goToBackground, { signal })
-  window.addEventListener('focus', comeBack, { signal })
-  document.addEventListener('visibilitychange', () => (document.hidden ? goToBackground() : comeBack()), { signal })
-  on('sorna:knowledge-tree-password-session-changed', followUnlocks, signal)
+  for (const event of activityEvents) window.addEventListener(event, onActivity, { passive: true, signal })
+  window.addEventListener('blur', onBackground, { signal })
+  window.addEventListener('focus', onForeground, { signal })
+  document.addEventListener('visibilitychange', () => (document.hidden ? onBackground() : onForeground()), { signal })
+  on('sorna:knowledge-tree-password-session-changed', onUnlocksChange, signal)
   window.addEventListener(
     'storage',
     ({ key, newValue }) => {
@@ -117,20 +117,20 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     { signal },
   )
 
-  function changeAccount(): void {
-    forgetTimers()
+  function onAccountChange(): void {
+    clearTimers()
     lockAllFolders({ reason: 'account-changed', broadcast: false })
   }
 
-  on('sorna:token-changed', changeAccount, signal)
-  const stopFollowingApp = onAppStateChange((isActive) => (isActive ? comeBack() : goToBackground()))
+  on('sorna:token-changed', onAccountChange, signal)
+  const removeAppStateListener = onAppStateChange((isActive) => (isActive ? onForeground() : onBackground()))
   scheduleIdleLock()
   scheduleBackgroundLock()
 
   return () => {
-    listening.abort()
-    forgetTimers()
-    stopFollowingApp()
+    controller.abort()
+    clearTimers()
+    removeAppStateListener()
   }
 }
 

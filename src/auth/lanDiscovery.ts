@@ -31,10 +31,10 @@ export function getLanDiscoverySource(): LanDiscoverySource {
 function createSource(): LanDiscoverySource {
   const discovery = getDesktopDiscovery()
   if (discovery) return createDesktopSource(discovery)
-  return isNativeApp() ? createZeroconfSource() : silentSource
+  return isNativeApp() ? createZeroconfSource() : unavailableSource
 }
 
-const silentSource: LanDiscoverySource = {
+const unavailableSource: LanDiscoverySource = {
   isAvailable: () => false,
   start: async () => notStarted,
   stop: async () => {},
@@ -45,25 +45,25 @@ const silentSource: LanDiscoverySource = {
 }
 
 function createDesktopSource(discovery: DesktopDiscovery): LanDiscoverySource {
-  const takeTurn = createTurns()
+  const runSerially = createSerialQueue()
   return {
     isAvailable: () => true,
-    start: () => takeTurn(() => discovery.start()).catch(() => notStarted),
+    start: () => runSerially(() => discovery.start()).catch(() => notStarted),
     async stop() {
       // If this fails, discovery ends with the page.
-      await takeTurn(() => discovery.stop()).catch(() => {})
+      await runSerially(() => discovery.stop()).catch(() => {})
     },
     onUpdate: (listener) => discovery.onUpdate(listener),
   }
 }
 
 /** Runs starts and stops one by one, even if a component mounts and unmounts quickly. */
-function createTurns() {
+function createSerialQueue() {
   let last: Promise<unknown> = Promise.resolve()
-  return function takeTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = last.then(work, work)
-    last = done
-    return done
+  return function runSerially<T>(work: () => Promise<T>): Promise<T> {
+    const result = last.then(work, work)
+    last = result
+    return result
   }
 }
 
@@ -72,7 +72,7 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
   let isStarted = false
   const records = new Map<string, LanServerRecord>()
   const listeners = createListeners<[servers: LanServerRecord[]]>()
-  const takeTurn = createTurns()
+  const runSerially = createSerialQueue()
 
   async function watch(): Promise<DiscoveryStart> {
     try {
@@ -82,7 +82,7 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
       return notStarted
     }
     try {
-      await plugin.watch(service, hear)
+      await plugin.watch(service, onEvent)
     } catch (error) {
       console.warn('[lanDiscovery] zeroconf watch failed:', error)
       return notStarted
@@ -107,7 +107,7 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
     notify()
   }
 
-  function hear(event: ZeroconfEvent | null | undefined): void {
+  function onEvent(event: ZeroconfEvent | null | undefined): void {
     const found = event?.service
     const name = found?.name || found?.fullName
     if (!found || !name) return
@@ -115,39 +115,39 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
       if (records.delete(name)) notify()
       return
     }
-    records.set(name, withKnownAddresses(recordOf(name, found), records.get(name)))
+    records.set(name, withKnownAddresses(toServerRecord(name, found), records.get(name)))
     notify()
   }
 
   function notify(): void {
-    listeners.notify(list())
+    listeners.notify(getSortedServers())
   }
 
-  function list(): LanServerRecord[] {
+  function getSortedServers(): LanServerRecord[] {
     return [...records.values()].sort((a, b) => b.lastSeen - a.lastSeen)
   }
 
-  const stop = () => takeTurn(unwatch)
+  const stop = () => runSerially(unwatch)
 
   return {
     isAvailable: isNativeApp,
     async start() {
       if (!isNativeApp()) return notStarted
-      return takeTurn(async () => (isStarted ? started : watch()))
+      return runSerially(async () => (isStarted ? started : watch()))
     },
     stop,
     onUpdate(listener) {
-      const leave = listeners.add(listener)
-      listener(list())
+      const removeListener = listeners.add(listener)
+      listener(getSortedServers())
       return () => {
-        leave()
+        removeListener()
         if (listeners.size === 0) void stop()
       }
     },
   }
 }
 
-function recordOf(name: string, found: NonNullable<ZeroconfEvent['service']>): LanServerRecord {
+function toServerRecord(name: string, found: NonNullable<ZeroconfEvent['service']>): LanServerRecord {
   const addresses = orderLanAddresses([...(found.ipv4Addresses ?? []), ...(found.ipv6Addresses ?? [])])
   return {
     name,

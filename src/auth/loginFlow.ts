@@ -30,31 +30,31 @@ type SignInStep = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
 
 export async function signInWithPassword(server: string, username: string, password: string): Promise<SignInStep> {
   const name = username.trim()
-  const question = sendPassword(server, { username: name, password, deviceId: getDeviceId() })
-  const answer = await accepted(question, t('auth.loginFailed'))
+  const request = sendPassword(server, { username: name, password, deviceId: getDeviceId() })
+  const answer = await requireAccepted(request, t('auth.loginFailed'))
   const needsCode = answer.requires2FA || answer.requiresTwoFactor || answer.twoFactorRequired
   if (needsCode && answer.ticket) {
     return { secondFactor: { ticket: answer.ticket, username: answer.username || name, server } }
   }
-  return { signedIn: completed(answer, t('auth.loginFailed')) }
+  return { signedIn: toSignedIn(answer, t('auth.loginFailed')) }
 }
 
 export async function verifySecondFactor({ ticket, server }: SecondFactorRequest, code: string): Promise<SignedIn> {
-  const failed = t('auth.twoFactor.verifyFailed')
-  const question = sendSecondFactor(`${server}/api/auth/2fa/verify`, { ticket, code, deviceId: getDeviceId() })
-  return completed(await accepted(question, failed), failed)
+  const failureMessage = t('auth.twoFactor.verifyFailed')
+  const request = sendSecondFactor(`${server}/api/auth/2fa/verify`, { ticket, code, deviceId: getDeviceId() })
+  return toSignedIn(await requireAccepted(request, failureMessage), failureMessage)
 }
 
 /** Throws a `SignInError` unless the request succeeded. */
-async function accepted(question: Promise<SignInAnswer>, failed: string): Promise<SignInBody> {
-  const answer = await question
+async function requireAccepted(request: Promise<SignInAnswer>, failureMessage: string): Promise<SignInBody> {
+  const answer = await request
   const body = answer.body ?? {}
-  if (!answer.ok) throw new SignInError(body.error || failed, body.code)
+  if (!answer.ok) throw new SignInError(body.error || failureMessage, body.code)
   return body
 }
 
-function completed({ token, user }: SignInBody, failed: string): SignedIn {
-  if (!token || !user) throw new SignInError(failed)
+function toSignedIn({ token, user }: SignInBody, failureMessage: string): SignedIn {
+  if (!token || !user) throw new SignInError(failureMessage)
   return { token, user }
 }
 
@@ -65,7 +65,7 @@ interface RegistrationForm {
 }
 
 /** Validates the form. '' if it is valid. */
-export function findRegistrationFault({ username, password, confirmation }: RegistrationForm): string {
+export function validateRegistration({ username, password, confirmation }: RegistrationForm): string {
   if (username.trim().length < 3) return t('auth.usernameInvalid')
   if (password.length < 6) return t('auth.passwordTooShort')
   if (password !== confirmation) return t('auth.passwordMismatch')

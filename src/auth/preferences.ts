@@ -46,7 +46,7 @@ export const DEFAULT_USER_PREFERENCES: UserPreferences = {
 export const USER_PREFERENCE_KEYS = Object.keys(DEFAULT_USER_PREFERENCES) as (keyof UserPreferences)[]
 
 /** Allowed values of all settings that aren't booleans. */
-const choices: {
+const allowedValues: {
   [K in keyof UserPreferences as UserPreferences[K] extends boolean ? never : K]: readonly UserPreferences[K][]
 } = {
   folderAutoLockMinutes: [0, 5, 15, 30, 60],
@@ -58,7 +58,7 @@ const choices: {
 
 const migratedKey = 'sorna.user-prefs.v1.migrated-user'
 
-const singleKeys = {
+const legacyKeys = {
   defaultEditorMode: 'sorna.editor_mode',
   codeBlockTheme: 'sorna.codeBlockTheme',
   noteListTitleOnly: 'sorna.noteList.titleOnly',
@@ -70,33 +70,33 @@ export function isAllowedPreference(key: string, value: unknown): boolean {
 }
 
 function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
-  const listed = (choices as { [K in keyof UserPreferences]?: readonly unknown[] })[key]
-  return listed ? listed.includes(value) : typeof value === 'boolean'
+  const allowed = (allowedValues as { [K in keyof UserPreferences]?: readonly unknown[] })[key]
+  return allowed ? allowed.includes(value) : typeof value === 'boolean'
 }
 
 /** Completes the input: missing and invalid values come from `fallback`. */
 export function normalizeUserPreferences(
   input: unknown,
   fallback: UserPreferences = DEFAULT_USER_PREFERENCES,
-  wasTimeShown: boolean | null = null,
+  legacyShowTime: boolean | null = null,
 ): UserPreferences {
-  const given = recordOf(input)
+  const values = toRecord(input)
   const entries = USER_PREFERENCE_KEYS.map((key) => {
-    if (isAllowed(key, given[key])) return [key, given[key]]
-    if (key === 'showNoteListUpdatedTime' && wasTimeShown !== null) return [key, wasTimeShown]
+    if (isAllowed(key, values[key])) return [key, values[key]]
+    if (key === 'showNoteListUpdatedTime' && legacyShowTime !== null) return [key, legacyShowTime]
     return [key, fallback[key]]
   })
   return Object.fromEntries(entries) as unknown as UserPreferences
 }
 
-const recordOf = (input: unknown) => (isRecord(input) ? input : {})
+const toRecord = (input: unknown) => (isRecord(input) ? input : {})
 
 /** Keeps only known keys of the input. Invalid values become the default. */
 export function sanitizePreferencePatch(input: unknown): Partial<UserPreferences> {
-  const given = recordOf(input)
-  const normal = normalizeUserPreferences(given)
+  const values = toRecord(input)
+  const normalized = normalizeUserPreferences(values)
   return Object.fromEntries(
-    USER_PREFERENCE_KEYS.filter((key) => Object.hasOwn(given, key)).map((key) => [key, normal[key]]),
+    USER_PREFERENCE_KEYS.filter((key) => Object.hasOwn(values, key)).map((key) => [key, normalized[key]]),
   )
 }
 
@@ -106,11 +106,11 @@ export function overlayPendingPreferences(base: UserPreferences, pending: Partia
 
 export const userPreferencesKey = (userId: string) => `sorna.user-prefs.v2:${encodeURIComponent(userId)}`
 
-type Stored = Pick<Storage, 'getItem' | 'setItem'>
+type PreferenceStorage = Pick<Storage, 'getItem' | 'setItem'>
 
-export function loadUserPreferencesRecord(storage: Stored, userId: string): UserPreferencesRecord | null {
+export function loadUserPreferencesRecord(storage: PreferenceStorage, userId: string): UserPreferencesRecord | null {
   try {
-    const record = recordOf(JSON.parse(storage.getItem(userPreferencesKey(userId)) ?? 'null'))
+    const record = toRecord(JSON.parse(storage.getItem(userPreferencesKey(userId)) ?? 'null'))
     if (record.version !== 2 || record.userId !== userId) return null
     const revision = Number.isInteger(record.revision) ? Math.max(0, Number(record.revision)) : 0
     return {
@@ -119,16 +119,16 @@ export function loadUserPreferencesRecord(storage: Stored, userId: string): User
       prefs: normalizeUserPreferences(record.prefs),
       revision,
       pending: sanitizePreferencePatch(record.pending),
-      origins: recordOf(record.origins),
+      origins: toRecord(record.origins),
     }
   } catch {
     return null // unreadable
   }
 }
 
-export function saveUserPreferencesRecord(storage: Stored, record: UserPreferencesRecord): void {
+export function saveUserPreferencesRecord(storage: PreferenceStorage, record: UserPreferencesRecord): void {
   try {
-    const whole = {
+    const normalized = {
       version: 2,
       userId: record.userId,
       prefs: normalizeUserPreferences(record.prefs),
@@ -136,24 +136,24 @@ export function saveUserPreferencesRecord(storage: Stored, record: UserPreferenc
       pending: sanitizePreferencePatch(record.pending),
       origins: record.origins,
     }
-    storage.setItem(userPreferencesKey(record.userId), JSON.stringify(whole))
+    storage.setItem(userPreferencesKey(record.userId), JSON.stringify(normalized))
   } catch {
     // Storage is full or blocked: the settings last as long as the page.
   }
 }
 
 /** Older versions stored settings for the whole device. The first user who signs in gets them, no one else. */
-export function migrateLegacyPreferences(storage: Stored, userId: string): UserPreferences | null {
+export function migrateLegacyPreferences(storage: PreferenceStorage, userId: string): UserPreferences | null {
   try {
     const migrated = storage.getItem(migratedKey)
     if (migrated && migrated !== userId) return null
     const record = storage.getItem('sorna.user-prefs.v1')
     const showTime = storage.getItem('sorna.noteList.showTime')
-    const mode = storage.getItem(singleKeys.defaultEditorMode)
-    const theme = storage.getItem(singleKeys.codeBlockTheme)
-    const titleOnly = storage.getItem(singleKeys.noteListTitleOnly)
+    const mode = storage.getItem(legacyKeys.defaultEditorMode)
+    const theme = storage.getItem(legacyKeys.codeBlockTheme)
+    const titleOnly = storage.getItem(legacyKeys.noteListTitleOnly)
     if (!record && [showTime, mode, theme, titleOnly].every((value) => value === null)) return null
-    const legacy = { ...recordOf(parsed(record)) }
+    const legacy = { ...toRecord(parseJson(record)) }
     if (isAllowed('defaultEditorMode', mode)) legacy.defaultEditorMode = mode
     if (isAllowed('codeBlockTheme', theme)) legacy.codeBlockTheme = theme
     if (titleOnly !== null) legacy.noteListTitleOnly = titleOnly === 'true'
@@ -164,7 +164,7 @@ export function migrateLegacyPreferences(storage: Stored, userId: string): UserP
   }
 }
 
-function parsed(text: string | null): unknown {
+function parseJson(text: string | null): unknown {
   try {
     return JSON.parse(text ?? 'null')
   } catch {
@@ -173,12 +173,12 @@ function parsed(text: string | null): unknown {
 }
 
 /** Editors and lists read these three settings from their own keys and events. */
-export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): void {
-  writeLocalStorage(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
-  writeLocalStorage(singleKeys.codeBlockTheme, prefs.codeBlockTheme)
-  writeLocalStorage(singleKeys.noteListTitleOnly, String(prefs.noteListTitleOnly))
+export function mirrorLegacyPreferences(prefs: UserPreferences, shouldNotify = true): void {
+  writeLocalStorage(legacyKeys.defaultEditorMode, prefs.defaultEditorMode)
+  writeLocalStorage(legacyKeys.codeBlockTheme, prefs.codeBlockTheme)
+  writeLocalStorage(legacyKeys.noteListTitleOnly, String(prefs.noteListTitleOnly))
   document.documentElement.dataset.codeTheme = prefs.codeBlockTheme
-  if (!isNews) return
+  if (!shouldNotify) return
   announce('sorna:editor-mode-change', prefs.defaultEditorMode)
   announce('sorna:codeblock-theme-change', prefs.codeBlockTheme)
   announce('sorna:note-list-title-only-change', prefs.noteListTitleOnly)

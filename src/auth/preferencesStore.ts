@@ -27,7 +27,7 @@ export type PreferencesStore = ReturnType<typeof createPreferencesStore>
 export function createPreferencesStore() {
   const listeners = createListeners()
   let record: Omit<UserPreferencesRecord, 'userId'> & { userId: string | null } = readInitial()
-  let refreshes = 0
+  let refreshCount = 0
   /** Number of acknowledged edits. Responses to requests from before the last one are outdated. */
   let acknowledged = 0
   /** Edits are sent one by one, so that they arrive in order. */
@@ -44,8 +44,8 @@ export function createPreferencesStore() {
     saveUserPreferencesRecord(localStorage, next)
   }
 
-  function loadFor(userId: string | null): UserPreferencesRecord | null {
-    const fresh = {
+  function loadStored(userId: string | null): UserPreferencesRecord | null {
+    const defaultRecord = {
       version: 2,
       userId,
       prefs: DEFAULT_USER_PREFERENCES,
@@ -54,23 +54,24 @@ export function createPreferencesStore() {
       origins: {},
     } as const
     if (userId === null) {
-      publish(fresh)
+      publish(defaultRecord)
       mirrorLegacyPreferences(DEFAULT_USER_PREFERENCES)
       return null
     }
     const stored = loadUserPreferencesRecord(localStorage, userId)
-    apply(stored ?? { ...fresh, userId })
+    apply(stored ?? { ...defaultRecord, userId })
     return stored
   }
 
   async function refresh(): Promise<void> {
-    refreshes += 1
-    const [refreshed, known] = [refreshes, acknowledged]
+    refreshCount += 1
+    const [refreshNumber, acknowledgedBefore] = [refreshCount, acknowledged]
     const userId = getTokenUserId()
-    const local = loadFor(userId)
+    const local = loadStored(userId)
     if (userId === null) return
     const answer = await api.getUserPreferences().catch(() => null)
-    if (!answer || refreshed !== refreshes || known !== acknowledged || getTokenUserId() !== userId) return
+    if (!answer || refreshNumber !== refreshCount || acknowledgedBefore !== acknowledged || getTokenUserId() !== userId)
+      return
     if (answer.userId && answer.userId !== userId) return
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? local
     const { pending, origins } = stored ?? record
@@ -85,11 +86,11 @@ export function createPreferencesStore() {
       // The migration is never pending: if another device has migrated meanwhile, this state is outdated.
       if (!(await send(userId, { ...prefs, _migration: true }, 'one value'))) return
     }
-    await push(userId, pending, origins)
+    await sendEdits(userId, pending, origins)
   }
 
   /** Failed edits stay pending and are sent with the next refresh. */
-  function push(userId: string, changes: Partial<UserPreferences>, origins: PreferenceOrigins): Promise<void> {
+  function sendEdits(userId: string, changes: Partial<UserPreferences>, origins: PreferenceOrigins): Promise<void> {
     sending = sending.then(async () => {
       for (const key of USER_PREFERENCE_KEYS) {
         const [value, origin] = [changes[key], origins[key]]
@@ -119,15 +120,15 @@ export function createPreferencesStore() {
       delete origins[key]
     }
     const revision = Number(answer.revision) || 0
-    const known = revision < stored.revision ? stored.prefs : normalizeUserPreferences(answer)
-    const prefs = overlayPendingPreferences(known, pending)
+    const serverPrefs = revision < stored.revision ? stored.prefs : normalizeUserPreferences(answer)
+    const prefs = overlayPendingPreferences(serverPrefs, pending)
     apply({ version: 2, userId, prefs, revision: Math.max(stored.revision, revision), pending, origins })
     return true
   }
 
   function setPref<T extends keyof UserPreferences>(key: T, value: UserPreferences[T]): void {
-    const shown = record.prefs[key]
-    if (shown === value) return
+    const previousValue = record.prefs[key]
+    if (previousValue === value) return
     const userId = getTokenUserId()
     if (userId === null) {
       publish({ ...record, prefs: { ...record.prefs, [key]: value } })
@@ -135,16 +136,16 @@ export function createPreferencesStore() {
     }
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? record
     // Another window may have stored a newer revision.
-    const { prefs: known, revision } = stored.revision > record.revision ? stored : record
+    const { prefs: confirmedPrefs, revision } = stored.revision > record.revision ? stored : record
     const pending = { ...stored.pending, [key]: value }
     const isNew = stored.pending[key] === undefined
-    const origins = { ...stored.origins, ...(isNew && { [key]: { value: shown, writer: randomUuid() } }) }
-    apply({ version: 2, userId, prefs: overlayPendingPreferences(known, pending), revision, pending, origins })
-    void push(userId, { [key]: value }, origins)
+    const origins = { ...stored.origins, ...(isNew && { [key]: { value: previousValue, writer: randomUuid() } }) }
+    apply({ version: 2, userId, prefs: overlayPendingPreferences(confirmedPrefs, pending), revision, pending, origins })
+    void sendEdits(userId, { [key]: value }, origins)
   }
 
   /** Call when another tab has changed the stored record. */
-  function adopt(storageKey: string | null): void {
+  function reloadStored(storageKey: string | null): void {
     const userId = getTokenUserId()
     if (userId === null || storageKey !== userPreferencesKey(userId)) return
     const stored = loadUserPreferencesRecord(localStorage, userId)
@@ -158,7 +159,7 @@ export function createPreferencesStore() {
     /** Call when the connection is back. */
     sendPending: () => void (Object.keys(record.pending).length > 0 && refresh()),
     setPref,
-    adopt,
+    reloadStored,
   }
 }
 

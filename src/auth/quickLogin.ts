@@ -19,7 +19,7 @@ export interface QuickLogin {
 
 type Reason = 'unsupported' | 'not_enabled' | 'biometry_unavailable' | 'user_cancel' | 'error'
 
-const items = {
+const storageKeys = {
   token: 'sorna.quickLogin.token',
   serverUrl: 'sorna.quickLogin.serverUrl',
   username: 'sorna.quickLogin.username',
@@ -45,16 +45,16 @@ const promptFailures: Record<string, Reason> = {
 
 export async function checkBiometry(): Promise<BiometryStatus> {
   try {
-    return (await (await lentBiometry())?.check()) ?? noBiometry
+    return (await (await getBiometry())?.check()) ?? noBiometry
   } catch (error) {
     console.warn('[quickLogin] checkBiometry failed:', error)
     return noBiometry
   }
 }
 
-const lentStorage = () => lent('secure-storage', openSecureStorage)
+const getSecureStorage = () => openPlugin('secure-storage', openSecureStorage)
 
-async function lent<T>(name: string, open: () => Promise<T>): Promise<T | null> {
+async function openPlugin<T>(name: string, open: () => Promise<T>): Promise<T | null> {
   if (!isQuickLoginPlatformSupported()) return null
   try {
     return await open()
@@ -64,14 +64,14 @@ async function lent<T>(name: string, open: () => Promise<T>): Promise<T | null> 
   }
 }
 
-const lentBiometry = () => lent('biometric-auth', openBiometry)
+const getBiometry = () => openPlugin('biometric-auth', openBiometry)
 
-async function hasLock(): Promise<boolean> {
+async function hasScreenLock(): Promise<boolean> {
   const { available, deviceSecure } = await checkBiometry()
   return available || deviceSecure
 }
 
-const failureOf = (error: unknown) => (error ?? {}) as { code?: unknown; message?: string }
+const toPluginError = (error: unknown) => (error ?? {}) as { code?: unknown; message?: string }
 
 // ---- stored items ----
 
@@ -79,9 +79,9 @@ const failureOf = (error: unknown) => (error ?? {}) as { code?: unknown; message
 export const isQuickLoginEnabled = async () => [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
 
 /** null if missing or unreadable. */
-async function readItem(name: keyof typeof items): Promise<unknown> {
+async function readItem(name: keyof typeof storageKeys): Promise<unknown> {
   try {
-    return (await (await lentStorage())?.get(items[name])) ?? null
+    return (await (await getSecureStorage())?.get(storageKeys[name])) ?? null
   } catch {
     return null
   }
@@ -97,30 +97,30 @@ export async function enableQuickLogin({ token, serverUrl, username }: QuickLogi
   const refuse = (reason: TextIn<'quickLogin'>) => ({ ok: false, error: t(`quickLogin.${reason}`) }) as const
   if (!isQuickLoginPlatformSupported()) return refuse('unsupported')
   if (!token) return refuse('noToken')
-  const [storage, biometry] = await Promise.all([lentStorage(), lentBiometry()])
+  const [storage, biometry] = await Promise.all([getSecureStorage(), getBiometry()])
   if (!storage || !biometry) return refuse('noService')
-  if (!(await hasLock())) return refuse('noLock')
+  if (!(await hasScreenLock())) return refuse('noLock')
   try {
-    await biometry.confirm(promptOf('enableTitle', 'enableTitle', 'cancel'))
+    await biometry.confirm(createPrompt('enableTitle', 'enableTitle', 'cancel'))
   } catch (error) {
-    return { ok: false, error: failureOf(error).message || t('quickLogin.cancelled') }
+    return { ok: false, error: toPluginError(error).message || t('quickLogin.cancelled') }
   }
   try {
-    await storage.set(items.token, token)
-    await storage.set(items.serverUrl, serverUrl)
-    await storage.set(items.username, username)
-    await storage.set(items.enabled, 'true')
+    await storage.set(storageKeys.token, token)
+    await storage.set(storageKeys.serverUrl, serverUrl)
+    await storage.set(storageKeys.username, username)
+    await storage.set(storageKeys.enabled, 'true')
     return { ok: true }
   } catch (error) {
     await disableQuickLogin()
-    return { ok: false, error: failureOf(error).message || t('quickLogin.saveFailed') }
+    return { ok: false, error: toPluginError(error).message || t('quickLogin.saveFailed') }
   }
 }
 
 /** If one item can't be removed, the others still are. */
 export async function disableQuickLogin(): Promise<void> {
-  const storage = await lentStorage()
-  for (const key of Object.values(items)) {
+  const storage = await getSecureStorage()
+  for (const key of Object.values(storageKeys)) {
     await storage?.remove(key).catch((error) => console.warn('[quickLogin] disable cleanup failed:', error))
   }
 }
@@ -130,28 +130,28 @@ export async function disableQuickLogin(): Promise<void> {
 type QuickLoginResult = ({ ok: true } & QuickLogin) | { ok: false; reason: Reason; message?: string }
 
 export async function attemptQuickLogin(): Promise<QuickLoginResult> {
-  const [storage, biometry] = await Promise.all([lentStorage(), lentBiometry()])
+  const [storage, biometry] = await Promise.all([getSecureStorage(), getBiometry()])
   if (!storage || !biometry) return { ok: false, reason: 'unsupported' }
   if (!(await isQuickLoginEnabled())) return { ok: false, reason: 'not_enabled' }
-  if (!(await hasLock())) return { ok: false, reason: 'biometry_unavailable' }
+  if (!(await hasScreenLock())) return { ok: false, reason: 'biometry_unavailable' }
   try {
-    await biometry.confirm(promptOf('unlock', 'unlockTitle', 'usePassword'))
+    await biometry.confirm(createPrompt('unlock', 'unlockTitle', 'usePassword'))
   } catch (error) {
-    const { code, message } = failureOf(error)
+    const { code, message } = toPluginError(error)
     return { ok: false, reason: promptFailures[String(code)] ?? 'error', message }
   }
   try {
-    const read = async (name: keyof typeof items) => textOrNull(await storage.get(items[name])) ?? ''
+    const read = async (name: keyof typeof storageKeys) => textOrNull(await storage.get(storageKeys[name])) ?? ''
     const token = await read('token')
     if (token) return { ok: true, token, serverUrl: await read('serverUrl'), username: await read('username') }
   } catch (error) {
-    return { ok: false, reason: 'error', message: failureOf(error).message }
+    return { ok: false, reason: 'error', message: toPluginError(error).message }
   }
   await disableQuickLogin()
   return { ok: false, reason: 'not_enabled' }
 }
 
-function promptOf(
+function createPrompt(
   reason: TextIn<'quickLogin'>,
   title: TextIn<'quickLogin'>,
   cancel: TextIn<'quickLogin'>,

@@ -17,12 +17,12 @@ import './texts'
 /** `idle`: not checked since the last edit. */
 export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'
 
-const lastGoodKey = 'sorna-server-url-last'
-let question: Promise<boolean> | null = null
+const lastServerKey = 'sorna-server-url-last'
+let pendingQuestion: Promise<boolean> | null = null
 
 /** The stored server, the last working one, or the page's own in the desktop shell. */
-export function initialServer(): { parts: ServerUrlParts; status: ConnectionStatus } {
-  const known = getServerUrl() || readLocalStorage(lastGoodKey)
+export function getInitialServer(): { parts: ServerUrlParts; status: ConnectionStatus } {
+  const known = getServerUrl() || readLocalStorage(lastServerKey)
   if (known) return { parts: parseServerUrl(known), status: 'ok' }
   const isOwnServer = getDesktopBridge()?.isDesktop && location.origin.startsWith('http')
   return { parts: isOwnServer ? parseServerUrl(location.origin) : emptyServer, status: 'idle' }
@@ -36,7 +36,7 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
   const test = await testServerConnection(url)
   if (!test.ok) {
     // The diagnosis has better messages, for instance if the server returned a web page.
-    const steps = test.isSilent ? [] : await diagnoseConnection(url)
+    const steps = test.hasNoResponse ? [] : await diagnoseConnection(url)
     return { error: steps.find(({ ok }) => !ok)?.detail || test.error || t('server.connectFailed') }
   }
   chooseServer(url)
@@ -46,7 +46,7 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
 /** Makes the server the current one, and the default of the next sign-in. */
 export function chooseServer(url: string): void {
   setServerUrl(url)
-  writeLocalStorage(lastGoodKey, url)
+  writeLocalStorage(lastServerKey, url)
 }
 
 /**
@@ -54,14 +54,14 @@ export function chooseServer(url: string): void {
  * server.
  */
 function confirmLinkedServer(url: string): Promise<boolean> {
-  question ??= showConfirmDialog({
+  pendingQuestion ??= showConfirmDialog({
     title: t('login.linkedServer.title', { server: url }),
     description: t('login.linkedServer.description', { here: location.host }),
     danger: true,
   }).finally(() => {
-    question = null
+    pendingQuestion = null
   })
-  return question
+  return pendingQuestion
 }
 
 export function formatServerInput({ host, port, path }: ServerUrlParts): string {

@@ -17,8 +17,8 @@ export interface TwoFactorLoginChallenge {
 }
 
 const storageKey = 'sorna.twoFactorLoginChallenge'
-const maxLife = 300
-const minLife = 30
+const maxLifeSeconds = 300
+const minLifeSeconds = 30
 let pending: TwoFactorLoginChallenge | null = null
 
 export function loadTwoFactorChallenge(now = Date.now()): TwoFactorLoginChallenge | null {
@@ -98,14 +98,14 @@ function isValid(value: unknown, now: number): value is TwoFactorLoginChallenge 
     Number.isFinite(createdAt) &&
     Number.isFinite(expiresAt) &&
     Number(expiresAt) > now &&
-    Number(expiresAt) - Number(createdAt) <= maxLife * 1000
+    Number(expiresAt) - Number(createdAt) <= maxLifeSeconds * 1000
   )
 }
 
 export function clampChallengeLifetime(value: unknown): number {
   const seconds = Number(value)
-  if (!Number.isFinite(seconds) || seconds <= 0) return maxLife
-  return clamp(Math.floor(seconds), minLife, maxLife)
+  if (!Number.isFinite(seconds) || seconds <= 0) return maxLifeSeconds
+  return clamp(Math.floor(seconds), minLifeSeconds, maxLifeSeconds)
 }
 
 export function isValidVerifyUrl(text: string): boolean {
@@ -168,10 +168,10 @@ export function observeTwoFactorAuthResponse(
     const expiresInSeconds = body.expiresIn ?? body.expiresInSeconds
     saveTwoFactorChallenge({ ticket, username, verifyUrl: deriveVerifyUrl(input), expiresInSeconds })
   } else if (ok && body.token) clearTwoFactorChallenge()
-  else if (kind === 'verify' && isTicketOver(body.code)) clearTwoFactorChallenge()
+  else if (kind === 'verify' && isTicketInvalid(body.code)) clearTwoFactorChallenge()
 }
 
-export const isTicketOver = (code: unknown) => code === 'TFA_TICKET_EXPIRED' || code === 'TFA_NOT_ENABLED'
+export const isTicketInvalid = (code: unknown) => code === 'TFA_TICKET_EXPIRED' || code === 'TFA_NOT_ENABLED'
 
 function isTwoFactorRequired({ requires2FA, requiresTwoFactor, twoFactorRequired }: AuthAnswer): boolean {
   return [requires2FA, requiresTwoFactor, twoFactorRequired].includes(true)

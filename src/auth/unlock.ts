@@ -1,11 +1,11 @@
 import { getServerUrl, setServerUrl } from '@/api'
 import { isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
-import { askWhoIsSignedIn, type SignInAnswer } from '@/api/routes/signIn'
+import { fetchSignedInUser, type SignInAnswer } from '@/api/routes/signIn'
 import { recordSessionEnd, storeAuthToken } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import type { SignedIn } from './loginFlow'
-import { isLoginPageWanted } from './loginPageWanted'
+import { isLoginPageRequested } from './loginPageRequest'
 import {
   attemptQuickLogin,
   disableQuickLogin,
@@ -21,22 +21,22 @@ export type UnlockStep = { name: 'authenticating'; username: string } | { name: 
 
 type UnlockResult = { session: SignedIn } | { failure: string } | 'login-page'
 
-const answerTimeout = 8000
+const responseTimeout = 8000
 
-/** Signs in with the stored token. Has no effect after `screen` was aborted. */
-export async function unlock(show: (step: UnlockStep) => void, screen: AbortSignal): Promise<UnlockResult> {
-  if (hasPendingTwoFactorChallenge() || isLoginPageWanted() || !(await isQuickLoginEnabled())) return 'login-page'
+/** Signs in with the stored token. Has no effect after `signal` was aborted. */
+export async function unlock(onStep: (step: UnlockStep) => void, signal: AbortSignal): Promise<UnlockResult> {
+  if (hasPendingTwoFactorChallenge() || isLoginPageRequested() || !(await isQuickLoginEnabled())) return 'login-page'
   const username = (await getQuickLoginUsername()) ?? ''
-  if (screen.aborted) return 'login-page'
-  show({ name: 'authenticating', username })
-  const kept = await attemptQuickLogin()
-  if (kept.ok) {
-    show({ name: 'verifying' })
-    return screen.aborted ? 'login-page' : signInWith(kept, screen)
+  if (signal.aborted) return 'login-page'
+  onStep({ name: 'authenticating', username })
+  const quickLogin = await attemptQuickLogin()
+  if (quickLogin.ok) {
+    onStep({ name: 'verifying' })
+    return signal.aborted ? 'login-page' : signInWith(quickLogin, signal)
   }
-  if (kept.reason === 'biometry_unavailable') await disableQuickLogin()
-  if (kept.reason !== 'unsupported' && kept.reason !== 'error') return 'login-page'
-  return failure('unlockFailed', kept.message)
+  if (quickLogin.reason === 'biometry_unavailable') await disableQuickLogin()
+  if (quickLogin.reason !== 'unsupported' && quickLogin.reason !== 'error') return 'login-page'
+  return failure('unlockFailed', quickLogin.message)
 }
 
 function failure(text: TextIn<'quickLoginUnlock'>, message?: string): { failure: string } {
@@ -46,12 +46,12 @@ function failure(text: TextIn<'quickLoginUnlock'>, message?: string): { failure:
 }
 
 /** Makes the server the current one only after it has accepted the token. */
-async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal): Promise<UnlockResult> {
+async function signInWith({ token, serverUrl }: QuickLogin, signal: AbortSignal): Promise<UnlockResult> {
   const server = serverUrl || getServerUrl()
   let answer: SignInAnswer
   try {
-    const call = { token, timeout: answerTimeout, cache: 'no-store', signal: screen } as const
-    answer = await askWhoIsSignedIn(`${server}/api`, call)
+    const call = { token, timeout: responseTimeout, cache: 'no-store', signal: signal } as const
+    answer = await fetchSignedInUser(`${server}/api`, call)
   } catch (error) {
     return failure(isAbort(error) ? 'noAnswer' : 'noNetwork')
   }
@@ -63,7 +63,7 @@ async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal)
     return failure('sessionOver')
   }
   if (!ok || !body.id) return failure('noAnswer')
-  if (screen.aborted) return 'login-page'
+  if (signal.aborted) return 'login-page'
   if (server !== getServerUrl()) setServerUrl(server)
   storeAuthToken(token)
   return { session: { token, user: body as User } }

@@ -4,7 +4,7 @@ import { clearServerUrl, setServerUrl } from '@/api'
 import { emptyServer, parseServerUrl, type ServerUrlParts } from '@/api/serverAddress'
 import { tokenKey } from '@/api/session'
 import { t } from '@/i18n'
-import { type AccountToSwitchTo, holdsPasswordOf } from './accountSwitch'
+import { type AccountToSwitchTo, hasPasswordFor } from './accountSwitch'
 import { loadRememberedCredentials } from './rememberLogin'
 import type { LoginServer } from './useLoginServer'
 import { useRememberedLogin } from './useRememberedLogin'
@@ -13,7 +13,7 @@ import './texts'
 export type LoginForm = ReturnType<typeof useLoginForm>
 
 type Mode = 'login' | 'register'
-type Filled = Pick<AccountToSwitchTo, 'serverUrl' | 'username'> & { password?: string }
+type SavedLogin = Pick<AccountToSwitchTo, 'serverUrl' | 'username'> & { password?: string }
 
 const loginFields = ['username', 'password'] as const
 const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
@@ -26,7 +26,7 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
   /** Remembered credentials load slowly on phones, and must not replace what the user has typed meanwhile. */
   const hasTyped = useRef(false)
 
-  const fillIn = ({ serverUrl, username, password = '' }: Filled) => {
+  const fillIn = ({ serverUrl, username, password = '' }: SavedLogin) => {
     if (serverUrl) {
       setServerUrl(serverUrl)
       server.change(parseServerUrl(serverUrl), 'ok')
@@ -42,8 +42,8 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
   }
 
   const remembered = useRememberedLogin(canChooseServer, {
-    account: askForPassword,
-    login: (last) => {
+    onAccount: askForPassword,
+    onLogin: (last) => {
       if (hasTyped.current) return
       flushSync(() => fillIn(last))
       // Selects the filled-in text, so that typing replaces it.
@@ -67,7 +67,7 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
     isRegistering,
     isIncomplete,
     remembered,
-    field: (name: keyof typeof emptyForm) => ({
+    getFieldProps: (name: keyof typeof emptyForm) => ({
       id: `${id}-${name}`,
       value: values[name],
       onChange: (event: { target: { value: string } }) => {
@@ -75,7 +75,7 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
         setValues({ ...values, [name]: event.target.value })
       },
     }),
-    typeServer: (next: ServerUrlParts) => {
+    changeServer: (next: ServerUrlParts) => {
       hasTyped.current ||= next.host !== server.parts.host
       server.change(next)
     },
@@ -84,7 +84,7 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
       setError('')
       setValues({ ...values, password: '', confirmation: '' })
     },
-    forgetServer: () => {
+    disconnect: () => {
       clearServerUrl()
       localStorage.removeItem(tokenKey)
       server.change(emptyServer)
@@ -92,10 +92,10 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
       setError('')
     },
     /** For a saved account whose session has ended. */
-    signInAgain: async (account: AccountToSwitchTo, message?: string) => {
+    fillInAccount: async (account: AccountToSwitchTo, message?: string) => {
       askForPassword(account, message)
       const login = await loadRememberedCredentials()
-      if (!holdsPasswordOf(login, account)) return
+      if (!hasPasswordFor(login, account)) return
       fillIn({ ...account, password: login.password })
       remembered.setRemember(true)
     },

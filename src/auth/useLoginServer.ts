@@ -3,14 +3,14 @@ import { getServerUrl } from '@/api'
 import { fetchRegisterConfig } from '@/api/registration'
 import type { ServerUrlParts } from '@/api/serverAddress'
 import { emptyServer } from '@/api/serverAddress'
-import { type ConnectionStatus, checkServer, initialServer } from './serverCheck'
+import { type ConnectionStatus, checkServer, getInitialServer } from './serverCheck'
 
 export type LoginServer = ReturnType<typeof useLoginServer>
 
 /** The server to sign in to. Only shells and separate clients can change it. */
 export function useLoginServer(isClientMode: boolean) {
   const [{ parts, status }, setServer] = useState(() =>
-    isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
+    isClientMode ? getInitialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
   )
 
   const check = async () => {

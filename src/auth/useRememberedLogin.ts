@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { type AccountToSwitchTo, holdsPasswordOf, takePendingAccountReauth } from './accountSwitch'
+import { type AccountToSwitchTo, hasPasswordFor, takePendingAccountReauth } from './accountSwitch'
 import {
   canPersistPassword,
   loadRememberedCredentials,
@@ -7,34 +7,34 @@ import {
   saveRememberedCredentials,
 } from './rememberLogin'
 
-interface Fill {
+interface FillCallbacks {
   /** Called for a saved account that has to sign in again. */
-  account(account: AccountToSwitchTo): void
-  login(login: RememberedCredentials): void
+  onAccount(onAccount: AccountToSwitchTo): void
+  onLogin(onLogin: RememberedCredentials): void
 }
 
-/** Fills the login page with remembered credentials. `canKeep` is false in browsers, which store none. */
-export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
-  const [canKeep, setCanKeep] = useState(false)
+/** Fills the login page with remembered credentials. `canStorePassword` is false in browsers, which store none. */
+export function useRememberedLogin(isClientMode: boolean, fill: FillCallbacks) {
+  const [canStorePassword, setCanStorePassword] = useState(false)
   const [isRemembered, setRemember] = useState(isClientMode)
-  const sentHere = useRef<AccountToSwitchTo | null>(null)
-  const fillAccount = useEffectEvent(fill.account)
-  const fillLogin = useEffectEvent(fill.login)
+  const pendingAccount = useRef<AccountToSwitchTo | null>(null)
+  const fillAccount = useEffectEvent(fill.onAccount)
+  const fillLogin = useEffectEvent(fill.onLogin)
 
   useEffect(() => {
     if (!isClientMode) return
     let isCurrent = true
-    sentHere.current ??= takePendingAccountReauth()
-    const account = sentHere.current
+    pendingAccount.current ??= takePendingAccountReauth()
+    const account = pendingAccount.current
     if (account) fillAccount(account)
     void Promise.all([canPersistPassword(), loadRememberedCredentials()]).then(([canPersist, login]) => {
       if (!isCurrent) return
-      setCanKeep(canPersist)
+      setCanStorePassword(canPersist)
       if (!canPersist) {
         setRemember(false)
         return
       }
-      if (!login || (account && !holdsPasswordOf(login, account))) {
+      if (!login || (account && !hasPasswordFor(login, account))) {
         setRemember(true)
         return
       }
@@ -47,11 +47,11 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
   }, [isClientMode])
 
   /** Call as soon as the password was accepted: with a second factor, the page reloads before the sign-in ends. */
-  const keep = async (login: { serverUrl: string; username: string; password: string }) => {
-    const canPersist = canKeep || (await canPersistPassword())
+  const saveLogin = async (login: { serverUrl: string; username: string; password: string }) => {
+    const canPersist = canStorePassword || (await canPersistPassword())
     const saved = await saveRememberedCredentials({ remember: canPersist && isRemembered, autoLogin: false, ...login })
     if (!saved.ok) console.warn('[LoginPage] save remembered credentials failed:', saved.error)
   }
 
-  return { canKeep, isRemembered, setRemember, keep }
+  return { canStorePassword, isRemembered, setRemember, saveLogin }
 }

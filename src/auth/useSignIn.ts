@@ -6,11 +6,11 @@ import { storeAuthToken } from '@/api/session'
 import { t } from '@/i18n'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import {
-  findRegistrationFault,
   type SecondFactorRequest,
   type SignedIn,
   SignInError,
   signInWithPassword,
+  validateRegistration,
   verifySecondFactor,
 } from './loginFlow'
 import { chooseServer } from './serverCheck'
@@ -34,32 +34,32 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
   const [secondFactor, setSecondFactor] = useState<SecondFactorRequest | null>(null)
   const [code, setCode] = useState('')
   const [isSubmitting, setSubmitting] = useState(false)
-  const element = useRef<HTMLFormElement>(null)
-  const gateway = useGateway({ server, setError, isSubmitting, send: () => element.current?.requestSubmit() })
+  const formElement = useRef<HTMLFormElement>(null)
+  const gateway = useGateway({ server, setError, isSubmitting, submitForm: () => formElement.current?.requestSubmit() })
   const isBusy = isSubmitting || gateway.isWaiting
 
-  const enter = ({ token, user }: SignedIn) => {
+  const completeSignIn = ({ token, user }: SignedIn) => {
     storeAuthToken(token)
     onLogin(token, user)
   }
 
   const submitCredentials = async () => {
-    const checked = isClientMode ? await server.check() : { url: '' }
-    if ('error' in checked) {
+    const serverCheck = isClientMode ? await server.check() : { url: '' }
+    if ('error' in serverCheck) {
       const url = buildServerUrl(server.parts)
       if (!getDesktopBridge()?.isDesktop || !isUgreenAccessUrl(url)) {
-        setError(checked.error)
+        setError(serverCheck.error)
         return
       }
       server.setStatus('checking')
       return gateway.begin(url)
     }
-    if (form.isRegistering) return register(checked.url)
+    if (form.isRegistering) return register(serverCheck.url)
     const { password } = form.values
     const username = form.values.username.trim()
-    const answer = await signInWithPassword(checked.url, username, password)
-    await form.remembered.keep({ serverUrl: checked.url, username, password })
-    if ('signedIn' in answer) return enter(answer.signedIn)
+    const answer = await signInWithPassword(serverCheck.url, username, password)
+    await form.remembered.saveLogin({ serverUrl: serverCheck.url, username, password })
+    if ('signedIn' in answer) return completeSignIn(answer.signedIn)
     // The overlay usually asks for the code. The step below handles responses that it doesn't recognize.
     if (hasPendingTwoFactorChallenge()) return
     setCode('')
@@ -68,9 +68,9 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
 
   const register = async (serverUrl: string) => {
     const { username, password, email, displayName } = form.values
-    const fault = findRegistrationFault(form.values)
-    if (fault) {
-      setError(fault)
+    const invalidReason = validateRegistration(form.values)
+    if (invalidReason) {
+      setError(invalidReason)
       return
     }
     const request = {
@@ -79,7 +79,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
       email: email.trim() || undefined,
       displayName: displayName.trim() || undefined,
     }
-    enter(await registerAccount(request, serverUrl || undefined))
+    completeSignIn(await registerAccount(request, serverUrl || undefined))
   }
 
   const submitCode = async (request: SecondFactorRequest) => {
@@ -88,7 +88,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
       return
     }
     try {
-      enter(await verifySecondFactor(request, code))
+      completeSignIn(await verifySecondFactor(request, code))
     } catch (error) {
       const reason = error instanceof SignInError ? error.code : undefined
       if (reason === 'TFA_TICKET_EXPIRED') setSecondFactor(null)
@@ -112,7 +112,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
   }
 
   return {
-    element,
+    formElement,
     submit,
     isBusy,
     isGatewayWaiting: gateway.isWaiting,
@@ -134,11 +134,11 @@ function signInFailureText(error: unknown, isClientMode: boolean): string {
 
 interface GatewayOptions extends Pick<SignInOptions, 'server' | 'setError'> {
   isSubmitting: boolean
-  send(): void
+  submitForm(): void
 }
 
 /** Handles a NAS gateway that requires its own sign-in. Afterwards, the form is submitted again automatically. */
-function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
+function useGateway({ server, setError, isSubmitting, submitForm }: GatewayOptions) {
   const [isReady, setReady] = useState(false)
   const { isWaiting, begin } = useUgreenSignIn({
     onReady: (url) => {
@@ -153,11 +153,11 @@ function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
     },
   })
   // The form can only be submitted after the next render.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `send` reads a ref only
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `submitForm` reads a ref only
   useEffect(() => {
     if (!isReady || isSubmitting || isWaiting) return
     setReady(false)
-    send()
+    submitForm()
   }, [isReady, isSubmitting, isWaiting])
 
   return { isWaiting, begin }

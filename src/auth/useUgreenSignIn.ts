@@ -5,18 +5,18 @@ import { onDesktopEvent } from '@/platform/desktopBridge'
 import { isUgreenAccessUrl, openUgreenAccess } from './ugreenAccess'
 import './texts'
 
-interface LoginPageAnswers {
+interface UgreenSignInCallbacks {
   /** The gateway now accepts requests to this server. */
   onReady(serverUrl: string): void
   onFailed(message: string): void
 }
 
 /** Follows the shell's sign-in window for the remote access of a NAS. */
-export function useUgreenSignIn(answers: LoginPageAnswers) {
+export function useUgreenSignIn(callbacks: UgreenSignInCallbacks) {
   const [isWaiting, setWaiting] = useState(false)
   /** A ref, since events may arrive before the next render. They are ignored unless this page has opened the window. */
   const isRunning = useRef(false)
-  const page = useLatest(answers)
+  const latestCallbacks = useLatest(callbacks)
 
   const begin = async (url: string) => {
     if (isRunning.current) return
@@ -26,7 +26,7 @@ export function useUgreenSignIn(answers: LoginPageAnswers) {
       await openUgreenAccess(url)
     } catch (error) {
       console.warn('[login] failed to open UGREEN authentication', error)
-      end(() => page.current.onFailed(t('auth.ugreenAccess.openFailed')))
+      end(() => latestCallbacks.current.onFailed(t('auth.ugreenAccess.openFailed')))
     }
   }
 
@@ -42,9 +42,11 @@ export function useUgreenSignIn(answers: LoginPageAnswers) {
     const stops = [
       onDesktopEvent('ugreen:gateway-ready', (detail) => {
         const url = detail?.serverUrl
-        if (typeof url === 'string' && isUgreenAccessUrl(url)) end(() => page.current.onReady(url))
+        if (typeof url === 'string' && isUgreenAccessUrl(url)) end(() => latestCallbacks.current.onReady(url))
       }),
-      onDesktopEvent('ugreen:auth-cancelled', () => end(() => page.current.onFailed(t('auth.ugreenAccess.cancelled')))),
+      onDesktopEvent('ugreen:auth-cancelled', () =>
+        end(() => latestCallbacks.current.onFailed(t('auth.ugreenAccess.cancelled'))),
+      ),
     ]
     return () => {
       for (const stop of stops) stop()

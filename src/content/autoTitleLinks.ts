@@ -18,11 +18,11 @@ type TitleOf = (target: NoteLinkTarget & { href: string }) => string | undefined
 
 /** Writes the title into each link without text, if it is known. */
 export const addLinkTitles = (markdown: string, titleOf: TitleOf) =>
-  withAliases(markdown, (link) => (link.alias ? undefined : titleOf(link)))
+  replaceAliases(markdown, (link) => (link.alias ? undefined : titleOf(link)))
 
 /** Reverses `addLinkTitles`. Links whose text was changed keep it. */
 export const removeLinkTitles = (markdown: string, titleOf: TitleOf) =>
-  withAliases(markdown, (link) => (link.alias && link.alias === titleOf(link) ? '' : undefined))
+  replaceAliases(markdown, (link) => (link.alias && link.alias === titleOf(link) ? '' : undefined))
 
 /** Replaces links in plain text with their text or title. Footnotes contain such links. */
 export function replaceLinksWithText(text: string, titleOf: TitleOf): string {
@@ -35,7 +35,7 @@ export function replaceLinksWithText(text: string, titleOf: TitleOf): string {
   return result + text.slice(position)
 }
 
-function withAliases(
+function replaceAliases(
   markdown: string,
   aliasFor: (link: NoteLinkTarget & { href: string; alias: string }) => string | undefined,
 ): string {
@@ -48,9 +48,9 @@ function withAliases(
     if (alias === undefined) continue
     const { from, to, noteId, blockId } = link
     if (from > line.end) line = lineContaining(markdown, from, to)
-    const written = formatNoteLink(noteId, blockId, alias)
+    const linkMarkup = formatNoteLink(noteId, blockId, alias)
     // In a table, `|` would end the cell.
-    text += markdown.slice(position, from) + (line.hasBars ? written.replaceAll('|', '\\|') : written)
+    text += markdown.slice(position, from) + (line.hasBars ? linkMarkup.replaceAll('|', '\\|') : linkMarkup)
     position = to
   }
   return text + markdown.slice(position)
@@ -75,14 +75,14 @@ export function freezeLinkTitles<T extends RichTextNode>(node: T): T {
 
 /** Reverses `freezeLinkTitles`: links whose text still equals an automatic title in `before` become automatic again. */
 export function restoreAutoTitles<T extends RichTextNode>(node: T, before: RichTextNode): T {
-  const known = new Set<string>()
-  eachLink(before, (parts, href) => {
-    if (parts.some(hasAutoTitle)) known.add(`${href} ${textOf(parts)}`)
+  const autoTitles = new Set<string>()
+  visitNoteLinks(before, (parts, href) => {
+    if (parts.some(hasAutoTitle)) autoTitles.add(`${href} ${textOf(parts)}`)
   })
-  if (known.size === 0) return node
+  if (autoTitles.size === 0) return node
   const copy = structuredClone(node)
-  eachLink(copy, (parts, href) => {
-    const mode = known.has(`${href} ${textOf(parts)}`) ? 'auto' : 'alias'
+  visitNoteLinks(copy, (parts, href) => {
+    const mode = autoTitles.has(`${href} ${textOf(parts)}`) ? 'auto' : 'alias'
     for (const part of parts)
       part.marks = part.marks?.map((mark) => (mark.type === 'link' ? withRel(mark, mode) : mark))
   })
@@ -99,7 +99,7 @@ export interface AutoTitleLink {
 /** Lists the links of a document that display their target's title. `setTitle` changes the document. */
 export function listAutoTitleLinks(document: RichTextNode): AutoTitleLink[] {
   const links: AutoTitleLink[] = []
-  eachLink(document, (parts, href) => {
+  visitNoteLinks(document, (parts, href) => {
     if (!parts.some(hasAutoTitle)) return
     const setTitle = (title: string) => {
       for (const [index, part] of parts.entries()) part.text = index === 0 ? title : ''
@@ -118,8 +118,8 @@ export function updateAutoTitles<T extends RichTextNode>(document: T, titleOf: T
     const link = parseNoteLink(href)
     // The title of a block link also contains the start of the block.
     const [title = ''] = link?.blockId ? storedTitle.split(' > ', 1) : [storedTitle]
-    const now = link && titleOf(link.noteId, title === noteLinkLabel ? '' : title)
-    if (now && now !== title) setTitle(now + storedTitle.slice(title.length))
+    const currentTitle = link && titleOf(link.noteId, title === noteLinkLabel ? '' : title)
+    if (currentTitle && currentTitle !== title) setTitle(currentTitle + storedTitle.slice(title.length))
   }
   return document
 }
@@ -143,21 +143,21 @@ const withRel = (mark: Mark, mode: 'auto' | 'alias'): Mark => ({
 
 const textOf = (parts: readonly RichTextNode[]) => parts.map(({ text }) => text ?? '').join('')
 
-/** Calls `take` for each note link. A link consists of several nodes if only a part of it is bold. */
-function eachLink({ content = [] }: RichTextNode, take: (parts: RichTextNode[], href: string) => void): void {
-  for (let at = 0; at < content.length; at += 1) {
-    const child = content[at] as RichTextNode
+/** Calls `visit` for each note link. A link consists of several nodes if only a part of it is bold. */
+function visitNoteLinks({ content = [] }: RichTextNode, visit: (parts: RichTextNode[], href: string) => void): void {
+  for (let childIndex = 0; childIndex < content.length; childIndex += 1) {
+    const child = content[childIndex] as RichTextNode
     const href = hrefOf(child)
     if (href === undefined) {
-      eachLink(child, take)
+      visitNoteLinks(child, visit)
       continue
     }
     const parts = [child]
     const belongsToLink = (next: RichTextNode) => hrefOf(next) === href && hasAutoTitle(next) === hasAutoTitle(child)
-    for (let next = content[at + 1]; next && belongsToLink(next); next = content[at + 1]) {
+    for (let next = content[childIndex + 1]; next && belongsToLink(next); next = content[childIndex + 1]) {
       parts.push(next)
-      at += 1
+      childIndex += 1
     }
-    take(parts, href)
+    visit(parts, href)
   }
 }

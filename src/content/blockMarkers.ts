@@ -15,17 +15,21 @@ export interface BlockMarker {
 }
 
 const hex = '[0-9a-fA-F]'
-const id = `blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
-const trailingMarker = new RegExp(`(?<![ \\t])[ \\t]*\\^(${id})[ \\t]*$`)
-const markerTokens = new RegExp(`(?:^|(?<![ \\t])[ \\t]+)\\^${id}(?:[ \\t]+\\^${id})*(?=$|[ \\t])[ \\t]*`, 'g')
+const blockIdPattern = `blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
+const trailingMarker = new RegExp(`(?<![ \\t])[ \\t]*\\^(${blockIdPattern})[ \\t]*$`)
+const markerTokens = new RegExp(
+  `(?:^|(?<![ \\t])[ \\t]+)\\^${blockIdPattern}(?:[ \\t]+\\^${blockIdPattern})*(?=$|[ \\t])[ \\t]*`,
+  'g',
+)
 
 export function findBlockMarkers(text: string): BlockMarker[] {
   const markers: BlockMarker[] = []
   if (!text.includes('^blk_')) return markers
-  walkProseLines(text, (line, from, next) => {
+  walkProseLines(text, (line, from, nextLineStart) => {
     const match = line.includes('^') ? trailingMarker.exec(line) : null
     if (!match?.[1]) return
-    if (line.slice(0, match.index).trim() === '') markers.push({ from, to: next, kind: 'line', blockId: match[1] })
+    if (line.slice(0, match.index).trim() === '')
+      markers.push({ from, to: nextLineStart, kind: 'line', blockId: match[1] })
     else markers.push({ from: from + match.index, to: from + line.length, kind: 'inline', blockId: match[1] })
   })
   return markers
@@ -58,19 +62,19 @@ export function stripBlockMarkerTokens(text: string): string {
   return result + text.slice(position)
 }
 
-function walkProseLines(text: string, visit: (line: string, from: number, next: number) => void): void {
+function walkProseLines(text: string, visit: (line: string, from: number, nextLineStart: number) => void): void {
   let fence: Fence | null = null
   for (let from = 0; from < text.length; ) {
     const lineFeed = text.indexOf('\n', from)
-    const next = lineFeed === -1 ? text.length : lineFeed + 1
+    const nextLineStart = lineFeed === -1 ? text.length : lineFeed + 1
     const end = lineFeed === -1 ? text.length : lineFeed
     const line = text.slice(from, text[end - 1] === '\r' && end > from ? end - 1 : end)
     if (fence) {
       if (closesFence(line, fence)) fence = null
     } else {
       fence = openingFence(line)
-      if (!fence) visit(line, from, next)
+      if (!fence) visit(line, from, nextLineStart)
     }
-    from = next
+    from = nextLineStart
   }
 }

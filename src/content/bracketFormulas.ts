@@ -6,11 +6,11 @@ import { inlineFormulas } from './inlineFormula'
  * formatting.
  */
 
-const character = String.raw`(?:\\\\|(?!\\[()[\]])[^\n])`
-const line = String.raw`(?:\\\\|(?!\\[()[\]])[\s\S])`
-const inLine = String.raw`\\\([ \t]*(?<inline>${character}{1,1000}?)[ \t]*\\\)(?<ending>[a-z]*)`
-const onOwnLines = String.raw`^(?<indent>[ \t]*)\\\[(?<block>${line}{1,5000}?)\\\][ \t]*$`
-const withinText = String.raw`\\\[(?<inText>${line}{1,5000}?)\\\]`
+const sameLineCharacter = String.raw`(?:\\\\|(?!\\[()[\]])[^\n])`
+const anyCharacter = String.raw`(?:\\\\|(?!\\[()[\]])[\s\S])`
+const inLine = String.raw`\\\([ \t]*(?<inline>${sameLineCharacter}{1,1000}?)[ \t]*\\\)(?<ending>[a-z]*)`
+const onOwnLines = String.raw`^(?<indent>[ \t]*)\\\[(?<block>${anyCharacter}{1,5000}?)\\\][ \t]*$`
+const withinText = String.raw`\\\[(?<inText>${anyCharacter}{1,5000}?)\\\]`
 const formulas = new RegExp(String.raw`(?<!\\)(?:${inLine}|${onOwnLines}|${withinText})`, 'gim')
 const dollarFormulas = new RegExp(String.raw`\$\$[^$]+\$\$|${inlineFormulas.source}`, 'g')
 /** Escaped brackets may also contain ordinary text. */
@@ -19,14 +19,16 @@ const isFormula = /^\s*\n|\\\\|\\[a-z]{2}|[\^_]\{|\^\d/i
 /** Converts the delimiters to dollar signs, which notes use. */
 export function normalizeFormulaDelimiters(markdown: string): string {
   if (!/\\[([]/.test(markdown)) return markdown
-  return replaceOutsideCode(markdown, formulas, ({ 0: written, index, groups = {} }) => {
+  return replaceOutsideCode(markdown, formulas, ({ 0: markup, index, groups = {} }) => {
     const { inline, ending, indent = '', block, inText } = groups
-    const inside = inline ?? block ?? inText ?? ''
-    if (inside.includes('$') || (inline === undefined && !isFormula.test(inside))) return written
+    const latex = inline ?? block ?? inText ?? ''
+    if (latex.includes('$') || (inline === undefined && !isFormula.test(latex))) return markup
     if (block !== undefined) return `${indent}$$\n${indent}${block.trim()}\n${indent}$$`
     // A dollar sign next to a letter or digit doesn't start a formula.
-    const [lead, trail] = [index - 1, index + written.length].map((at) => (/\w/.test(markdown.charAt(at)) ? ' ' : ''))
-    return `${lead}$${inside.trim().replace(/\s*\n\s*/g, ' ')}${ending ? `\\text{${ending}}` : ''}$${trail}`
+    const [spaceBefore, spaceAfter] = [index - 1, index + markup.length].map((at) =>
+      /\w/.test(markdown.charAt(at)) ? ' ' : '',
+    )
+    return `${spaceBefore}$${latex.trim().replace(/\s*\n\s*/g, ' ')}${ending ? `\\text{${ending}}` : ''}$${spaceAfter}`
   })
 }
 
@@ -36,15 +38,15 @@ export const withFormulasAsText = (markdown: string): string =>
     formula.replace(/[!-#%-/:-@[-`{-~]/g, '\\$&'),
   )
 
-function replaceOutsideCode(markdown: string, pattern: RegExp, write: (match: RegExpExecArray) => string): string {
-  const found = Array.from(markdown.matchAll(pattern), (match) => {
+function replaceOutsideCode(markdown: string, pattern: RegExp, replace: (match: RegExpExecArray) => string): string {
+  const matches = Array.from(markdown.matchAll(pattern), (match) => {
     return { from: match.index, to: match.index + match[0].length, match }
   })
-  if (found.length === 0) return markdown
+  if (matches.length === 0) return markdown
   let text = ''
   let position = 0
-  for (const { from, to, match } of outsideCode(found, findCodeRanges(markdown))) {
-    text += markdown.slice(position, from) + write(match)
+  for (const { from, to, match } of outsideCode(matches, findCodeRanges(markdown))) {
+    text += markdown.slice(position, from) + replace(match)
     position = to
   }
   return text + markdown.slice(position)

@@ -40,14 +40,14 @@ interface CalloutHeader {
 
 /** Parses the first paragraph of a quote in rich text. Returns null for ordinary quotes. */
 export function parseCalloutHeader(text: string): CalloutHeader | null {
-  const [, marker = '', kind = '', fold = '', written = ''] = calloutPattern.exec(text) ?? []
-  if (!marker || (written.trim() && !/[ \t]$/.test(marker))) return null
+  const [, marker = '', kind = '', fold = '', titleText = ''] = calloutPattern.exec(text) ?? []
+  if (!marker || (titleText.trim() && !/[ \t]$/.test(marker))) return null
   const type = kind.toLowerCase() as CalloutKind
   const { icon } = callouts[type]
-  const title = normalizeCalloutTitle(written, type)
-  const isOwn = title === written.trim()
+  const title = normalizeCalloutTitle(titleText, type)
+  const hasCustomTitle = title === titleText.trim()
   const titleStart = marker.length
-  const markerLength = isOwn ? titleStart : text.length
+  const markerLength = hasCustomTitle ? titleStart : text.length
   return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength, titleStart }
 }
 
@@ -58,8 +58,8 @@ export function restoreCalloutMarker(text: string): string | null {
 }
 
 /** Other programs add the icon to the title. */
-function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
+function normalizeCalloutTitle(titleText: string, kind: CalloutKind): string {
   const { title, icon } = callouts[kind]
-  const text = written.trim()
+  const text = titleText.trim()
   return !text || text === `${title} ${icon}` || text === `${icon} ${title}` ? title : text
 }

@@ -1,8 +1,8 @@
-const blockLine = 'div, p, li, [style*="display: block"], [style*="display:block"]'
+const lineSelector = 'div, p, li, [style*="display: block"], [style*="display:block"]'
 
 /** Merges code whose lines are separate block elements, as on some web pages. They would become paragraphs in a note. */
 export function joinCodeLines(body: Element): void {
-  for (const block of body.querySelectorAll('pre')) if (block.querySelector(blockLine)) joinLines(block)
+  for (const block of body.querySelectorAll('pre')) if (block.querySelector(lineSelector)) joinLines(block)
 }
 
 function joinLines(block: Element): void {
@@ -13,7 +13,7 @@ function joinLines(block: Element): void {
   block.replaceChildren(code)
 }
 
-const isLine = (node: Node | null) => node?.nodeType === 1 && (node as Element).matches(blockLine)
+const isLine = (node: Node | null) => node?.nodeType === 1 && (node as Element).matches(lineSelector)
 
 /** Text of these nodes, with each block element on its own line. */
 export function textOfLines(nodes: readonly Node[]): string {

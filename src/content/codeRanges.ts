@@ -12,7 +12,7 @@ export interface CodeRange {
   kind: 'block' | 'span'
 }
 
-const containerMarks = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
+const containerMarkers = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
 
 /** Returns the fence that a line opens: three or more backticks or tildes, indented by up to three blanks. */
 export function openingFence(line: string): Fence | null {
@@ -32,14 +32,14 @@ export function closesFence(line: string, fence: Fence): boolean {
 export function findCodeRanges(text: string): CodeRange[] {
   if (!text.includes('`') && !text.includes('~~~')) return []
   const ranges: CodeRange[] = []
-  const fenceMarks = /```|~~~/g
+  const fencePattern = /```|~~~/g
   let fence: { opened: Fence; from: number; isQuoted: boolean } | null = null
   let proseStart = 0
   for (let lineStart = 0; lineStart < text.length; ) {
     // A fence inside a quote ends with the quote.
     if (!fence?.isQuoted) {
-      fenceMarks.lastIndex = lineStart
-      const next = fenceMarks.exec(text)
+      fencePattern.lastIndex = lineStart
+      const next = fencePattern.exec(text)
       if (!next) break
       lineStart = text.lastIndexOf('\n', next.index) + 1
     }
@@ -58,12 +58,12 @@ export function findCodeRanges(text: string): CodeRange[] {
         fence = null
       }
     } else {
-      const marks = containerMarks.exec(line)?.[0] ?? ''
-      const rest = line.slice(marks.length).trimStart()
+      const markers = containerMarkers.exec(line)?.[0] ?? ''
+      const rest = line.slice(markers.length).trimStart()
       const opened = openingFence(rest)
       if (opened && !(opened.character === '`' && rest.slice(opened.length).includes('`'))) {
         addCodeSpans(ranges, text, proseStart, lineStart)
-        fence = { opened, from: lineStart, isQuoted: marks.includes('>') }
+        fence = { opened, from: lineStart, isQuoted: markers.includes('>') }
       }
     }
     lineStart = lineEnd + 1
@@ -73,13 +73,13 @@ export function findCodeRanges(text: string): CodeRange[] {
   return ranges
 }
 
-/** Returns the entries of `found` that overlap no code. Both lists must be in text order. */
+/** Returns the entries of `candidates` that overlap no code. Both lists must be in text order. */
 export function outsideCode<T extends { from: number; to: number }>(
-  found: readonly T[],
+  candidates: readonly T[],
   code: readonly CodeRange[],
 ): T[] {
   let next = 0
-  return found.filter(({ from, to }) => {
+  return candidates.filter(({ from, to }) => {
     while ((code[next]?.to ?? Number.POSITIVE_INFINITY) <= from) next += 1
     return (code[next]?.from ?? Number.POSITIVE_INFINITY) >= to
   })
@@ -96,18 +96,18 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
     blankLine.lastIndex = start
     const end = blankLine.exec(prose)?.index ?? prose.length
     const lastOfLength = lastBackticks(prose, start, end)
-    for (let at = start; at !== -1 && at < end; at = prose.indexOf('`', at)) {
+    for (let position = start; position !== -1 && position < end; position = prose.indexOf('`', position)) {
       // Outside of code spans, a backslash escapes the first backtick.
-      const opening = at + (backslashesBefore(prose, at) % 2)
-      at = endOfBackticks(prose, at)
-      const length = at - opening
-      if (length === 0 || (lastOfLength.get(length) ?? 0) < at) continue
+      const opening = position + (backslashesBefore(prose, position) % 2)
+      position = endOfBackticks(prose, position)
+      const length = position - opening
+      if (length === 0 || (lastOfLength.get(length) ?? 0) < position) continue
       for (let closing = 0; closing !== length; ) {
-        const next = prose.indexOf('`', at)
-        at = endOfBackticks(prose, next)
-        closing = at - next
+        const next = prose.indexOf('`', position)
+        position = endOfBackticks(prose, next)
+        closing = position - next
       }
-      ranges.push({ from: from + opening, to: from + at, kind: 'span' })
+      ranges.push({ from: from + opening, to: from + position, kind: 'span' })
     }
     start = prose.indexOf('`', end)
   }
@@ -116,10 +116,10 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
 /** Position of the last backticks of each number. Without it, unclosed ones would take quadratic time. */
 function lastBackticks(text: string, from: number, to: number): Map<number, number> {
   const last = new Map<number, number>()
-  for (let at = from; at !== -1 && at < to; ) {
-    const end = endOfBackticks(text, at)
-    last.set(end - at, at)
-    at = text.indexOf('`', end)
+  for (let position = from; position !== -1 && position < to; ) {
+    const end = endOfBackticks(text, position)
+    last.set(end - position, position)
+    position = text.indexOf('`', end)
   }
   return last
 }

@@ -1,9 +1,9 @@
 import type { BlockLayout, ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
 import { isLetteredListType } from './listLetters'
-import { addressOf, parseNoteMarkdown } from './markdownParser'
+import { cleanLinkUrl, parseNoteMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, isAutoTitleRel } from './noteLink'
-import { foreignTagsAsText } from './noteTags'
+import { escapeForeignTags } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
 
@@ -13,11 +13,11 @@ import { videoLinkLabel } from './schema/video'
  */
 
 /** `@[video](…)` with a playable URL is a video. With any other URL, it is a link with readable text. */
-const playedVideo = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
+const playableVideoLink = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
 const wordPattern = /[\p{L}\p{N}\p{M}]+/gu
 const maxChecked = 200
-const inline = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/
-const noText = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
+const inlineTags = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/
+const textlessTags = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
 
 export function findConversionLoss(before: StoredContent, after: StoredContent): ConversionLoss {
   const [source, result] = [readContents(before), readContents(after)]
@@ -36,14 +36,14 @@ export function findConversionLoss(before: StoredContent, after: StoredContent):
  */
 function findLostWords(before: string, after: string): string[] {
   const words = countWords(before)
-  const kept = countWords(after)
-  const fewer = [...words.keys()].filter((word) => (kept.get(word) ?? 0) < (words.get(word) ?? 0))
-  if (fewer.length === 0) return []
+  const remainingCounts = countWords(after)
+  const rarerWords = [...words.keys()].filter((word) => (remainingCounts.get(word) ?? 0) < (words.get(word) ?? 0))
+  if (rarerWords.length === 0) return []
   const [lettersBefore, lettersAfter] = [before, after].map((text) => (text.match(wordPattern) ?? []).join('')) as [
     string,
     string,
   ]
-  return fewer
+  return rarerWords
     .slice(0, maxChecked)
     .filter((word) => countOccurrences(lettersAfter, word) < countOccurrences(lettersBefore, word))
 }
@@ -100,23 +100,23 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   contents.text += ' '
 }
 
-function addLink({ links }: Contents, address: unknown): void {
-  const place = typeof address === 'string' ? address.replace(/^(?:https?:\/\/|mailto:)/i, '') : ''
-  if (place) links.add(place.normalize('NFKC'))
+function addLink({ links }: Contents, url: unknown): void {
+  const linkTarget = typeof url === 'string' ? url.replace(/^(?:https?:\/\/|mailto:)/i, '') : ''
+  if (linkTarget) links.add(linkTarget.normalize('NFKC'))
 }
 
 function readHtml(parent: Node, contents: Contents): void {
   for (const node of parent.childNodes) {
     if (node.nodeType === 3) contents.text += node.nodeValue
-    if (node.nodeType !== 1 || noText.test(node.nodeName)) continue
+    if (node.nodeType !== 1 || textlessTags.test(node.nodeName)) continue
     const element = node as Element
     for (const name of ['href', 'src', 'data-src', 'data-original-url']) addLink(contents, element.getAttribute(name))
     if (node.nodeName === 'OL' && isLetteredListType(element.getAttribute('type'))) contents.letteredLists += 1
-    const edge = inline.test(node.nodeName) ? '' : ' '
-    contents.text += edge
+    const separator = inlineTags.test(node.nodeName) ? '' : ' '
+    contents.text += separator
     if (node.nodeName === 'IMG') contents.text += words(element.getAttribute('alt'), element.getAttribute('title'))
     readHtml(node, contents)
-    contents.text += edge
+    contents.text += separator
   }
 }
 
@@ -133,35 +133,35 @@ function readMarkdown(markdown: string, contents: Contents): void {
   position = 0
   tree.iterate({
     enter({ name, from, to, node }) {
-      const written = source.slice(from, to)
-      let shown: string | undefined
+      const markup = source.slice(from, to)
+      let visibleText: string | undefined
       if (name === 'HTMLTag' || name === 'HTMLBlock' || name === 'Entity') {
         const html: Contents = { ...contents, text: '' }
-        readHtml(parseInertHtml(foreignTagsAsText(written)), html)
+        readHtml(parseInertHtml(escapeForeignTags(markup)), html)
         contents.letteredLists = html.letteredLists
-        shown = html.text
+        visibleText = html.text
       } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
-        addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
-        shown = ' '
-      } else if (name === 'Link' && written.startsWith(`[${videoLinkLabel}]`)) {
+        addLink(contents, cleanLinkUrl(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
+        visibleText = ' '
+      } else if (name === 'Link' && markup.startsWith(`[${videoLinkLabel}]`)) {
         // The link below every video, for readers that can't play it.
-        shown = ' '
-      } else if (name === 'Link' && source[from - 1] === '@' && playedVideo.test(written)) {
-        addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
-        shown = ' '
+        visibleText = ' '
+      } else if (name === 'Link' && source[from - 1] === '@' && playableVideoLink.test(markup)) {
+        addLink(contents, cleanLinkUrl(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
+        visibleText = ' '
       } else if (name === 'URL') {
-        addLink(contents, addressOf(written))
+        addLink(contents, cleanLinkUrl(markup))
         const mark = node.prevSibling
         const isTarget = mark?.name === 'LinkMark' && source[mark.from] === '('
-        if (isTarget) shown = ' '
+        if (isTarget) visibleText = ' '
       } else if (name === 'LinkLabel') {
-        if (node.parent && definitionOf(node.parent)) shown = ''
-      } else if (name === 'LinkTitle' && node.parent?.name === 'Link') shown = ''
-      else if (name === 'LinkMark' && node.parent?.name === 'Image') shown = ' '
-      else if (/^(?:ListMark|TaskMarker|CodeInfo|BlockMarker)$/.test(name)) shown = ' '
-      else if (/(?:Mark|Delimiter)$/.test(name) && !node.firstChild) shown = name === 'TableDelimiter' ? ' ' : ''
-      if (shown === undefined) return true
-      contents.text += source.slice(position, from) + shown
+        if (node.parent && definitionOf(node.parent)) visibleText = ''
+      } else if (name === 'LinkTitle' && node.parent?.name === 'Link') visibleText = ''
+      else if (name === 'LinkMark' && node.parent?.name === 'Image') visibleText = ' '
+      else if (/^(?:ListMark|TaskMarker|CodeInfo|BlockMarker)$/.test(name)) visibleText = ' '
+      else if (/(?:Mark|Delimiter)$/.test(name) && !node.firstChild) visibleText = name === 'TableDelimiter' ? ' ' : ''
+      if (visibleText === undefined) return true
+      contents.text += source.slice(position, from) + visibleText
       position = to
       return false
     },

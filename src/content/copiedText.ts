@@ -22,46 +22,46 @@ export function restoreMathInPlainText(plain: string, html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const formulas = new Map(findFormulas(body).map((formula) => [formula.element, formula]))
   const page = readPage(body, new Set(formulas.keys()))
-  const [copied, shown] = [withoutBlanks(plain), withoutBlanks(page.text)]
+  const [copied, visible] = [withoutBlanks(plain), withoutBlanks(page.text)]
   const replacements = [
-    ...page.scripts.map((one) => ({ ...one, written: formatSuperscript(one, page.text), formula: undefined })),
-    ...page.requested.map((one) => ({ ...one, written: '', formula: formulas.get(one.element) })),
+    ...page.scripts.map((one) => ({ ...one, superscript: formatSuperscript(one, page.text), formula: undefined })),
+    ...page.requested.map((one) => ({ ...one, superscript: '', formula: formulas.get(one.element) })),
   ].sort((one, other) => one.from - other.from)
   const pieces: string[] = []
   let position = 0
-  let searched = 0
+  let searchStart = 0
   let misses = 0
-  for (const { from: start, to: end, written, formula } of replacements) {
-    if (written === undefined || misses > maxMisses) continue
-    const [from, to] = [shown.countBefore(start), shown.countBefore(end)]
-    const at = contextLengths.reduce((known, [before, after]) => {
-      if (known !== -1) return known
+  for (const { from: start, to: end, superscript, formula } of replacements) {
+    if (superscript === undefined || misses > maxMisses) continue
+    const [from, to] = [visible.countBefore(start), visible.countBefore(end)]
+    const matchStart = contextLengths.reduce((previousMatch, [before, after]) => {
+      if (previousMatch !== -1) return previousMatch
       const first = Math.max(0, from - before)
-      const found = copied.text.indexOf(shown.text.slice(first, to + after), Math.max(0, searched - before))
+      const found = copied.text.indexOf(visible.text.slice(first, to + after), Math.max(0, searchStart - before))
       return found === -1 ? -1 : found + from - first
     }, -1)
-    if (at < searched) {
+    if (matchStart < searchStart) {
       misses += 1
       continue
     }
-    searched = at + to - from
-    const last = (copied.positions[searched - 1] ?? -1) + 1
+    searchStart = matchStart + to - from
+    const matchEnd = (copied.positions[searchStart - 1] ?? -1) + 1
     if (formula) {
-      const next = copied.positions[searched] ?? plain.length
-      const first = Math.max(position, (copied.positions[at - 1] ?? -1) + 1)
+      const next = copied.positions[searchStart] ?? plain.length
+      const first = Math.max(position, (copied.positions[matchStart - 1] ?? -1) + 1)
       const context = {
         before: page.text.charAt(start - 1),
         after: page.text.charAt(end),
-        blanksBefore: plain.slice(first, to > from ? copied.positions[at] : next),
-        blanksAfter: plain.slice(last, next),
+        blanksBefore: plain.slice(first, to > from ? copied.positions[matchStart] : next),
+        blanksAfter: plain.slice(matchEnd, next),
         next: plain.charAt(next),
       }
       pieces.push(plain.slice(position, first))
       writeFormula(pieces, formula, context)
       position = next
     } else {
-      pieces.push(plain.slice(position, copied.positions[at]), written)
-      position = last
+      pieces.push(plain.slice(position, copied.positions[matchStart]), superscript)
+      position = matchEnd
     }
   }
   return pieces.join('') + plain.slice(position)
@@ -85,11 +85,11 @@ function writeFormula(pieces: string[], { latex, isBlock }: ForeignFormula, cont
     return
   }
   // A dollar sign next to a letter or digit doesn't start a formula.
-  const isTouched = /[\\$\w]$/.test(pieces.at(-1) ?? '')
-  const lead = !before || before === '\n' ? blanksBefore : before === ' ' || isTouched ? ' ' : ''
-  const trail =
+  const followsWord = /[\\$\w]$/.test(pieces.at(-1) ?? '')
+  const spaceBefore = !before || before === '\n' ? blanksBefore : before === ' ' || followsWord ? ' ' : ''
+  const spaceAfter =
     !after || after === '\n' ? blanksAfter.replace(/^[ \t]+/, '') : after === ' ' || /[$\w]/.test(next) ? ' ' : ''
-  pieces.push(lead, `$${latex.replace(/\s*\n\s*/g, ' ')}$`, trail)
+  pieces.push(spaceBefore, `$${latex.replace(/\s*\n\s*/g, ' ')}$`, spaceAfter)
 }
 
 /** The text without white space, and the original position of each character. */

@@ -1,5 +1,5 @@
 import { escapeHtmlAttribute, escapeHtmlText } from './escapeHtml'
-import { ownFormulaSelector, ownSource } from './foreignFormulas'
+import { ownFormulaSelector, readOwnSource } from './foreignFormulas'
 
 /**
  * Copies a selected formula as LaTeX. Browsers would copy only its symbols, so that a fraction becomes one number. Does
@@ -11,25 +11,27 @@ export function installFormulaCopyHandler(): void {
     if (event.target instanceof Element && event.target.closest('input, textarea')) return
     if (event.defaultPrevented || !event.clipboardData || !selection?.rangeCount) return
     const formula = selectedFormula(selection.getRangeAt(0))
-    const latex = formula && ownSource(formula)
+    const latex = formula && readOwnSource(formula)
     if (!latex) return
     const isBlock = formula.matches('.math-view-block, .shared-math-block')
-    const written = isBlock ? `$$\n${latex}\n$$` : `$${latex}$`
+    const markdown = isBlock ? `$$\n${latex}\n$$` : `$${latex}$`
     const [tag, kind] = isBlock ? ['div', 'data-math-block'] : ['span', 'data-math-inline']
     const source = `${kind}="true" data-latex="${escapeHtmlAttribute(latex)}"`
-    event.clipboardData.setData('text/plain', written)
-    event.clipboardData.setData('text/html', `<${tag} ${source}>${escapeHtmlText(written)}</${tag}>`)
+    event.clipboardData.setData('text/plain', markdown)
+    event.clipboardData.setData('text/html', `<${tag} ${source}>${escapeHtmlText(markdown)}</${tag}>`)
     event.preventDefault()
   })
 }
 
 /** Returns the formula if the selection contains nothing else. */
 function selectedFormula(range: Range): HTMLElement | null {
-  const { commonAncestorContainer: place } = range
-  const enclosing = (place instanceof Element ? place : place.parentElement)?.closest<HTMLElement>(ownFormulaSelector)
+  const { commonAncestorContainer: ancestor } = range
+  const enclosing = (ancestor instanceof Element ? ancestor : ancestor.parentElement)?.closest<HTMLElement>(
+    ownFormulaSelector,
+  )
   if (enclosing || range.collapsed) return range.collapsed ? null : (enclosing ?? null)
-  const part = range.cloneContents()
-  const [formula, other] = part.querySelectorAll<HTMLElement>(ownFormulaSelector)
+  const fragment = range.cloneContents()
+  const [formula, other] = fragment.querySelectorAll<HTMLElement>(ownFormulaSelector)
   formula?.remove()
-  return formula && !other && !part.textContent?.trim() && !part.querySelector('img, svg') ? formula : null
+  return formula && !other && !fragment.textContent?.trim() && !fragment.querySelector('img, svg') ? formula : null
 }

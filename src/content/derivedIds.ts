@@ -27,11 +27,11 @@ interface AnyBlock {
 
 /** Returns one id for each block that lacks one, in document order. */
 export function deriveMissingIds(noteId: string, document: AnyBlock): string[] {
-  const taken = new Set<unknown>()
+  const usedIds = new Set<unknown>()
   const missing: AnyBlock[] = []
   function visit(block: AnyBlock): void {
     if (typesWithId.has(typeOf(block))) {
-      if (block.attrs?.blockId) taken.add(block.attrs.blockId)
+      if (block.attrs?.blockId) usedIds.add(block.attrs.blockId)
       else missing.push(block)
     }
     if (!textBlocks.has(typeOf(block))) block.content?.forEach(visit)
@@ -43,7 +43,7 @@ export function deriveMissingIds(noteId: string, document: AnyBlock): string[] {
     let count = counts.get(source) ?? 0
     let id: string
     do id = deriveBlockId(noteId, source, ++count)
-    while (taken.has(id))
+    while (usedIds.has(id))
     counts.set(source, count)
     return id
   })

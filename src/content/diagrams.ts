@@ -12,7 +12,7 @@ export type DiagramTheme = 'light' | 'dark'
 
 let loading: Promise<Renderer> | null = null
 let isInitialized = false
-let rendered = 0
+let renderCount = 0
 
 export function isMermaidLanguage(language: string | null | undefined): boolean {
   return ['mermaid', 'mmd'].includes((language ?? '').trim().toLowerCase())
@@ -46,8 +46,8 @@ async function render(source: string, theme?: DiagramTheme): Promise<MermaidRend
   if (!text) return { svg: '', error: '' }
   try {
     const renderer = await loadMermaid()
-    rendered += 1
-    const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? withTheme(text, theme) : text)
+    renderCount += 1
+    const { svg } = await renderer.render(`mermaid-svg-${renderCount}`, theme ? withTheme(text, theme) : text)
     return { svg, error: '' }
   } catch (error) {
     if (isDynamicImportError(error)) throw error
@@ -84,8 +84,8 @@ const isDarkMode = () => typeof document !== 'undefined' && document.documentEle
 function withTheme(source: string, theme: DiagramTheme): string {
   if (/%%\{[^%]*\btheme\b|^---\s[\s\S]*?\btheme\s*:/.test(source)) return source
   const [settings] = /^(?:---[ \t]*\r?\n[\s\S]*?\n---[ \t]*\r?\n)?/.exec(source) ?? ['']
-  const chosen = JSON.stringify({ theme: theme === 'dark' ? 'dark' : 'default' })
-  return `${settings}%%{init: ${chosen}}%%\n${source.slice(settings.length)}`
+  const config = JSON.stringify({ theme: theme === 'dark' ? 'dark' : 'default' })
+  return `${settings}%%{init: ${config}}%%\n${source.slice(settings.length)}`
 }
 
 function messageOfError(error: unknown): string {
@@ -98,7 +98,7 @@ function messageOfError(error: unknown): string {
 export async function drawDiagram(
   source: string,
   theme: DiagramTheme = 'light',
-): Promise<{ svg: string; address: string; width: number; height: number } | null> {
+): Promise<{ svg: string; dataUrl: string; width: number; height: number } | null> {
   const result = await render(source, theme).catch(() => null)
   if (!result) return null
   const box = document.implementation.createHTMLDocument().createElement('div')
@@ -110,7 +110,7 @@ export async function drawDiagram(
   drawing.setAttribute('height', String(height))
   inlineComputedStyles(drawing)
   const svg = new XMLSerializer().serializeToString(drawing)
-  return { svg, address: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`, width, height }
+  return { svg, dataUrl: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`, width, height }
 }
 
 /**
@@ -126,9 +126,9 @@ function inlineComputedStyles(drawing: SVGSVGElement): void {
   document.body.append(container)
   try {
     const originals = [drawing, ...drawing.querySelectorAll<SVGElement>('*')]
-    for (const [at, element] of [clone, ...clone.querySelectorAll('*')].entries()) {
+    for (const [index, element] of [clone, ...clone.querySelectorAll('*')].entries()) {
       const style = getComputedStyle(element)
-      const original = originals[at]
+      const original = originals[index]
       for (const { name, value } of element.attributes) {
         if (name !== 'style' && value.includes('var('))
           original?.setAttribute(name, plainColors(style.getPropertyValue(name)))

@@ -1,5 +1,5 @@
 import { mathJaxToMathMl } from './mathJaxToMathMl'
-import { latexOf } from './mathMl'
+import { mathMlToLatex } from './mathMl'
 
 /*
  * Finds formulas in HTML of web pages. Pages often contain them several times: visible, for screen readers, and as a
@@ -23,7 +23,7 @@ const blockFormulaSelector =
   '.math-view-block, [data-math-display="1"], .mwe-math-element-block, .katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
 const svgSelector = '[data-mml-node="math"]'
 const imageSelector = 'img[alt]:is(.latex, .tex, [class*="math"])'
-const tex = /\\[a-z]|[_^=]|^\S$/i
+const latexPattern = /\\[a-z]|[_^=]|^\S$/i
 
 export interface ForeignFormula {
   /** The outermost element of the formula. */
@@ -34,11 +34,11 @@ export interface ForeignFormula {
 
 /** In document order. */
 export function findFormulas(body: HTMLElement): ForeignFormula[] {
-  const known = new Set<Element>()
+  const seen = new Set<Element>()
   return [...body.querySelectorAll(`${renderedSelectors.join()}, ${svgSelector}, ${imageSelector}`)].flatMap((part) => {
-    const element = [...renderedSelectors, 'svg'].map((kind) => part.closest(kind)).find(Boolean) ?? part
-    if (known.has(element)) return []
-    known.add(element)
+    const element = [...renderedSelectors, 'svg'].map((selector) => part.closest(selector)).find(Boolean) ?? part
+    if (seen.has(element)) return []
+    seen.add(element)
     // A dollar sign inside the formula would end it.
     const latex = sourceOf(element).replace(/\\\$/g, '\\text{\\textdollar}')
     if (!latex) return []
@@ -57,22 +57,22 @@ export function findFormulas(body: HTMLElement): ForeignFormula[] {
 }
 
 function sourceOf(element: Element): string {
-  const ownLatex = element.matches(ownFormulaSelector) && ownSource(element as HTMLElement)
+  const ownLatex = element.matches(ownFormulaSelector) && readOwnSource(element as HTMLElement)
   if (ownLatex) return ownLatex
   const annotation = element.querySelector('annotation[encoding="application/x-tex"]')?.textContent?.trim()
-  if (annotation) return withoutStyle(annotation)
+  if (annotation) return removeSizeCommand(annotation)
   const math = element.matches('math') ? element : element.querySelector('math')
   const alternativeText = (
     math ??
     element.closest(imageSelector) ??
     element.querySelector(imageSelector)
   )?.getAttribute(math ? 'alttext' : 'alt')
-  if (alternativeText && tex.test(alternativeText)) return withoutStyle(alternativeText.trim())
+  if (alternativeText && latexPattern.test(alternativeText)) return removeSizeCommand(alternativeText.trim())
   const formula = math ?? mathJaxToMathMl(element)
-  return formula ? latexOf(formula).trim() : ''
+  return formula ? mathMlToLatex(formula).trim() : ''
 }
 
-export function ownSource({ dataset }: HTMLElement): string {
+export function readOwnSource({ dataset }: HTMLElement): string {
   const { latex = '', mathSource, mathSourceMd } = dataset
   try {
     const bytes = Uint8Array.from(atob(mathSource ?? mathSourceMd ?? ''), (character) => character.charCodeAt(0))
@@ -83,7 +83,7 @@ export function ownSource({ dataset }: HTMLElement): string {
 }
 
 /** Removes `\displaystyle` and `\textstyle`: the position in the note determines the size. */
-function withoutStyle(latex: string): string {
+function removeSizeCommand(latex: string): string {
   const inner = /^\{\\(?:display|text)style\s*([^{}]*(?:\{[^{}]*(?:\{[^{}]*\}[^{}]*)*\}[^{}]*)*)\}$/.exec(latex)?.[1]
   return inner?.trim() || latex
 }

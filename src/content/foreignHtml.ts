@@ -18,22 +18,22 @@ export function adaptForeignHtml(body: HTMLElement): HTMLElement {
   joinCodeLines(body)
   for (const formula of findFormulas(body)) replaceFormula(formula)
   convertSuperscripts(body)
-  for (const sound of body.querySelectorAll('audio')) replaceAudio(sound)
+  for (const audio of body.querySelectorAll('audio')) replaceAudio(audio)
   for (const frame of body.querySelectorAll('iframe')) replacePlayer(frame)
-  for (const item of body.querySelectorAll('li')) readCheckBox(item)
+  for (const item of body.querySelectorAll('li')) convertCheckBox(item)
   for (const list of body.querySelectorAll<HTMLElement>('ul, ol')) splitTaskLists(list)
   for (const list of body.querySelectorAll('ol')) splitAtItemNumbers(list)
   for (const quote of body.querySelectorAll('q')) quote.replaceWith('“', ...quote.childNodes, '”')
   for (const foot of body.querySelectorAll('table > tfoot')) foot.parentElement?.append(foot)
   for (const caption of body.querySelectorAll('table > caption')) {
-    caption.parentElement?.before(renamed(caption, 'p'))
+    caption.parentElement?.before(copyAsTag(caption, 'p'))
     caption.remove()
   }
-  for (const block of body.querySelectorAll(foreignBlocks)) block.replaceWith(renamed(block, 'div'))
+  for (const block of body.querySelectorAll(foreignBlocks)) block.replaceWith(copyAsTag(block, 'div'))
   return body
 }
 
-export function renamed(element: Element, name: string): Element {
+export function copyAsTag(element: Element, name: string): Element {
   const next = element.ownerDocument.createElement(name)
   next.append(...element.childNodes)
   return next
@@ -59,20 +59,20 @@ function splitParagraph(paragraph: Element, block: Element): void {
     if (!part?.textContent?.trim() && !part?.querySelector('img, [data-latex]')) part?.remove()
 }
 
-function replaceAudio(sound: HTMLElement): void {
-  const address = sound.getAttribute('src') ?? sound.querySelector('source')?.getAttribute('src')
-  if (!address) {
-    sound.remove()
+function replaceAudio(audio: HTMLElement): void {
+  const url = audio.getAttribute('src') ?? audio.querySelector('source')?.getAttribute('src')
+  if (!url) {
+    audio.remove()
     return
   }
-  const file = /([^/?#]+\.\w+)(?:[?#].*)?$/.exec(address)?.[1] ?? ''
-  const link = sound.ownerDocument.createElement('a')
-  link.setAttribute('href', address)
-  link.textContent = `♪ ${sound.title || sound.dataset.filename || decoded(file)}`.trim()
-  sound.replaceWith(link)
+  const file = /([^/?#]+\.\w+)(?:[?#].*)?$/.exec(url)?.[1] ?? ''
+  const link = audio.ownerDocument.createElement('a')
+  link.setAttribute('href', url)
+  link.textContent = `♪ ${audio.title || audio.dataset.filename || decodeFilename(file)}`.trim()
+  audio.replaceWith(link)
 }
 
-function decoded(name: string): string {
+function decodeFilename(name: string): string {
   try {
     return decodeURIComponent(name)
   } catch {
@@ -94,12 +94,12 @@ function replacePlayer(frame: HTMLElement): void {
 }
 
 /** Turns list items that start with a check box into tasks. */
-function readCheckBox(item: HTMLElement): void {
+function convertCheckBox(item: HTMLElement): void {
   const box = item.querySelector('input[type="checkbox"]')
   if (!box || box.closest('li') !== item || item.dataset.type) return
-  for (let at: Node = box; at !== item; at = at.parentNode as Node) {
-    for (let before = at.previousSibling; before; before = before.previousSibling) {
-      if (before.textContent?.trim()) return
+  for (let ancestor: Node = box; ancestor !== item; ancestor = ancestor.parentNode as Node) {
+    for (let sibling = ancestor.previousSibling; sibling; sibling = sibling.previousSibling) {
+      if (sibling.textContent?.trim()) return
     }
   }
   item.dataset.type = 'taskItem'
@@ -130,15 +130,15 @@ function splitAtItemNumbers(list: Element): void {
   let number = Number(list.getAttribute('start') ?? 1)
   let current = list
   for (const [index, item] of [...list.children].entries()) {
-    const own = Number.parseInt(item.getAttribute('value') ?? '', 10)
-    if (own >= 0 && own !== number) {
-      number = own
+    const itemNumber = Number.parseInt(item.getAttribute('value') ?? '', 10)
+    if (itemNumber >= 0 && itemNumber !== number) {
+      number = itemNumber
       if (index > 0) {
         const next = list.cloneNode(false) as Element
         current.after(next)
         current = next
       }
-      current.setAttribute('start', String(own))
+      current.setAttribute('start', String(itemNumber))
     }
     if (current !== list) current.append(item)
     number += 1

@@ -18,8 +18,8 @@ export const frontMatterLanguage = 'frontmatter'
 
 /** Returns undefined if the code isn't valid front matter. */
 export function codeToFrontMatter(code: string): string | undefined {
-  const written = `---\n${code}\n---`
-  return frontMatterAsCode(written) === written ? undefined : written
+  const frontMatterText = `---\n${code}\n---`
+  return frontMatterAsCode(frontMatterText) === frontMatterText ? undefined : frontMatterText
 }
 
 function isFrontMatterContent(content: string): boolean {

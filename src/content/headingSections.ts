@@ -3,7 +3,7 @@ import type { NoteHeading } from '@/api/routes/notes'
 import { sliceText } from '@/lib/sliceText'
 import { findCodeRanges } from './codeRanges'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { label, target } from './markdownToPlainText'
+import { labelPattern, targetPattern } from './markdownToPlainText'
 
 /* Splits notes at their headings. Shared by the dialog and the server, so that both find the same sections. */
 
@@ -31,9 +31,9 @@ export interface NoteSectionScan {
 const maxTitleLength = 200
 /** The lookbehind prevents a new search from each blank, which would take quadratic time. */
 const blockMarker = /(?<!\s)\s+\^blk_[\w-]{6,}\s*$/
-const closingMarks = /(?<!\s)\s+#+\s*$/
-const pictures = new RegExp(`!${label}${target}`, 'g')
-const links = new RegExp(label + target, 'g')
+const closingHashes = /(?<!\s)\s+#+\s*$/
+const imagePattern = new RegExp(`!${labelPattern}${targetPattern}`, 'g')
+const linkPattern = new RegExp(labelPattern + targetPattern, 'g')
 
 /** `untitled` returns the title of sections whose heading is empty. */
 export function scanSections(
@@ -144,13 +144,13 @@ function listMarkdownHeadings(text: string): SectionHeading[] {
   const lines = [...text.matchAll(/(?<=^|\n) {0,3}(#{1,6})[ \t]+([^\s][^\n]*)(?:\n|$)/g)]
   if (lines.length === 0) return []
   const code = findCodeRanges(text).filter(({ kind }) => kind === 'block')
-  let at = 0
+  let codeIndex = 0
   return lines.flatMap((line) => {
-    while ((code[at]?.to ?? Number.POSITIVE_INFINITY) <= line.index) at += 1
-    if ((code[at]?.from ?? Number.POSITIVE_INFINITY) <= line.index) return []
-    const [match, marks = '', heading = ''] = line
+    while ((code[codeIndex]?.to ?? Number.POSITIVE_INFINITY) <= line.index) codeIndex += 1
+    if ((code[codeIndex]?.from ?? Number.POSITIVE_INFINITY) <= line.index) return []
+    const [match, hashes = '', heading = ''] = line
     return {
-      level: marks.length,
+      level: hashes.length,
       text: heading.trimEnd(),
       from: line.index,
       bodyFrom: line.index + match.length,
@@ -162,9 +162,9 @@ function listMarkdownHeadings(text: string): SectionHeading[] {
 export function cleanSectionHeadingTitle(heading: string): string {
   const text = heading
     .replace(blockMarker, '')
-    .replace(closingMarks, '')
-    .replace(pictures, '$1')
-    .replace(links, '$1')
+    .replace(closingHashes, '')
+    .replace(imagePattern, '$1')
+    .replace(linkPattern, '$1')
     .replace(/[`*~]|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '')
   return toTitle(text)
 }

@@ -37,7 +37,7 @@ function once<T>(make: () => T): () => T {
   }
 }
 
-function buildExtensions(pictures: typeof image): Extensions {
+function buildExtensions(imageExtension: typeof image): Extensions {
   return [
     StarterKit.configure({
       code: false,
@@ -49,7 +49,7 @@ function buildExtensions(pictures: typeof image): Extensions {
     }),
     code,
     link.configure({ openOnClick: false, protocols: ['http', 'https', 'mailto', 'note'] }),
-    pictures,
+    imageExtension,
     CodeBlock,
     highlight,
     TaskList,

@@ -16,7 +16,7 @@ import { videoElementHtml, videoToMarkdownHtml } from './schema/video'
 const markerPattern = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
-interface MarkdownForm {
+interface MarkdownOptions {
   isForFiles?: boolean
   /** For files: blocks that links point to. Only they keep their ids. */
   linkedBlocks?: ReadonlySet<string>
@@ -26,7 +26,7 @@ interface MarkdownForm {
  * Converts HTML to the Markdown of notes; `markdownToHtml` is the reverse. `isForFiles`: for exports, with fewer
  * backslashes, and without the ids of blocks that no link points to.
  */
-export function htmlToMarkdown(html: string, { isForFiles = false, linkedBlocks }: MarkdownForm = {}): string {
+export function htmlToMarkdown(html: string, { isForFiles = false, linkedBlocks }: MarkdownOptions = {}): string {
   if (!html.trim()) return ''
   const body = adaptForeignHtml(parseInertHtml(html))
   for (const video of body.querySelectorAll('video')) moveVideoToOwnBlock(video)
@@ -66,18 +66,18 @@ function alignColumns({ rows }: HTMLTableElement): void {
   const cells = [...rows].flatMap((row) => [...row.cells])
   if (cells.some((cell) => cell.colSpan > 1 || cell.rowSpan > 1 || cell.style.textAlign)) return
   for (const column of [...(rows[0]?.cells ?? [])].keys()) {
-    const all = [...rows].flatMap(({ cells }) => cells[column] ?? [])
-    const written = all.filter((cell) => cell.textContent?.trim())
-    const below = written.filter((cell) => cell.nodeName === 'TD')
-    const alignments = new Set((below.length > 0 ? below : written).flatMap(alignmentsOf))
+    const columnCells = [...rows].flatMap(({ cells }) => cells[column] ?? [])
+    const filledCells = columnCells.filter((cell) => cell.textContent?.trim())
+    const bodyCells = filledCells.filter((cell) => cell.nodeName === 'TD')
+    const alignments = new Set((bodyCells.length > 0 ? bodyCells : filledCells).flatMap(alignmentsOf))
     const [alignment = ''] = alignments
     const isUniform = alignments.size === 1 && alignment in columnRules
-    for (const cell of all) {
+    for (const cell of columnCells) {
       if (isUniform) cell.style.textAlign = alignment
-      for (const text of cell.querySelectorAll('p')) {
-        if (text.style.textAlign === (cell.style.textAlign || 'left') || !text.textContent?.trim()) {
-          text.style.removeProperty('text-align')
-          if (!text.getAttribute('style')) text.removeAttribute('style')
+      for (const paragraph of cell.querySelectorAll('p')) {
+        if (paragraph.style.textAlign === (cell.style.textAlign || 'left') || !paragraph.textContent?.trim()) {
+          paragraph.style.removeProperty('text-align')
+          if (!paragraph.getAttribute('style')) paragraph.removeAttribute('style')
         }
       }
     }
@@ -96,7 +96,7 @@ function joinBlocks(blocks: readonly Block[], isInItem = false): string {
   return blocks.reduce((text, block, index) => {
     const previous = blocks[index - 1]
     if (!previous) return block.text
-    const isTight = isInItem && previous.kind === 'text' && block.kind === 'list' && mayFollowDirectly(previous, block)
+    const isTight = isInItem && previous.kind === 'text' && block.kind === 'list' && canFollowDirectly(previous, block)
     return `${text}${isTight ? '\n' : '\n\n'}${block.text}`
   }, '')
 }
@@ -105,7 +105,7 @@ function joinBlocks(blocks: readonly Block[], isInItem = false): string {
  * Whether a list can directly follow a paragraph in Markdown. It can't if it starts with an empty item or another number
  * than 1, or after a line with only an HTML tag.
  */
-function mayFollowDirectly(paragraph: Block, list: Block): boolean {
+function canFollowDirectly(paragraph: Block, list: Block): boolean {
   return /^(?:[-*]|1[.)]) \S/.test(list.text) && !/^<[^>]+>$/.test(paragraph.text)
 }
 
@@ -114,10 +114,10 @@ function writeBlocks(parent: Node, isInItem = false): Block[] {
   const blocks: Block[] = []
   let inlineNodes: Node[] = []
   function writeInlineNodes(): void {
-    const hasPictures = inlineNodes.every(
+    const hasOnlyImages = inlineNodes.every(
       (node) => node.nodeName === 'IMG' || !(isElement(node) || node.textContent?.trim()),
     )
-    for (const nodes of hasPictures ? inlineNodes.map((node) => [node]) : [inlineNodes]) {
+    for (const nodes of hasOnlyImages ? inlineNodes.map((node) => [node]) : [inlineNodes]) {
       const text = writeInline(nodes)
       if (text) blocks.push({ text, kind: 'text' })
     }
@@ -296,8 +296,8 @@ function writeQuote(element: HTMLElement, marker: string): string {
 
 function writeList(list: HTMLElement): string {
   const hasAlternativeMarkers = usesAlternativeMarkers(list)
-  const written = Number.parseInt(list.getAttribute('start') ?? '', 10)
-  const start = written >= 0 ? written : 1
+  const startAttribute = Number.parseInt(list.getAttribute('start') ?? '', 10)
+  const start = startAttribute >= 0 ? startAttribute : 1
   const haveAllIds = [...list.children].every((child) => child.hasAttribute('data-block-id'))
   const items: string[] = []
   for (const child of list.children) {
@@ -337,11 +337,11 @@ function writeItem(item: HTMLElement, bullet: string): string {
   const [first, ...others] = blocks
   const [firstLine = '', ...lines] = (first?.text ?? '').split('\n')
   const [, text = '', hardBreak = ''] = /^([^\n]*?)( {2})?$/.exec(firstLine) ?? []
-  const marked =
+  const markedLine =
     [box, text.replace(markerPattern, ''), blockId ? `^${blockId}` : ''].filter(Boolean).join(' ') + hardBreak
-  const own: Block = { text: [marked, ...lines].join('\n'), kind: first?.kind ?? 'text' }
+  const firstBlock: Block = { text: [markedLine, ...lines].join('\n'), kind: first?.kind ?? 'text' }
   const indent = ' '.repeat(bullet.length + 1)
-  return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=[^\n])/g, `\n${indent}`)}`
+  return `${bullet} ${joinBlocks([firstBlock, ...others], true).replace(/\n(?=[^\n])/g, `\n${indent}`)}`
 }
 
 /**
@@ -349,22 +349,22 @@ function writeItem(item: HTMLElement, bullet: string): string {
  * the first row.
  */
 function fitsPipeTable(table: HTMLTableElement): boolean {
-  const [titles, ...others] = table.rows
-  const rows = hasTitles(table) ? others : [...table.rows]
+  const [headerRow, ...others] = table.rows
+  const rows = hasHeaderRow(table) ? others : [...table.rows]
   const cells = [...table.rows].flatMap(({ cells }) => [...cells])
   return (
-    !!titles &&
+    !!headerRow &&
     rows.every(({ cells }) => [...cells].every(({ nodeName }) => nodeName === 'TD')) &&
-    rows.every((row) => row.cells.length <= titles.cells.length) &&
+    rows.every((row) => row.cells.length <= headerRow.cells.length) &&
     cells.every((cell) => cell.colSpan === 1 && cell.rowSpan === 1) &&
-    cells.every((cell) => cell.style.textAlign === (titles.cells[cell.cellIndex]?.style.textAlign ?? '')) &&
+    cells.every((cell) => cell.style.textAlign === (headerRow.cells[cell.cellIndex]?.style.textAlign ?? '')) &&
     !table.querySelector(
       'caption, ul, ol, pre, blockquote, table, hr, h1, h2, h3, h4, h5, h6, div, td [style*="text-align"], th [style*="text-align"]',
     )
   )
 }
 
-function hasTitles({ rows: [first] }: HTMLTableElement): boolean {
+function hasHeaderRow({ rows: [first] }: HTMLTableElement): boolean {
   return !!first && [...first.cells].every(({ nodeName }) => nodeName === 'TH')
 }
 
@@ -379,6 +379,6 @@ function writeTable(table: HTMLTableElement): string {
   })
   const columns = [...(table.rows[0]?.cells ?? [])].map(({ style }) => columnRules[style.textAlign] ?? '---')
   // Markdown tables need a header row.
-  if (!hasTitles(table)) rows.unshift(`|${'  |'.repeat(columns.length)}`)
+  if (!hasHeaderRow(table)) rows.unshift(`|${'  |'.repeat(columns.length)}`)
   return [rows[0], `| ${columns.join(' | ')} |`, ...rows.slice(1)].join('\n')
 }

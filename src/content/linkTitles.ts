@@ -69,14 +69,14 @@ async function richTextWithTitles(content: string, contentText: string): Promise
 export const hasUnnamedLinks = (content: string) => content.includes(noteLinkLabel)
 
 /**
- * Sets the titles of links without one. With `forReaders`, also updates all automatic titles, including those in
+ * Sets the titles of links without one. With `isForExport`, also updates all automatic titles, including those in
  * footnotes; only use this for exports, since the titles become fixed text in footnotes.
  */
 export async function withLinkTitles(
   document: RichTextDocument,
-  { forReaders = false } = {},
+  { forReaders: isForExport = false } = {},
 ): Promise<RichTextDocument> {
-  const links = listAutoTitleLinks(document).filter(({ storedTitle }) => forReaders || storedTitle === noteLinkLabel)
+  const links = listAutoTitleLinks(document).filter(({ storedTitle }) => isForExport || storedTitle === noteLinkLabel)
   function collect({ type, attrs, content }: RichTextNode): void {
     if (type === 'footnoteDefinition' && attrs) {
       links.push(
@@ -87,7 +87,7 @@ export async function withLinkTitles(
     }
     content?.forEach(collect)
   }
-  if (forReaders) collect(document)
+  if (isForExport) collect(document)
   await updateTitles(links)
   return document
 }
@@ -117,13 +117,13 @@ export async function withLinkTitlesInHtml(html: string): Promise<string> {
 /** Links whose title can't be loaded keep their stored text. */
 async function updateTitles(links: readonly AutoTitleLink[]): Promise<void> {
   const hasTitle = ({ storedTitle }: AutoTitleLink) => storedTitle !== '' && storedTitle !== noteLinkLabel
-  const hrefsOf = (some: readonly AutoTitleLink[]) => some.map(({ href }) => href)
-  const [titles, names] = await Promise.all([
+  const hrefsOf = (selectedLinks: readonly AutoTitleLink[]) => selectedLinks.map(({ href }) => href)
+  const [titles, fallbackTitles] = await Promise.all([
     readLinkTitles(hrefsOf(links.filter(hasTitle))),
     readLinkTitles(hrefsOf(links.filter((link) => !hasTitle(link))), { isUnnamed: true }),
   ])
   for (const link of links) {
-    const title = hasTitle(link) ? titles.get(link.href) : (names.get(link.href) ?? t('links.defaultLabel'))
+    const title = hasTitle(link) ? titles.get(link.href) : (fallbackTitles.get(link.href) ?? t('links.defaultLabel'))
     if (title && title !== link.storedTitle) link.setTitle(title)
   }
 }

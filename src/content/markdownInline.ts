@@ -1,8 +1,8 @@
 import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
-import { removeUnneededEscapes } from './fewerEscapes'
-import { endOfAddress, isPlainAddress } from './linkRule'
+import { findUrlEnd, isPortableUrl } from './linkUrls'
 import { isAutoTitleRel } from './noteLink'
+import { removeUnneededEscapes } from './removeUnneededEscapes'
 
 /* Converts inline HTML to Markdown that is parsed to the same text and formatting again. */
 
@@ -13,18 +13,18 @@ const blockTags = new Set(
   ].flatMap((tags) => tags.split(' ')),
 )
 
-const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
+const textlessTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
 const punctuation = /[\p{P}\p{S}]/u
 const notInCode = 'br, img, [data-math-inline], [data-footnote-ref]'
 const formattingElements = 'strong, b, em, i, s, del, strike, u, mark, span[style]:not([data-math-inline])'
-const noteAddress = /^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i
+const noteUrlPattern = /^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i
 const urlCharacter = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
 const urlCharacters = `(?:${urlCharacter}|\\((?:${urlCharacter})*\\))+`
 /** A URL may end with `*`, `_` or `~`, unless the same character before the URL shows that both are formatting. */
 const urlWithFormattingEnd = `(?<![\\w*~])https?://${urlCharacters}(?<=[*_~])(?=[?!.,:'")]*(?:\\s|$))`
 const webUrl = `${urlWithFormattingEnd}|(?<!\\w)(?:https?://|www\\.)${urlCharacters}(?<![?!.,:*_~'"])`
-const mailAddress = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
-const addressPattern = new RegExp(`(${webUrl}|${mailAddress})`, 'i')
+const mailPattern = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
+const addressPattern = new RegExp(`(${webUrl}|${mailPattern})`, 'i')
 /** Parsers treat formatting characters after a bare URL as a part of it. */
 const endsWithAddress = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
 let isForFiles = false
@@ -62,27 +62,31 @@ export function splitCodeSpans(body: HTMLElement): void {
  */
 export function moveFormattingOutOfNoteLinks(body: HTMLElement): void {
   for (const link of body.querySelectorAll('a[href^="note:"]')) {
-    const marks: Element[] = []
-    for (let mark = link.firstElementChild; mark && isFormattingOfAll(mark); mark = link.firstElementChild) {
-      link.replaceChildren(...mark.childNodes)
-      link.before(mark)
-      mark.append(link)
-      marks.push(mark)
+    const wrappers: Element[] = []
+    for (
+      let wrapper = link.firstElementChild;
+      wrapper && formatsWholeParent(wrapper);
+      wrapper = link.firstElementChild
+    ) {
+      link.replaceChildren(...wrapper.childNodes)
+      link.before(wrapper)
+      wrapper.append(link)
+      wrappers.push(wrapper)
     }
-    for (const mark of marks) {
-      const { previousSibling, nextSibling } = mark
-      if (hasSameFormatting(nextSibling, mark)) moveInto(mark, nextSibling)
-      if (hasSameFormatting(previousSibling, mark)) moveInto(previousSibling, mark)
+    for (const wrapper of wrappers) {
+      const { previousSibling, nextSibling } = wrapper
+      if (hasSameFormatting(nextSibling, wrapper)) moveInto(wrapper, nextSibling)
+      if (hasSameFormatting(previousSibling, wrapper)) moveInto(previousSibling, wrapper)
     }
   }
 }
 
-function moveInto(mark: Element, next: Element): void {
-  while (next.firstChild) mark.append(next.firstChild)
+function moveInto(target: Element, next: Element): void {
+  while (next.firstChild) target.append(next.firstChild)
   next.remove()
 }
 
-const isFormattingOfAll = (mark: Element) =>
+const formatsWholeParent = (mark: Element) =>
   mark.parentNode?.childNodes.length === 1 && mark.matches(formattingElements)
 
 const hasSameFormatting = (node: Node | null, mark: Element): node is Element =>
@@ -98,27 +102,27 @@ export function writeForFiles(write: () => string): string {
   }
 }
 
-type InlinePlace = 'text' | 'heading' | 'cell'
+type InlineContainer = 'text' | 'heading' | 'cell'
 
 /** Converts a sequence of inline nodes. The result has no blanks at its ends, and no line that would start a block. */
-export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
+export function writeInline(nodes: readonly Node[], container: InlineContainer = 'text'): string {
   collapseBlanks(nodes)
   const parent = nodes[0]?.parentElement
   // Parsers also look for the end of a formula in other cells of the row.
-  const row = place === 'cell' && parent?.closest('tr')
+  const row = container === 'cell' && parent?.closest('tr')
   const hasDollars = (row ? [row] : nodes).reduce((count, node) => count + countDollars(node), 0) > 1
-  const text = writeLines(nodes, { place, hasDollars })
+  const text = writeLines(nodes, { container, hasDollars })
   if (!isForFiles) return text
-  const start = place !== 'text' ? '# ' : parent?.closest('li') ? '- ' : ''
+  const start = container !== 'text' ? '# ' : parent?.closest('li') ? '- ' : ''
   return removeUnneededEscapes(text, { start, keeps: row ? '$' : '' })
 }
 
 function writeLines(nodes: readonly Node[], context: InlineContext): string {
-  const { place } = context
+  const { container } = context
   const text = trimBlanks(writeNodes(nodes, context)).replace(/(?<! ) {3,}\n/g, '  \n')
   if (/^(?:<br>)*$/.test(text)) return ''
-  if (place === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
-  if (place === 'cell') return text
+  if (container === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
+  if (container === 'cell') return text
   return text
     .replace(/^(<[^>\n]+>)[ \t]*\n/, '$1<br>') // A tag alone on the first line would make all lines raw HTML.
     .replace(/^\\\[(![A-Za-z]+)\\\]/, '[$1]') // The title of a callout.
@@ -181,7 +185,7 @@ function countDollars(node: Node): number {
 }
 
 interface InlineContext {
-  place: InlinePlace
+  container: InlineContainer
   /** The text contains several dollar signs, so that one of them could start a formula. */
   hasDollars: boolean
 }
@@ -191,7 +195,7 @@ function writeNodes(nodes: Iterable<Node>, context: InlineContext): string {
   for (const node of nodes) {
     if (node.nodeType === 3)
       text += escapeText(node, context).replace(/!$/, (mark) => (precedesBracket(node) ? '\\!' : mark))
-    else if (isElement(node) && !silentTags.has(node.nodeName)) text += writeElement(node, context)
+    else if (isElement(node) && !textlessTags.has(node.nodeName)) text += writeElement(node, context)
   }
   return text
 }
@@ -208,7 +212,7 @@ function writeElement(element: HTMLElement, context: InlineContext): string {
     case 'CODE':
       return codeSpan(element.textContent ?? '')
     case 'A':
-      return isOwnAddress(element) ? content() : link(element, content())
+      return isAutolink(element) ? content() : link(element, content())
     case 'STRONG':
     case 'B':
       return delimited(element, content(), '**', 'strong')
@@ -234,23 +238,23 @@ function writeElement(element: HTMLElement, context: InlineContext): string {
  * Bare URLs aren't escaped: parsers turn them into links, and a backslash would become a part of them. Where a URL would
  * include the text after it, angle brackets end it.
  */
-function escapeText(node: Node, context: InlineContext, text = node.nodeValue ?? '', textBehind = ''): string {
+function escapeText(node: Node, context: InlineContext, text = node.nodeValue ?? '', textAfter = ''): string {
   const parts = text.split(addressPattern)
   if (parts.length === 1) return escapeProse(parts[0] as string, context)
   const link = node.parentElement?.closest('a')
-  const isLabel = !!link && !isOwnAddress(link)
+  const isLabel = !!link && !isAutolink(link)
   return parts
     .map((part, index) => {
       if (index % 2 === 0) return escapeProse(part, context)
-      const next = parts.slice(index + 1, index + 3).join('') || textBehind
-      const end = endOfAddress(part)
+      const next = parts.slice(index + 1, index + 3).join('') || textAfter
+      const end = findUrlEnd(part)
       if (end < part.length && !isLabel) {
         if (link) return `<${part}>`
         const address = part.slice(0, end)
         return (/^www/i.test(part) ? address : `<${address}>`) + escapeText(node, context, part.slice(end), next)
       }
-      const isPlain = /^(?:\w+:\/\/|www\.)/i.test(part) ? isPlainAddress(part) : !part.startsWith('_')
-      if (isPlain && !/[*_~]$/.test(part) && endsAddress(next, node)) return part
+      const isPlain = /^(?:\w+:\/\/|www\.)/i.test(part) ? isPortableUrl(part) : !part.startsWith('_')
+      if (isPlain && !/[*_~]$/.test(part) && endsUrl(next, node)) return part
       if (!isLabel && !/^www\./i.test(part)) return `<${part}>`
       // Encodes characters so that no parser recognizes a URL.
       return escapeProse(part, context).replace(/:(?=\/\/)|(?<=www)\.|@/gi, (mark) => `&#${mark.charCodeAt(0)};`)
@@ -259,11 +263,11 @@ function escapeText(node: Node, context: InlineContext, text = node.nodeValue ??
 }
 
 /** Parsers exclude punctuation at the end of a URL if a blank follows. */
-const endsAddress = (textBehind: string, node: Node) =>
-  /^[)?.,:]*(?:\s|$)/.test(textBehind || textBeside(node, 'nextSibling'))
+const endsUrl = (textAfter: string, node: Node) =>
+  /^[)?.,:]*(?:\s|$)/.test(textAfter || textBeside(node, 'nextSibling'))
 
 /** Whether parsers would create the same link from its bare text. */
-function isOwnAddress(link: Element): boolean {
+function isAutolink(link: Element): boolean {
   if (link.nodeName !== 'A' || link.querySelector('code')) return false
   const text = link.textContent ?? ''
   const href = link.getAttribute('href') ?? ''
@@ -271,7 +275,7 @@ function isOwnAddress(link: Element): boolean {
   return (
     href === text ||
     href === `mailto:${text}` ||
-    (href === `https://${text}` && isPlainAddress(text) && endOfAddress(text) === text.length && endsAddress('', link))
+    (href === `https://${text}` && isPortableUrl(text) && findUrlEnd(text) === text.length && endsUrl('', link))
   )
 }
 
@@ -301,25 +305,25 @@ function siblingWithText(node: Node, side: 'previousSibling' | 'nextSibling'): C
 
 /** Whether a link or footnote reference follows: after an exclamation mark, it would become an image. */
 function precedesBracket(node: Node): boolean {
-  for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
-    const next = siblingWithText(at, 'nextSibling')
-    const opens = 'a, [data-footnote-ref]'
-    if (next) return isElement(next) && (next.matches(opens) || !!next.querySelector(opens))
+  for (let ancestor: Node | null = node; ancestor && !isBlockElement(ancestor); ancestor = ancestor.parentNode) {
+    const next = siblingWithText(ancestor, 'nextSibling')
+    const bracketElements = 'a, [data-footnote-ref]'
+    if (next) return isElement(next) && (next.matches(bracketElements) || !!next.querySelector(bracketElements))
   }
   return false
 }
 
 /** The text next to an element in the same line. '' at the start and end of the line. */
 function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
-  for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
-    if (at !== node && at.nodeName === 'A' && !isOwnAddress(at as Element)) return ''
-    const sibling = siblingWithText(at, side)
+  for (let ancestor: Node | null = node; ancestor && !isBlockElement(ancestor); ancestor = ancestor.parentNode) {
+    if (ancestor !== node && ancestor.nodeName === 'A' && !isAutolink(ancestor as Element)) return ''
+    const sibling = siblingWithText(ancestor, side)
     if (!sibling) continue
     if (sibling.nodeName === 'BR' || isBlockElement(sibling)) return ''
     if (isElement(sibling) && sibling.hasAttribute('data-math-inline')) return '$'
     // Parsers replace note links with a placeholder before they look for emphasis. It counts as a letter.
     if (isElement(sibling) && isNoteLink(sibling)) return '字'
-    return isElement(sibling) && !isOwnAddress(sibling) ? '<' : (sibling.textContent ?? '')
+    return isElement(sibling) && !isAutolink(sibling) ? '<' : (sibling.textContent ?? '')
   }
   return ''
 }
@@ -328,17 +332,17 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
  * Uses Markdown emphasis if parsers will recognize it, else the HTML tag. In `**「a」**b`, for example, the second `**`
  * doesn't close, since it stands between punctuation and a letter.
  */
-function delimited(element: HTMLElement, content: string, mark: string, tag: string): string {
+function delimited(element: HTMLElement, content: string, delimiter: string, tag: string): string {
   const [, before = '', inner = '', after = ''] = /^(\s*)([\s\S]*?)(\s*)$/.exec(content) ?? []
   if (!inner) return content
   const opens = !punctuation.test(inner.charAt(0)) || isEdge(before || characterBeside(element, 'previousSibling'))
   const closes = !punctuation.test(inner.at(-1) ?? '') || isEdge(after || characterBeside(element, 'nextSibling'))
-  const touches =
+  const isAmbiguous =
     (!before && followsFormatting(element)) ||
-    (mark.charAt(0) !== '*' && extendsDelimiter(element, inner, mark.charAt(0))) ||
-    (mark === '==' && endsWithAddress.test(inner))
-  const written = opens && closes && !touches ? `${mark}${inner}${mark}` : `<${tag}>${inner}</${tag}>`
-  return before + written + after
+    (delimiter.charAt(0) !== '*' && extendsDelimiter(element, inner, delimiter.charAt(0))) ||
+    (delimiter === '==' && endsWithAddress.test(inner))
+  const formatted = opens && closes && !isAmbiguous ? `${delimiter}${inner}${delimiter}` : `<${tag}>${inner}</${tag}>`
+  return before + formatted + after
 }
 
 const isEdge = (character: string) => character === '' || /\s/.test(character) || punctuation.test(character)
@@ -348,15 +352,15 @@ function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): s
 }
 
 function followsFormatting({ previousSibling: previous, parentElement: parent }: Element): boolean {
-  if (!previous) return !!parent && isOwnAddress(parent) && followsFormatting(parent)
-  const last = isElement(previous) && isOwnAddress(previous) ? previous.lastChild : previous
+  if (!previous) return !!parent && isAutolink(parent) && followsFormatting(parent)
+  const last = isElement(previous) && isAutolink(previous) ? previous.lastChild : previous
   return /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last?.nodeName ?? '') && !/\s$/.test(last?.textContent ?? '')
 }
 
 /** Whether the text has a `~` or `=` next to the delimiters, which must be exactly two characters. */
-function extendsDelimiter(element: HTMLElement, inner: string, mark: string): boolean {
-  const beside = [characterBeside(element, 'previousSibling'), characterBeside(element, 'nextSibling')]
-  return beside.includes(mark) || inner.startsWith(mark) || inner.endsWith(mark)
+function extendsDelimiter(element: HTMLElement, inner: string, character: string): boolean {
+  const neighbours = [characterBeside(element, 'previousSibling'), characterBeside(element, 'nextSibling')]
+  return neighbours.includes(character) || inner.startsWith(character) || inner.endsWith(character)
 }
 
 function tagged(tag: string, attributes: string, content: string): string {
@@ -394,10 +398,10 @@ function codeSpan(code: string): string {
   return '`'.repeat(length) + space + text + space + '`'.repeat(length)
 }
 
-function lineBreak(element: HTMLElement, { place }: InlineContext): string {
+function lineBreak(element: HTMLElement, { container }: InlineContext): string {
   const before = siblingWithText(element, 'previousSibling')
   const isBetween = before && before.nodeName !== 'BR' && siblingWithText(element, 'nextSibling')
-  return place === 'text' && isBetween ? '  \n' : '<br>'
+  return container === 'text' && isBetween ? '  \n' : '<br>'
 }
 
 /**
@@ -406,7 +410,7 @@ function lineBreak(element: HTMLElement, { place }: InlineContext): string {
  */
 const isNoteLink = (element: Element) =>
   element.nodeName === 'A' &&
-  noteAddress.test(element.getAttribute('href') ?? '') &&
+  noteUrlPattern.test(element.getAttribute('href') ?? '') &&
   (isAutoTitleRel(element.getAttribute('rel')) || !element.querySelector(`${notInCode}, code, ${formattingElements}`))
 
 function link(element: HTMLElement, content: string): string {
@@ -435,9 +439,9 @@ function picture(element: HTMLElement, context: InlineContext): string {
   if (element.hasAttribute('data-image-rotation') || element.hasAttribute('data-image-flip-x')) {
     return pictureTag(element.outerHTML.replace(/\s*\n\s*/g, ' '), context)
   }
-  const styled = styleValue(element, 'width')
-  if (element.hasAttribute('width') || element.hasAttribute('data-width') || styled) {
-    const width = (attribute('width') || attribute('data-width') || styled.replace(/px$/i, '')).trim()
+  const styleWidth = styleValue(element, 'width')
+  if (element.hasAttribute('width') || element.hasAttribute('data-width') || styleWidth) {
+    const width = (attribute('width') || attribute('data-width') || styleWidth.replace(/px$/i, '')).trim()
     const pixels = /^\d+(?:\.\d+)?$/.test(width) ? Math.round(Number(width)) : 0
     const size = pixels > 0 ? ` width="${pixels}"` : ''
     const [src, alt, title] = ['src', 'alt', 'title'].map((name) =>
@@ -452,7 +456,8 @@ function picture(element: HTMLElement, context: InlineContext): string {
 }
 
 /** In table cells, `|` would be escaped with a backslash, which isn't valid inside a tag. */
-const pictureTag = (tag: string, { place }: InlineContext) => (place === 'cell' ? tag.replaceAll('|', '&#124;') : tag)
+const pictureTag = (tag: string, { container }: InlineContext) =>
+  container === 'cell' ? tag.replaceAll('|', '&#124;') : tag
 
 function footnoteReference(element: HTMLElement): string {
   const id = element.getAttribute('data-footnote-identifier') || element.getAttribute('data-footnote-ref')
@@ -462,12 +467,12 @@ function footnoteReference(element: HTMLElement): string {
     : writeLiteralElement('sup', { 'data-footnote-ref': id, 'data-footnote-identifier': id }, `[^${id}]`)
 }
 
-function mathInline(element: HTMLElement, { place }: InlineContext): string {
+function mathInline(element: HTMLElement, { container }: InlineContext): string {
   const latex = (element.getAttribute('data-latex') ?? '').trim().replace(/\s*\n\s*/g, ' ')
   if (!latex) return ''
   const isReadable =
     !/[$`]/.test(latex) &&
-    !(place === 'cell' && latex.includes('|')) &&
+    !(container === 'cell' && latex.includes('|')) &&
     !/[\\$\w]/.test(characterBeside(element, 'previousSibling')) &&
     !/[$\w]/.test(characterBeside(element, 'nextSibling'))
   return isReadable
@@ -481,8 +486,8 @@ function mathInline(element: HTMLElement, { place }: InlineContext): string {
  */
 export function writeLiteralElement(tag: string, attributes: Record<string, string>, text: string): string {
   const encode = (value: string) => value.replace(/[!-/:-@[-`{-~\n]/g, (character) => `&#${character.charCodeAt(0)};`)
-  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${attributeText(value)}"`)
-  return `<${tag}${written.join('')}>${encode(text)}</${tag}>`
+  const attributeList = Object.entries(attributes).map(([name, value]) => ` ${name}="${attributeText(value)}"`)
+  return `<${tag}${attributeList.join('')}>${encode(text)}</${tag}>`
 }
 
 function attributeText(value: string): string {

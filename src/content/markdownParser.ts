@@ -10,21 +10,21 @@ import {
 } from '@lezer/markdown'
 import { findCodeRanges } from './codeRanges'
 import { inlineFormula, inlineFormulas } from './inlineFormula'
-import { endOfAddress, trailingUrlCharacters } from './linkRule'
+import { findUrlEnd, trailingUrlCharacters } from './linkUrls'
 import { noteTags } from './noteTags'
-import { excessiveNestingPattern, inlineMarks, maxMarks } from './readingLimits'
+import { excessiveNestingPattern, formattingCharacters, maxFormattingCharacters } from './readingLimits'
 
 /* Parses the Markdown of notes: GitHub Flavored Markdown with formulas, footnotes, highlights and block markers. */
 
 /** Private members of the library's parser. */
-interface Internals {
+interface ParserInternals {
   inlineParsers: ((cx: InlineContext, next: number, position: number) => number)[]
   inlineNames: string[]
 }
 
 interface Definition {
   node: SyntaxNode
-  address: string
+  url: string
 }
 
 export interface ParsedMarkdown {
@@ -41,7 +41,7 @@ const lineFeed = 10
 const blankCode = 32
 const dollar = 36
 const lessThan = 60
-const bracket = 91
+const openingBracket = 91
 const closingBracket = 93
 const caret = 94
 const equals = 61
@@ -141,12 +141,13 @@ const dialect: MarkdownConfig = {
 }
 
 const plainParser = parser.configure([GFM, dialect])
-const { inlineParsers, inlineNames } = plainParser as unknown as Internals
+const { inlineParsers, inlineNames } = plainParser as unknown as ParserInternals
 
-const builtInParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
+const builtInParser = (name: string) =>
+  inlineParsers[inlineNames.indexOf(name)] as ParserInternals['inlineParsers'][number]
 
 const parseLinkEnd = builtInParser('LinkEnd')
-const parseAddress = builtInParser('Autolink')
+const parseAutolink = builtInParser('Autolink')
 
 /**
  * Parses a second time if the text contains unclosed formulas or link definitions, since these change how earlier text
@@ -157,20 +158,20 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const isDefined = (label: string) => definitions.has(referenceLabel(label))
   const footnotes = new Set([...text.matchAll(definedFootnotes)].map(([, id = '']) => id.toLowerCase()))
   const parser = parserWith(isDefined, footnotes)
-  const read = (text: string) => parser.parse(maskBarsInFormulas(text))
+  const parseMasked = (text: string) => parser.parse(maskBarsInFormulas(text))
   let source = text.replace(excessiveNestingPattern, '$&\\') // escapes the next character
-  let tree = read(source)
+  let tree = parseMasked(source)
   const unclosed = findNodes(tree, 'UnclosedMath')
   if (unclosed.length > 0) {
     const starts = [0, ...unclosed.map(({ from }) => from + 2)]
     source = starts.map((start, index) => source.slice(start, unclosed[index]?.from)).join('\\$\\$')
-    tree = read(source)
+    tree = parseMasked(source)
   }
   const textOf = ({ from, to }: SyntaxNode) => source.slice(from, to)
   for (const node of findNodes(tree, 'LinkReference')) {
     const [label, address] = [node.getChild('LinkLabel'), node.getChild('URL')]
     if (!label || !address || isDefined(textOf(label))) continue
-    definitions.set(referenceLabel(textOf(label)), { node, address: addressOf(textOf(address)) })
+    definitions.set(referenceLabel(textOf(label)), { node, url: cleanLinkUrl(textOf(address)) })
   }
   const usedDefinitions = new Set<number>()
   function definitionOf(link: SyntaxNode): Definition | undefined {
@@ -178,11 +179,11 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
     const [open, close] = link.getChildren('LinkMark')
     const hasAddress = link.getChildren('URL').some(({ from }) => close && from >= close.to)
     if (definitions.size === 0 || hasAddress) return undefined
-    const named = label && definitions.get(referenceLabel(textOf(label)))
-    return named ?? (open && close && definitions.get(referenceLabel(source.slice(open.to, close.from))))
+    const labelledDefinition = label && definitions.get(referenceLabel(textOf(label)))
+    return labelledDefinition ?? (open && close && definitions.get(referenceLabel(source.slice(open.to, close.from))))
   }
   if (definitions.size > 0) {
-    tree = read(source)
+    tree = parseMasked(source)
     for (const link of [...findNodes(tree, 'Link'), ...findNodes(tree, 'Image')]) {
       const definition = definitionOf(link)
       if (definition) usedDefinitions.add(definition.node.from)
@@ -276,16 +277,16 @@ function parseHtml(cx: BlockContext, line: Line): boolean {
   const isNoteTag = noteTags.has(tag) || tag === 'iframe'
   if (!end && !(isNoteTag && htmlBlock.test(start))) return false
   const from = cx.lineStart + line.pos
-  const marks = []
+  const markers = []
   let hasEnded = end?.test(start)
   while (cx.nextLine() && !hasEnded && (line as Line & { depth: number }).depth >= cx.depth) {
     const text = line.text.slice(line.basePos)
     if (!end && !text.trim()) break
-    marks.push(...line.markers)
+    markers.push(...line.markers)
     hasEnded = end?.test(text)
   }
   const name = isNoteTag ? 'HTMLBlock' : 'CommentBlock'
-  cx.addElement(cx.elt(name, from, Math.max(cx.prevLineEnd(), from), marks))
+  cx.addElement(cx.elt(name, from, Math.max(cx.prevLineEnd(), from), markers))
   return true
 }
 
@@ -296,23 +297,23 @@ function skipSlowText(cx: InlineContext, next: number, position: number): number
     while (cx.char(end) === blankCode) end += 1
     return cx.char(end) === lineFeed ? -1 : end
   }
-  if (inlineMarks.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
+  if (formattingCharacters.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
   const end = next === lessThan && htmlEnds.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
   return !end || occursAfter(cx, end, position) ? -1 : position + 1
 }
 
 function isBeyondLimit(cx: InlineContext): boolean {
-  const own = progressOf(cx)
-  own.marks += 1
-  return own.marks > maxMarks
+  const counts = progressOf(cx)
+  counts.marks += 1
+  return counts.marks > maxFormattingCharacters
 }
 
 function progressOf(cx: InlineContext): { marks: number; lastPositions: Map<string, number> } {
   const existing = progress.get(cx)
   if (existing) return existing
-  const started = { marks: 0, lastPositions: new Map<string, number>() }
-  progress.set(cx, started)
-  return started
+  const created = { marks: 0, lastPositions: new Map<string, number>() }
+  progress.set(cx, created)
+  return created
 }
 
 function occursAfter(cx: InlineContext, text: string, position: number): boolean {
@@ -338,7 +339,7 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
       {
         name: 'FootnoteReference',
         parse(cx, next, position) {
-          const [text, id = ''] = (next === bracket && /^\[\^([^\]\s]+)\]/.exec(textAt(cx, position))) || []
+          const [text, id = ''] = (next === openingBracket && /^\[\^([^\]\s]+)\]/.exec(textAt(cx, position))) || []
           if (!text || !footnotes.has(id.toLowerCase())) return -1
           return cx.addElement(cx.elt('FootnoteReference', position, position + text.length))
         },
@@ -364,16 +365,16 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
         // The library includes formatting characters after a URL inside brackets.
         name: 'Autolink',
         parse(cx, next, position) {
-          if (!/^(?:https?:|www\.)/.test(cx.slice(position, position + 6))) return parseAddress(cx, next, position)
+          if (!/^(?:https?:|www\.)/.test(cx.slice(position, position + 6))) return parseAutolink(cx, next, position)
           if (isBeyondLimit(cx)) return position + 1
-          const end = endOfSlowAddress(cx, position) ?? parseAddress(cx, next, position)
+          const end = findSlowUrlEnd(cx, position) ?? parseAutolink(cx, next, position)
           if (end === -1) return end
-          const address = cx.slice(position, end) + queryBehind(cx, end)
-          const trimmed = address.slice(0, endOfAddress(address)).replace(/[?!.,:*_~]{1,100}$/, '')
+          const address = cx.slice(position, end) + readQueryAfter(cx, end)
+          const trimmed = address.slice(0, findUrlEnd(address)).replace(/[?!.,:*_~]{1,100}$/, '')
           const before = cx.slice(cx.offset, position)
-          const textBehind = textAt(cx, position + trimmed.length)
+          const textAfter = textAt(cx, position + trimmed.length)
           // A backslash before an excluded character belongs to that character.
-          const url = (trimmed + trailingUrlCharacters(before, textBehind)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
+          const url = (trimmed + trailingUrlCharacters(before, textAfter)).replace(/(?<!\\)((?:\\\\)*)\\$/, '$1')
           if (position + url.length === end) return end
           partsOf(cx).pop()
           return cx.addElement(cx.elt('URL', position, position + url.length))
@@ -401,7 +402,7 @@ function hasTarget(text: string): boolean {
 }
 
 /** Returns the query or fragment directly after the host: the library only includes them after a slash. */
-function queryBehind(cx: InlineContext, from: number): string {
+function readQueryAfter(cx: InlineContext, from: number): string {
   const [query = ''] = /^[?#][^\s<]+/.exec(textAt(cx, from).slice(0, 2000)) ?? []
   let unopened = query.split(')').length - query.split('(').length
   let end = query.length
@@ -414,7 +415,7 @@ function queryBehind(cx: InlineContext, from: number): string {
 }
 
 /** Handles URLs with 100 or more closing parentheses, for which the library needs quadratic time. */
-function endOfSlowAddress(cx: InlineContext, position: number): number | undefined {
+function findSlowUrlEnd(cx: InlineContext, position: number): number | undefined {
   const closingParentheses = ')'.repeat(100)
   if (!occursAfter(cx, closingParentheses, position)) return undefined
   const address = /^[^\s<]*/.exec(textAt(cx, position))?.[0] ?? ''
@@ -456,4 +457,4 @@ function findNodes(tree: Tree, name: string): SyntaxNode[] {
 export const unescapeMarkdown = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
 
 /** Removes angle brackets and backslashes. */
-export const addressOf = (written: string) => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))
+export const cleanLinkUrl = (written: string) => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))

@@ -29,7 +29,7 @@ export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; 
   const targets: MarkdownTarget[] = []
   const literal: MarkdownRange[] = []
   const parsed = parseNoteMarkdown(toParserInput(text))
-  const positionOf = positionMapping(text, parsed.source)
+  const positionOf = createPositionMapping(text, parsed.source)
   const toRange = ({ from, to }: MarkdownRange): MarkdownRange => ({ from: positionOf(from), to: positionOf(to) })
   parsed.tree.iterate({
     enter({ name, node }) {
@@ -38,7 +38,7 @@ export function findMarkdownTargets(text: string): { targets: MarkdownTarget[]; 
       else if (name === 'Link' || name === 'Image') {
         const [open, close] = node.getChildren('LinkMark')
         if (!open || !close) return
-        const { address, definition } = addressIn(parsed, node, close)
+        const { address, definition } = findUrl(parsed, node, close)
         targets.push({
           ...toRange(node),
           kind: 'markdown',
@@ -78,27 +78,27 @@ function toParserInput(text: string): string {
 }
 
 /** Maps positions in the parsed text to the original, as the parser inserts backslashes. */
-function positionMapping(text: string, source: string): (position: number) => number {
+function createPositionMapping(text: string, source: string): (position: number) => number {
   if (source.length === text.length) return (position) => position
-  const read = toParserInput(text)
+  const parserInput = toParserInput(text)
   const positions = new Uint32Array(source.length + 1)
   let offset = 0
-  for (let at = 0; at < source.length; at += 1) {
-    positions[at] = offset
-    if (source[at] === read[offset]) offset += 1
+  for (let index = 0; index < source.length; index += 1) {
+    positions[index] = offset
+    if (source[index] === parserInput[offset]) offset += 1
   }
   positions[source.length] = offset
   return (position) => positions[position] ?? text.length
 }
 
-function addressIn(
+function findUrl(
   { definitionOf }: ParsedMarkdown,
   node: SyntaxNode,
   close: SyntaxNode,
 ): { address?: SyntaxNode; definition?: SyntaxNode } {
-  const own = node.getChildren('URL').findLast(({ from }) => from >= close.to)
-  const definition = own ? undefined : definitionOf(node)?.node
-  return { address: own ?? definition?.getChild('URL') ?? undefined, definition }
+  const inlineUrl = node.getChildren('URL').findLast(({ from }) => from >= close.to)
+  const definition = inlineUrl ? undefined : definitionOf(node)?.node
+  return { address: inlineUrl ?? definition?.getChild('URL') ?? undefined, definition }
 }
 
 function* findAttributes(text: string, { from, to }: MarkdownRange): Generator<MarkdownTarget> {

@@ -3,9 +3,9 @@ import { trimBlanks } from './blanks'
 import { calloutKindOf, calloutTitle } from './callouts'
 import { escapeHtmlText } from './escapeHtml'
 import { frontMatterAsCode, frontMatterLanguage } from './frontMatter'
-import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
+import { cleanLinkUrl, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml, noteLinkRel, parseNoteLink } from './noteLink'
-import { foreignTagsAsText } from './noteTags'
+import { escapeForeignTags } from './noteTags'
 import { showFootnoteNumbers } from './passageFootnotes'
 import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
@@ -41,8 +41,8 @@ const maxCells = 1_000_000
 const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'strong', Strikethrough: 's' }
 const videoLink = new RegExp(`^\\[${videoLinkLabel}\\]\\(.*(?:\\n|$)`)
 /** A block id with the white space before it, at the end of a text. */
-const endingMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
-const blockInLine = /(<div (?:data-video-platform|data-math-block|data-sorna-block-embed)=[^>]*>.*?<\/div>)/
+const trailingBlockMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
+const blockElement = /(<div (?:data-video-platform|data-math-block|data-sorna-block-embed)=[^>]*>.*?<\/div>)/
 const attributeList = /^\s*\{:[^}]*\}\s*$/
 const calloutPattern = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
 
@@ -84,7 +84,7 @@ class MarkdownRenderer {
   private readonly source: string
   private readonly parsed: ParsedMarkdown
   private readonly hasFrontMatter: boolean
-  private readonly footnotes = new Map<string, number>()
+  private readonly footnoteNumbers = new Map<string, number>()
 
   constructor(
     markdown: string,
@@ -117,7 +117,7 @@ class MarkdownRenderer {
 
   render(): string {
     const { html } = this.blocks(childrenOf(this.parsed.tree.topNode))
-    return html || `<p>${this.prose(this.source)}</p>`
+    return html || `<p>${this.renderText(this.source)}</p>`
   }
 
   private textOf(node: { from: number; to: number }): string {
@@ -128,17 +128,17 @@ class MarkdownRenderer {
     return html.replace(/\0(\d+)\0/g, (_, index: string) => this.placeholders[Number(index)]?.html ?? '')
   }
 
-  private prose(text: string): string {
+  private renderText(text: string): string {
     return this.restorePlaceholders(escapeHtmlText(text))
   }
 
   /** Restores the source of placeholders, for code, formulas and footnotes. */
-  private asWritten(text: string): string {
+  private restoreSource(text: string): string {
     return text.replace(/\0(\d+)\0/g, (_, index: string) => this.placeholders[Number(index)]?.source ?? '')
   }
 
   private attribute(text: string): string {
-    return escapeAttribute(this.asWritten(text))
+    return escapeAttribute(this.restoreSource(text))
   }
 
   /**
@@ -150,7 +150,7 @@ class MarkdownRenderer {
     const blocks = nodes.filter((node) => !markupTokens.has(node.name))
     const pieces: string[] = []
     let rest: string | null = null
-    function markPrevious(blockId: string): void {
+    function addIdToPrevious(blockId: string): void {
       const marked = withBlockId(pieces.at(-1), blockId)
       if (marked === null) rest ??= blockId
       else pieces[pieces.length - 1] = marked
@@ -158,20 +158,20 @@ class MarkdownRenderer {
     for (const [index, node] of blocks.entries()) {
       if (this.isVideoLink(node, pieces.at(-1))) continue
       const { html, blockId, isMarkerFirst } = this.block(node)
-      const isOfContainer =
+      const isContainerParagraph =
         container !== undefined && isTextBlock(node) && index === (container === 'first' ? 0 : blocks.length - 1)
       const belongsToPrevious = blockId !== null && (isMarkerFirst || !html)
       if (
         belongsToPrevious &&
-        !(isOfContainer && (container === 'first' || this.hasBlankLineBetween(blocks[index - 1], node)))
+        !(isContainerParagraph && (container === 'first' || this.hasBlankLineBetween(blocks[index - 1], node)))
       ) {
-        markPrevious(blockId)
+        addIdToPrevious(blockId)
         if (html) pieces.push(html)
         continue
       }
       if (html) pieces.push(html)
-      if (isOfContainer) rest ??= blockId
-      else if (blockId) markPrevious(blockId)
+      if (isContainerParagraph) rest ??= blockId
+      else if (blockId) addIdToPrevious(blockId)
     }
     return { html: pieces.join(''), blockId: rest }
   }
@@ -198,7 +198,7 @@ class MarkdownRenderer {
     switch (node.name) {
       case 'Paragraph':
         // An attribute list for other programs, which the preview hides as well.
-        if (this.isForReaders && attributeList.test(this.textOf(node))) return withoutBlockId('')
+        if (this.isForReaders && attributeList.test(this.textOf(node))) return toRendered('')
         return this.paragraph(node)
       case 'Blockquote': {
         const { html, blockId } = this.blocks(childrenOf(node), 'last')
@@ -206,24 +206,27 @@ class MarkdownRenderer {
       }
       case 'BulletList':
       case 'OrderedList':
-        return withoutBlockId(this.list(node))
+        return toRendered(this.list(node))
       case 'FencedCode':
       case 'CodeBlock':
-        return withoutBlockId(this.code(node))
+        return toRendered(this.code(node))
       case 'HorizontalRule':
-        return withoutBlockId('<hr>')
+        return toRendered('<hr>')
       case 'HTMLBlock': {
-        const source = foreignTagsAsText(this.restorePlaceholders(this.withoutQuoteMarks(node)))
-        const html = source.replace(endingMarker, '')
+        const source = escapeForeignTags(this.restorePlaceholders(this.withoutQuoteMarks(node)))
+        const html = source.replace(trailingBlockMarker, '')
         // An image that is alone on its line gets a paragraph, as with Markdown syntax.
         const isPicture = this.use !== 'page' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
-        return { html: isPicture ? `<p>${html.trim()}</p>` : html, blockId: endingMarker.exec(source)?.[1] ?? null }
+        return {
+          html: isPicture ? `<p>${html.trim()}</p>` : html,
+          blockId: trailingBlockMarker.exec(source)?.[1] ?? null,
+        }
       }
       case 'Table':
         return this.table(node)
       case 'MathBlock': {
         const tail = node.getChild('MathTail')
-        const { html, blockId } = tail ? this.inline(tail) : withoutBlockId('')
+        const { html, blockId } = tail ? this.inline(tail) : toRendered('')
         return {
           html: this.displayMath(this.linesOf(node, 'MathText')) + (html.trim() && `<p>${html.trim()}</p>`),
           blockId,
@@ -231,19 +234,19 @@ class MarkdownRenderer {
       }
       case 'LinkReference':
         // Definitions that links use are hidden. Unused ones become text, so that it isn't lost.
-        if (this.isForReaders || this.parsed.usedDefinitions.has(node.from)) return withoutBlockId('')
-        return withoutBlockId(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
+        if (this.isForReaders || this.parsed.usedDefinitions.has(node.from)) return toRendered('')
+        return toRendered(`<p>${this.renderText(this.withoutQuoteMarks(node))}</p>`)
       case 'FootnoteDefinition':
-        return withoutBlockId(this.footnoteDefinition(node))
+        return toRendered(this.footnoteDefinition(node))
       default: {
         const text = this.withoutComment(this.withoutQuoteMarks(node))
-        if (!text.trim()) return withoutBlockId('')
-        const blockId = endingMarker.exec(text)?.[1] ?? null
+        if (!text.trim()) return toRendered('')
+        const blockId = trailingBlockMarker.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
         if (marker && this.use !== 'page') {
-          return { html: `<p>${this.prose(this.textOf(marker))}${this.inline(node).html}</p>`, blockId }
+          return { html: `<p>${this.renderText(this.textOf(marker))}${this.inline(node).html}</p>`, blockId }
         }
-        return { html: `<p>${this.prose(text.replace(endingMarker, ''))}</p>`, blockId }
+        return { html: `<p>${this.renderText(text.replace(trailingBlockMarker, ''))}</p>`, blockId }
       }
     }
   }
@@ -253,45 +256,45 @@ class MarkdownRenderer {
    * paragraph. Returns null for other quotes.
    */
   private callout(html: string): string | null {
-    const [start, attributes = '', marker = '', word = ''] = calloutPattern.exec(html) ?? []
-    const kind = start && calloutKindOf(word)
+    const [match, attributes = '', marker = '', kindName = ''] = calloutPattern.exec(html) ?? []
+    const kind = match && calloutKindOf(kindName)
     if (!kind) return null
     const end = html.indexOf('</p>')
-    const text = html.slice(start.length, end)
+    const text = html.slice(match.length, end)
     const line = /^[^\n]*?(?=\n|<br>)/.exec(text)?.[0] ?? text
     const title = isBalanced(line) ? line : text
     const body = text.slice(title.length).replace(/^(?:<br>)?\n?/, '')
     const rest = (body.trim() && `<p${attributes}>${body}</p>`) + html.slice(end + 4)
-    const ownAttributes = body.trim() ? '' : attributes
+    const titleAttributes = body.trim() ? '' : attributes
     if (this.use !== 'page') {
-      return `<blockquote><p${ownAttributes}>${`${marker} ${title}`.trim()}</p>${rest}</blockquote>`
+      return `<blockquote><p${titleAttributes}>${`${marker} ${title}`.trim()}</p>${rest}</blockquote>`
     }
-    const name = `<p${ownAttributes} class="callout-title">${title.trim() || calloutTitle(kind)}</p>`
-    return `<div class="callout" data-callout-type="${kind}">${name}${rest}</div>`
+    const titleHtml = `<p${titleAttributes} class="callout-title">${title.trim() || calloutTitle(kind)}</p>`
+    return `<div class="callout" data-callout-type="${kind}">${titleHtml}${rest}</div>`
   }
 
   private paragraph(node: SyntaxNode): Rendered {
     const content = this.inline(node)
     const html = trimBlanks(content.html)
     if (!html) return { ...content, html: content.blockId ? '' : '<p></p>' }
-    return { ...content, html: withoutBlocks(html) ?? `<p>${content.html}</p>` }
+    return { ...content, html: splitAroundBlocks(html) ?? `<p>${content.html}</p>` }
   }
 
   /** Splits lists that contain both tasks and other items. */
   private list(list: SyntaxNode): string {
     const items = list.getChildren('ListItem')
-    const first = Number.parseInt(this.textOf(items[0]?.getChild('ListMark') ?? list), 10)
+    const firstNumber = Number.parseInt(this.textOf(items[0]?.getChild('ListMark') ?? list), 10)
     let html = ''
     for (let start = 0, end = 0; start < items.length; start = end) {
       const isTask = this.isTask(items[start])
       while (end < items.length && this.isTask(items[end]) === isTask) end += 1
-      const own = items.slice(start, end)
+      const sameKindItems = items.slice(start, end)
       if (isTask) {
-        html += `<ul data-type="taskList">${own.map((item) => this.taskItem(item)).join('')}</ul>`
+        html += `<ul data-type="taskList">${sameKindItems.map((item) => this.taskItem(item)).join('')}</ul>`
         continue
       }
-      const rendered = own.map((item) => this.item('<li>', this.blocks(childrenOf(item), 'first'))).join('')
-      const number = first + start
+      const rendered = sameKindItems.map((item) => this.item('<li>', this.blocks(childrenOf(item), 'first'))).join('')
+      const number = firstNumber + start
       if (list.name === 'BulletList') html += `<ul>${rendered}</ul>`
       else html += `<ol${number === 1 ? '' : ` start="${number}"`}>${rendered}</ol>`
     }
@@ -319,14 +322,14 @@ class MarkdownRenderer {
     const isChecked = /x/i.test(this.taskMarker(item) ?? '')
     const blocks = childrenOf(item).filter((node) => !markupTokens.has(node.name))
     const [first, ...others] = blocks
-    const own = first?.name === 'Task' ? this.inline(first) : withoutBlockId('')
+    const firstLine = first?.name === 'Task' ? this.inline(first) : toRendered('')
     const rest = this.blocks(first && isTextBlock(first) ? others : blocks)
-    const text = trimBlanks(own.html)
+    const text = trimBlanks(firstLine.html)
     // If there is only an HTML paragraph, the item gets no empty one above it.
-    const isBelow = !text && /^\s*<p\b/.test(rest.html)
-    const html = (isBelow ? '' : (withoutBlocks(text) ?? `<p>${text}</p>`)) + rest.html
+    const hasHtmlParagraph = !text && /^\s*<p\b/.test(rest.html)
+    const html = (hasHtmlParagraph ? '' : (splitAroundBlocks(text) ?? `<p>${text}</p>`)) + rest.html
     const tag = `<li data-type="taskItem" data-checked="${isChecked}">`
-    return this.item(tag, { html, blockId: own.blockId ?? rest.blockId })
+    return this.item(tag, { html, blockId: firstLine.blockId ?? rest.blockId })
   }
 
   private code(node: SyntaxNode): string {
@@ -340,7 +343,7 @@ class MarkdownRenderer {
     // For a single blank line, the parser returns two line breaks.
     const text = lines === '\n' && this.textOf(node).split('\n').length === 3 ? '' : lines
     const start = language ? `<code class="language-${language}">` : '<code>'
-    return `<pre>${start}${escapeHtmlText(this.asWritten(text))}</code></pre>`
+    return `<pre>${start}${escapeHtmlText(this.restoreSource(text))}</code></pre>`
   }
 
   private table(table: SyntaxNode): Rendered {
@@ -370,19 +373,20 @@ class MarkdownRenderer {
       .map(readRow)
       .filter((row) => row.length > 0)
     // Rows can be longer than the header. All get the same number of cells.
-    const longest = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
-    const columnCount = longest * rows.length < maxCells ? longest : 0
+    const maxLength = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
+    const columnCount = maxLength * rows.length < maxCells ? maxLength : 0
 
     function withAllCells(row: readonly string[]): string[] {
       return Array.from({ length: Math.max(columnCount, row.length) }, (_, index) => row[index] ?? '')
     }
 
-    function write(cells: readonly string[], tag: string): string {
+    function renderRow(cells: readonly string[], tag: string): string {
       return `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
     }
 
-    const head = header ? `<thead>${write(withAllCells(titles), 'th')}</thead>` : ''
-    const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(withAllCells(row), 'td')).join('')}</tbody>` : ''
+    const head = header ? `<thead>${renderRow(withAllCells(titles), 'th')}</thead>` : ''
+    const body =
+      rows.length > 0 ? `<tbody>${rows.map((row) => renderRow(withAllCells(row), 'td')).join('')}</tbody>` : ''
     return { html: `<table>${head}${body}</table>`, blockId }
   }
 
@@ -414,19 +418,19 @@ class MarkdownRenderer {
 
   private displayMath(text: string): string {
     const latex = text.trim()
-    const source = `$$${escapeHtmlText(this.asWritten(latex))}$$`
+    const source = `$$${escapeHtmlText(this.restoreSource(latex))}$$`
     return `<div data-math-block="true" data-latex="${this.attribute(latex)}">${source}</div>`
   }
 
   private footnoteDefinition(node: SyntaxNode): string {
     const id = escapeHtmlText(/^\[\^([^\]]+)\]/.exec(this.textOf(node))?.[1] ?? '')
-    const text = this.linesOf(node, 'FootnoteText').replace(endingMarker, '').trim()
+    const text = this.linesOf(node, 'FootnoteText').replace(trailingBlockMarker, '').trim()
     const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
-    const written = this.asWritten(text)
-    const shown =
-      this.use === 'page' ? footnoteToHtml(written, (id) => this.footnotes.get(id)) : escapeHtmlText(written)
+    const source = this.restoreSource(text)
+    const contentHtml =
+      this.use === 'page' ? footnoteToHtml(source, (id) => this.footnoteNumbers.get(id)) : escapeHtmlText(source)
     const label = this.footnoteLabel(id) + (this.use === 'page' ? '' : ':')
-    return `<div ${attributes} data-footnote-content="${this.attribute(text)}">${label} ${shown}</div>`
+    return `<div ${attributes} data-footnote-content="${this.attribute(text)}">${label} ${contentHtml}</div>`
   }
 
   private footnoteReference(identifier: string): string {
@@ -437,8 +441,8 @@ class MarkdownRenderer {
   /** On pages the footnote's number, in order of appearance. */
   private footnoteLabel(id: string): string {
     if (this.use !== 'page') return `[^${id}]`
-    if (!this.footnotes.has(id)) this.footnotes.set(id, this.footnotes.size + 1)
-    return `[${this.footnotes.get(id)}]`
+    if (!this.footnoteNumbers.has(id)) this.footnoteNumbers.set(id, this.footnoteNumbers.size + 1)
+    return `[${this.footnoteNumbers.get(id)}]`
   }
 
   /** Source of a block without the markers and indents of the quotes and lists around it. */
@@ -463,7 +467,7 @@ class MarkdownRenderer {
     let isMarkerFirst = false
     let position = node.from
     for (const child of childrenOf(node)) {
-      html += this.prose(this.source.slice(position, child.from))
+      html += this.renderText(this.source.slice(position, child.from))
       if (child.name === 'BlockMarker') {
         html = html.replace(/(?<![ \t\n])[ \t\n]+$/, '')
         isMarkerFirst ||= blockId === null && html === ''
@@ -471,7 +475,7 @@ class MarkdownRenderer {
       } else if (!markupTokens.has(child.name)) html += this.inlineNode(child)
       position = child.to
     }
-    html += this.prose(this.source.slice(position, node.to))
+    html += this.renderText(this.source.slice(position, node.to))
     return { html, blockId, isMarkerFirst: isMarkerFirst && html.trim() !== '' }
   }
 
@@ -485,7 +489,7 @@ class MarkdownRenderer {
         return `<mark>${html}</mark>`
       }
       case 'InlineCode':
-        return `<code>${escapeHtmlText(this.asWritten(this.cellText(node, codeSpanText(text))))}</code>`
+        return `<code>${escapeHtmlText(this.restoreSource(this.cellText(node, codeSpanText(text))))}</code>`
       case 'Link':
         return this.link(node)
       case 'Image':
@@ -493,20 +497,20 @@ class MarkdownRenderer {
       case 'Autolink':
       case 'URL': {
         const address = this.cellText(node, text.replace(/^<([\s\S]*)>$/, '$1'))
-        if (isInside(node, 'Link')) return this.prose(unescapeMarkdown(address))
+        if (isInside(node, 'Link')) return this.renderText(unescapeMarkdown(address))
         return `<a href="${escapeAttribute(withScheme(address))}">${escapeHtmlText(address)}</a>`
       }
       case 'HardBreak':
         return '<br>'
       case 'HTMLTag':
-        return foreignTagsAsText(this.restorePlaceholders(text))
+        return escapeForeignTags(this.restorePlaceholders(text))
       case 'Entity':
         return text
       case 'Escape':
-        return this.prose(text.slice(1))
+        return this.renderText(text.slice(1))
       case 'InlineMath': {
         const latex = this.cellText(node, text.slice(1, -1))
-        const source = escapeHtmlText(this.asWritten(latex))
+        const source = escapeHtmlText(this.restoreSource(latex))
         return `<span data-math-inline="true" data-latex="${this.attribute(latex)}">$${source}$</span>`
       }
       case 'DisplayMath':
@@ -514,7 +518,7 @@ class MarkdownRenderer {
       case 'FootnoteReference':
         return this.footnoteReference(text.slice(2, -1))
       default:
-        return node.firstChild ? this.inline(node).html : this.prose(this.withoutComment(text))
+        return node.firstChild ? this.inline(node).html : this.renderText(this.withoutComment(text))
     }
   }
 
@@ -525,27 +529,27 @@ class MarkdownRenderer {
 
   private link(node: SyntaxNode): string {
     const [open, close] = node.getChildren('LinkMark')
-    if (!open || !close) return this.prose(this.textOf(node))
+    if (!open || !close) return this.renderText(this.textOf(node))
     let label = ''
     let position = open.to
     for (const child of childrenOf(node)) {
       if (child.from < open.to || child.to > close.from) continue
-      label += this.prose(this.source.slice(position, child.from))
-      if (child.name === 'URL') label += this.prose(unescapeMarkdown(this.textOf(child)))
+      label += this.renderText(this.source.slice(position, child.from))
+      if (child.name === 'URL') label += this.renderText(unescapeMarkdown(this.textOf(child)))
       else if (!markupTokens.has(child.name)) label += this.inlineNode(child)
       position = child.to
     }
-    label += this.prose(this.source.slice(position, close.from))
+    label += this.renderText(this.source.slice(position, close.from))
     const definition = this.parsed.definitionOf(node)
-    const address = this.destination(node, close) ?? definition?.address
-    if (address === undefined) return `[${label}]${this.prose(this.source.slice(close.to, node.to))}`
+    const address = this.destination(node, close) ?? definition?.url
+    if (address === undefined) return `[${label}]${this.renderText(this.source.slice(close.to, node.to))}`
     const title = this.title(definition?.node ?? node)
     const rel = parseNoteLink(address) ? ` rel="${noteLinkRel('alias')}"` : ''
-    return `<a href="${escapeAttribute(address)}"${rel}${title}>${label}</a>${this.footnoteBehind(node)}`
+    return `<a href="${escapeAttribute(address)}"${rel}${title}>${label}</a>${this.footnoteAfter(node)}`
   }
 
   /** `[text](url)[^1]`: the parser reads the footnote reference as a link label. */
-  private footnoteBehind(node: SyntaxNode): string {
+  private footnoteAfter(node: SyntaxNode): string {
     const label = node.getChild('LinkLabel')
     const id = label && /^\[\^([\w-]+)\]$/.exec(this.textOf(label))?.[1]
     return id ? this.footnoteReference(id) : ''
@@ -554,11 +558,11 @@ class MarkdownRenderer {
   private image(node: SyntaxNode): string {
     const [open, close] = node.getChildren('LinkMark')
     const definition = this.parsed.definitionOf(node)
-    const address = close && (this.destination(node, close) ?? definition?.address)
-    if (!open || !close || address === undefined) return this.prose(this.textOf(node))
-    const alt = labelHtml(this.asWritten(this.source.slice(open.to, close.from)))
+    const address = close && (this.destination(node, close) ?? definition?.url)
+    if (!open || !close || address === undefined) return this.renderText(this.textOf(node))
+    const alt = labelHtml(this.restoreSource(this.source.slice(open.to, close.from)))
     const title = this.title(definition?.node ?? node)
-    return `<img src="${escapeAttribute(address)}" alt="${alt}"${title}>${this.footnoteBehind(node)}`
+    return `<img src="${escapeAttribute(address)}" alt="${alt}"${title}>${this.footnoteAfter(node)}`
   }
 
   private title(node: SyntaxNode): string {
@@ -568,19 +572,19 @@ class MarkdownRenderer {
 
   private destination(node: SyntaxNode, close: SyntaxNode): string | undefined {
     const address = node.getChildren('URL').findLast(({ from }) => from >= close.to)
-    return address && addressOf(this.textOf(address))
+    return address && cleanLinkUrl(this.textOf(address))
   }
 }
 
-const withoutBlockId = (html: string): Rendered => ({ html, blockId: null })
+const toRendered = (html: string): Rendered => ({ html, blockId: null })
 
 function videoHtml({ src, originalUrl, name }: VideoLine): string {
   return videoElementHtml({ src, originalUrl, filename: name, kind: 'file', platform: 'file' })
 }
 
 /** Splits the text around block elements, which a paragraph can't contain. Returns null if there are none. */
-function withoutBlocks(html: string): string | null {
-  const parts = html.split(blockInLine)
+function splitAroundBlocks(html: string): string | null {
+  const parts = html.split(blockElement)
   if (parts.length === 1) return null
   return parts.map((part, index) => (index % 2 ? part : part.trim() && `<p>${part.trim()}</p>`)).join('')
 }
@@ -619,8 +623,8 @@ function withScheme(address: string): string {
 
 /** Removes the backticks, and the spaces that separate them from backticks in the code. */
 function codeSpanText(source: string): string {
-  const marks = /^`+/.exec(source)?.[0].length ?? 0
-  const text = source.slice(marks, -marks)
+  const backtickCount = /^`+/.exec(source)?.[0].length ?? 0
+  const text = source.slice(backtickCount, -backtickCount)
   return /^ (?:`[\s\S]*|[\s\S]*`) $/.test(text) ? text.slice(1, -1) : text
 }
 

@@ -12,19 +12,19 @@ import { formatSuperscriptTag } from './superscripts'
  * character class, since alternatives would overflow the stack in embedded images.
  */
 
-export const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
-export const target = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
+export const labelPattern = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+export const targetPattern = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 /** Tags that separate words. */
 const wordSeparatingTags = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'
 
 /** In longer texts, the rest stays unchanged: markup isn't removed there, but all words remain. */
-const maxMarkup = 500_000
+const maxMarkupLength = 500_000
 
 /** Marks the start or end of a block or table cell, where emphasis ends. */
-const boundary = '\x01'
+const blockBoundary = '\x01'
 const letter = '[\\p{L}\\p{N}_]'
 /** A URL without the punctuation that belongs to the sentence. */
-const address = /(?:https?:\/\/|www\.)[^\s<>]*[^\s<>*_~=?!.,:'")\]]/gi
+const urlPattern = /(?:https?:\/\/|www\.)[^\s<>]*[^\s<>*_~=?!.,:'")\]]/gi
 
 const entities: Record<string, string> = {
   amp: '&',
@@ -45,10 +45,10 @@ const entities: Record<string, string> = {
 type Replacement = readonly [RegExp, string | ((...match: string[]) => string)]
 
 /** Applied first, in this order. */
-const links: readonly Replacement[] = [
+const linkReplacements: readonly Replacement[] = [
   [/^[ \t]*@\[video\]\(\s*\S+?(?:\s+"([^"\n]*)")?\s*\)/gm, '$1'],
-  [new RegExp(`!${label}${target}`, 'g'), '$1'],
-  [new RegExp(`${label}${target}`, 'g'), '$1'],
+  [new RegExp(`!${labelPattern}${targetPattern}`, 'g'), '$1'],
+  [new RegExp(`${labelPattern}${targetPattern}`, 'g'), '$1'],
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
 ]
 
@@ -58,7 +58,7 @@ const superscripts: Replacement = [
 ]
 
 /** Applied once URLs are protected. */
-const markup: readonly Replacement[] = [
+const markupReplacements: readonly Replacement[] = [
   superscripts,
   superscripts,
   [new RegExp(`^${wordSeparatingTags}`, 'gim'), ''],
@@ -66,11 +66,11 @@ const markup: readonly Replacement[] = [
   [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (noteTags.has(name?.toLowerCase() ?? '') ? '' : tag)],
   [/^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm, ''],
   [/^[ \t]*(?:\|[ \t]*)?:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
-  [/^[ \t]{0,3}#{1,6}[ \t]+([^\n]*)/gm, `${boundary}$1${boundary}`],
+  [/^[ \t]{0,3}#{1,6}[ \t]+([^\n]*)/gm, `${blockBoundary}$1${blockBoundary}`],
   [/^(?:[ \t]{0,3}>[ \t]?)+/gm, ''],
-  [/^[ \t]*[-*+][ \t]+(?:\[[ xX]\][ \t]+)?/gm, boundary],
-  [new RegExp(`^[${boundary} \\t]*\\d+\\.[ \\t]+`, 'gm'), boundary],
-  [/^[ \t]*\|[^\n]*\|[ \t]*$/gm, (row) => row.replaceAll('|', `|${boundary}`)],
+  [/^[ \t]*[-*+][ \t]+(?:\[[ xX]\][ \t]+)?/gm, blockBoundary],
+  [new RegExp(`^[${blockBoundary} \\t]*\\d+\\.[ \\t]+`, 'gm'), blockBoundary],
+  [/^[ \t]*\|[^\n]*\|[ \t]*$/gm, (row) => row.replaceAll('|', `|${blockBoundary}`)],
   [new RegExp(emphasisPattern('\\*\\*', '*'), 'g'), '$1'],
   [new RegExp(emphasisPattern('\\*', '*'), 'g'), '$1'],
   [new RegExp(`(?<!${letter})${emphasisPattern('__', '_')}(?!${letter})`, 'gu'), '$1'],
@@ -87,51 +87,52 @@ const markup: readonly Replacement[] = [
  * links without text.
  */
 export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel): string {
-  if (markdown.length <= maxMarkup) return withoutMarkup(markdown, linkLabel)
+  if (markdown.length <= maxMarkupLength) return withoutMarkup(markdown, linkLabel)
   const text = withoutPictureData(markdown)
-  if (text.length <= maxMarkup) return withoutMarkup(text, linkLabel)
-  const beginning = sliceText(text, 0, text.lastIndexOf('\n', maxMarkup) + 1 || maxMarkup)
+  if (text.length <= maxMarkupLength) return withoutMarkup(text, linkLabel)
+  const beginning = sliceText(text, 0, text.lastIndexOf('\n', maxMarkupLength) + 1 || maxMarkupLength)
   return `${withoutMarkup(beginning, linkLabel)}\n${text.slice(beginning.length)}`.trim()
 }
 
 function withoutMarkup(markdown: string, linkLabel: string): string {
   // Text that contains no more markup is replaced with numbered placeholders until all patterns are applied. Equal texts
   // share one, since a long text may contain many.
-  const kept: string[] = []
+  const protectedTexts: string[] = []
   const placeholders = new Map<string, string>()
-  const restored = (text: string) => text.replace(/\0(\d+)\0/g, (_, index: string) => kept[Number(index)] ?? '')
-  function keep(written: string): string {
-    const text = restored(written)
-    const placeholder = placeholders.get(text) ?? `\0${kept.push(text) - 1}\0`
+  const restore = (text: string) =>
+    text.replace(/\0(\d+)\0/g, (_, index: string) => protectedTexts[Number(index)] ?? '')
+  function protect(written: string): string {
+    const text = restore(written)
+    const placeholder = placeholders.get(text) ?? `\0${protectedTexts.push(text) - 1}\0`
     placeholders.set(text, placeholder)
     return placeholder
   }
-  let text = stripBlockMarkers(markdown.replaceAll('\r\n', '\n').replaceAll('\0', '').replaceAll(boundary, ''))
-  text = replaceRanges(text, findNoteLinkMarkup(text), (link) => keep(link.alias || linkLabel))
+  let text = stripBlockMarkers(markdown.replaceAll('\r\n', '\n').replaceAll('\0', '').replaceAll(blockBoundary, ''))
+  text = replaceRanges(text, findNoteLinkMarkup(text), (link) => protect(link.alias || linkLabel))
   text = replaceRanges(text, findCodeRanges(text), (code, source) => {
-    return code.kind === 'block' ? '' : keep(source.replace(/^(`+)([\s\S]*)\1$/, '$2'))
+    return code.kind === 'block' ? '' : protect(source.replace(/^(`+)([\s\S]*)\1$/, '$2'))
   })
-  if (text.includes('$')) text = text.replace(/(?<!\\)\$\$[^$]+\$\$/g, keep).replace(inlineFormulas, keep)
-  text = text.replace(/\\([!-/:-@[-`{-~])/g, (_, character: string) => keep(character))
+  if (text.includes('$')) text = text.replace(/(?<!\\)\$\$[^$]+\$\$/g, protect).replace(inlineFormulas, protect)
+  text = text.replace(/\\([!-/:-@[-`{-~])/g, (_, character: string) => protect(character))
   text = withoutComments(text)
-  for (const [pattern, replacement] of links) text = text.replace(pattern, replacement as string)
-  text = text.replace(address, keep)
-  for (const [pattern, replacement] of markup) text = text.replace(pattern, replacement as string)
+  for (const [pattern, replacement] of linkReplacements) text = text.replace(pattern, replacement as string)
+  text = text.replace(urlPattern, protect)
+  for (const [pattern, replacement] of markupReplacements) text = text.replace(pattern, replacement as string)
   text = text
-    .replaceAll(boundary, '')
+    .replaceAll(blockBoundary, '')
     .replace(/&(?:#(\d{1,6})|([a-z]{2,6}));/g, (written, code?: string, name = '') => {
       return code ? String.fromCodePoint(Number(code)) : (entities[name] ?? written)
     })
-  return restored(text)
+  return restore(text)
     .replace(/(?<![ \t])[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
 }
 
 /** Pattern for emphasized text within one paragraph, without blanks at its ends. */
-function emphasisPattern(delimiter: string, inner: string): string {
-  const text = `[^${inner}${boundary}\\n]*`
-  return `${delimiter}(?=[^\\s${inner}])(${text}(?:\\n(?![ \\t]*\\n)${text})*[^\\s${inner}${boundary}])${delimiter}`
+function emphasisPattern(delimiter: string, delimiterCharacter: string): string {
+  const text = `[^${delimiterCharacter}${blockBoundary}\\n]*`
+  return `${delimiter}(?=[^\\s${delimiterCharacter}])(${text}(?:\\n(?![ \\t]*\\n)${text})*[^\\s${delimiterCharacter}${blockBoundary}])${delimiter}`
 }
 
 function withoutComments(text: string): string {

@@ -39,20 +39,22 @@ function childrenInMathMlOrder(part: Element, name: string): Element[] {
     if (container) row.append(...nearestNodes(container))
     return row
   }
-  const root = part.querySelector(':scope > mjx-sqrt > mjx-box')
-  if (name === 'msqrt') return [rowOf(root ?? first)]
-  if (name === 'mroot') return root ? [rowOf(root), rowOf(first)] : [rowOf(first), rowOf(second)]
+  const radicand = part.querySelector(':scope > mjx-sqrt > mjx-box')
+  if (name === 'msqrt') return [rowOf(radicand ?? first)]
+  if (name === 'mroot') return radicand ? [rowOf(radicand), rowOf(first)] : [rowOf(first), rowOf(second)]
   if (first?.matches('mjx-over')) {
-    const rows = part.querySelector(':scope > mjx-box > mjx-munder')?.children
-    return rows ? [rowOf(rows[0]), rowOf(rows[1]), rowOf(first)] : [rowOf(second), rowOf(first)]
+    const baseAndUnder = part.querySelector(':scope > mjx-box > mjx-munder')?.children
+    return baseAndUnder ? [rowOf(baseAndUnder[0]), rowOf(baseAndUnder[1]), rowOf(first)] : [rowOf(second), rowOf(first)]
   }
   const parts = [...part.children].flatMap(nearestNodes)
   if (!/^m(?:subsup|underover)$/.test(name)) return parts
-  const isUpperFirst = part.querySelector(':scope > mjx-script') || heightOf(second) > heightOf(part.children[2])
+  const isUpperFirst =
+    part.querySelector(':scope > mjx-script') || verticalOffsetOf(second) > verticalOffsetOf(part.children[2])
   return isUpperFirst ? [...parts.slice(0, 1), ...parts.slice(1).reverse()] : parts
 }
 
-const heightOf = (shape?: Element) => Number(/,(-?[\d.]+)\)/.exec(shape?.getAttribute('transform') ?? '')?.[1] ?? 0)
+const verticalOffsetOf = (shape?: Element) =>
+  Number(/,(-?[\d.]+)\)/.exec(shape?.getAttribute('transform') ?? '')?.[1] ?? 0)
 
 /** Returns the nearest MathML nodes, skipping layout containers. */
 const nearestNodes = (container: Element): Element[] =>

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { latexOf } from './mathMl'
+import { mathMlToLatex } from './mathMl'
 import { parseInertHtml } from './richTextHtml'
 import { renderLatex } from './typesetter'
 
@@ -29,7 +29,7 @@ it.each([
   ],
 ])('converts %s to LaTeX that can be rendered', async (formula, latex) => {
   const [math] = parseInertHtml(`<math>${formula}</math>`).children
-  expect(latexOf(math as Element)).toBe(latex)
+  expect(mathMlToLatex(math as Element)).toBe(latex)
   const { html, error } = await renderLatex(latex, { displayMode: true })
   expect(error).toBe('')
   expect(html).not.toContain('katex-error')

@@ -1,6 +1,6 @@
 /* Converts formulas of web pages to LaTeX if they only contain MathML. */
 
-const escaped: Record<string, string> = {
+const latexOfCharacter: Record<string, string> = {
   '\\': '\\backslash ',
   '^': '\\hat{}',
   '~': '\\sim ',
@@ -22,14 +22,14 @@ const accents: Record<string, string> = {
   '˙': 'dot',
   '⏞': 'overbrace',
 }
-const pairs = ['()', '[]', '{}', '||', '⟨⟩', '⌊⌋', '⌈⌉']
-const openings = /^[([{|⟨⌊⌈]$/
-const withLimits = /^(?:\\operatorname\*|[∑∏∐⋃⋂⋁⋀⨁⨂])/
+const bracketPairs = ['()', '[]', '{}', '||', '⟨⟩', '⌊⌋', '⌈⌉']
+const openingBracket = /^[([{|⟨⌊⌈]$/
+const operatorWithLimits = /^(?:\\operatorname\*|[∑∏∐⋃⋂⋁⋀⨁⨂])/
 
-export function latexOf(element: Element): string {
+export function mathMlToLatex(element: Element): string {
   const parts = [...element.children]
-  const all = () => parts.map(latexOf).join('')
-  const part = (index: number) => (parts[index] ? latexOf(parts[index]) : '')
+  const all = () => parts.map(mathMlToLatex).join('')
+  const part = (index: number) => (parts[index] ? mathMlToLatex(parts[index]) : '')
   const text = element.textContent?.trim().replace(/\s+/g, ' ') ?? ''
   switch (element.localName) {
     case 'annotation':
@@ -42,7 +42,7 @@ export function latexOf(element: Element): string {
       return part(0)
     case 'mi':
     case 'mo':
-      return /^[a-z]{2,}$/i.test(text) ? operator(text, element) : escapeCharacters(text)
+      return /^[a-z]{2,}$/i.test(text) ? operatorToLatex(text, element) : escapeCharacters(text)
     case 'mn':
       return escapeCharacters(text)
     case 'ms':
@@ -62,33 +62,33 @@ export function latexOf(element: Element): string {
     case 'mroot':
       return `\\sqrt[${part(1)}]{${part(0)}}`
     case 'msup':
-      return `${base(part(0))}^{${part(1)}}`
+      return `${addBracesIfNeeded(part(0))}^{${part(1)}}`
     case 'msub':
-      return `${base(part(0))}_{${part(1)}}`
+      return `${addBracesIfNeeded(part(0))}_{${part(1)}}`
     case 'msubsup':
     case 'mmultiscripts':
-      return `${base(part(0))}_{${part(1)}}^{${part(2)}}`
+      return `${addBracesIfNeeded(part(0))}_{${part(1)}}^{${part(2)}}`
     case 'munder':
-      return withLimits.test(part(0)) ? `${part(0)}_{${part(1)}}` : `\\underset{${part(1)}}{${part(0)}}`
+      return operatorWithLimits.test(part(0)) ? `${part(0)}_{${part(1)}}` : `\\underset{${part(1)}}{${part(0)}}`
     case 'mover': {
       const accent = accents[parts[1]?.textContent?.trim() ?? '']
       if (accent) return `\\${accent}{${part(0)}}`
-      return withLimits.test(part(0)) ? `${part(0)}^{${part(1)}}` : `\\overset{${part(1)}}{${part(0)}}`
+      return operatorWithLimits.test(part(0)) ? `${part(0)}^{${part(1)}}` : `\\overset{${part(1)}}{${part(0)}}`
     }
     case 'munderover':
-      return withLimits.test(part(0))
+      return operatorWithLimits.test(part(0))
         ? `${part(0)}_{${part(1)}}^{${part(2)}}`
         : `\\overset{${part(2)}}{\\underset{${part(1)}}{${part(0)}}}`
     case 'mtable':
-      return `\\begin{matrix}${parts.map(latexOf).join(' \\\\ ')}\\end{matrix}`
+      return `\\begin{matrix}${parts.map(mathMlToLatex).join(' \\\\ ')}\\end{matrix}`
     case 'mtr':
     case 'mlabeledtr':
-      return parts.map(latexOf).join(' & ')
+      return parts.map(mathMlToLatex).join(' & ')
     case 'mfenced': {
       const [open, close] = [element.getAttribute('open') ?? '(', element.getAttribute('close') ?? ')']
       return (
         escapeCharacters(open) +
-        parts.map(latexOf).join(escapeCharacters(element.getAttribute('separators')?.trim().charAt(0) ?? ',')) +
+        parts.map(mathMlToLatex).join(escapeCharacters(element.getAttribute('separators')?.trim().charAt(0) ?? ',')) +
         escapeCharacters(close)
       )
     }
@@ -103,16 +103,16 @@ function withGrowingBrackets([open, ...parts]: Element[]): string | undefined {
   const [begin, end] = [open, last].map((part) => (part?.localName === 'mo' ? (part.textContent?.trim() ?? '') : null))
   const inner = end === null ? parts : parts.slice(0, -1)
   const isTall = inner.some((part) => part.matches('mtable, mfrac') || part.querySelector('mtable, mfrac'))
-  const isPair = end ? pairs.includes(`${begin}${end}`) : inner.length === 1 && inner[0]?.localName === 'mtable'
+  const isPair = end ? bracketPairs.includes(`${begin}${end}`) : inner.length === 1 && inner[0]?.localName === 'mtable'
   const containsBracket = inner.some(({ textContent }) => [begin, end].includes(textContent?.trim() ?? ''))
-  if (!begin || !isTall || !isPair || containsBracket || !openings.test(begin)) return undefined
-  return `\\left${escapeCharacters(begin)}${inner.map(latexOf).join('')}\\right${escapeCharacters(end || '.')}`
+  if (!begin || !isTall || !isPair || containsBracket || !openingBracket.test(begin)) return undefined
+  return `\\left${escapeCharacters(begin)}${inner.map(mathMlToLatex).join('')}\\right${escapeCharacters(end || '.')}`
 }
 
 /** Adds braces where needed: LaTeX rejects double superscripts. */
-const base = (latex: string) => (/^(?:.|\\operatorname\{\w+\}|\d+)$/su.test(latex) ? latex : `{${latex}}`)
+const addBracesIfNeeded = (latex: string) => (/^(?:.|\\operatorname\{\w+\}|\d+)$/su.test(latex) ? latex : `{${latex}}`)
 
-function operator(name: string, element: Element): string {
+function operatorToLatex(name: string, element: Element): string {
   const hasLimits =
     /^(?:lim|max|min|sup|inf|limsup|liminf|argmax|argmin)$/.test(name) &&
     /^munder/.test(element.parentElement?.localName ?? '')
@@ -120,4 +120,4 @@ function operator(name: string, element: Element): string {
 }
 
 const escapeCharacters = (text: string) =>
-  text.replace(/[\\^~−\u2061-\u2064{}#$%&_]/g, (character) => escaped[character] ?? `\\${character}`)
+  text.replace(/[\\^~−\u2061-\u2064{}#$%&_]/g, (character) => latexOfCharacter[character] ?? `\\${character}`)

@@ -27,8 +27,8 @@ export function mergeBlock(savedBase: Node, own: RichTextNode, other: RichTextNo
   if (!base) return null
   // One user may have changed the text, and the other the type.
   const types = new Set([base.type, own.type, other.type])
-  const isText = !!(base.content || own.content || other.content)
-  if (!isText || (types.size > 1 && ![base, own, other].every(isTextLine))) return null
+  const hasContent = !!(base.content || own.content || other.content)
+  if (!hasContent || (types.size > 1 && ![base, own, other].every(isTextLine))) return null
   const content = mergeContent(base, own, other)
   return content && withContent(mergeBlockAttributes(base, own, other), content)
 }
@@ -46,29 +46,36 @@ function mergeContent(base: RichTextNode, own: RichTextNode, other: RichTextNode
   if (isSameJson(base.content, own.content)) return other.content ?? []
   if (isSameJson(base.content, other.content) || isSameJson(own.content, other.content)) return own.content ?? []
   if (haveBothInserted(textOf(base), textOf(own), textOf(other))) return null
-  const before = charactersOf(base)
-  const [mine, theirs] = [own, other].map((line) => readRevision(before, charactersOf(line))) as [Revision, Revision]
+  const baseCharacters = charactersOf(base)
+  const [mine, theirs] = [own, other].map((line) => readRevision(baseCharacters, charactersOf(line))) as [
+    Revision,
+    Revision,
+  ]
   const [onlyMine, onlyTheirs] = [
     mine.edits.filter((edit) => !findSameEdit(edit, theirs)),
     theirs.edits.filter((edit) => !findSameEdit(edit, mine)),
   ]
   if (onlyMine.length > 0 && onlyTheirs.length > 0) {
     if (!onlyMine.every(isCorrection) && !onlyTheirs.every(isCorrection)) return null
-    const text = before.map(({ text = ' ' }) => text).join('')
+    const text = baseCharacters.map(({ text = ' ' }) => text).join('')
     if (onlyMine.some((edit) => onlyTheirs.some((next) => !areSeparated(text, edit, next)))) return null
   }
   const merged: RichTextNode[] = []
-  let at = 0
-  function keepTo(end: number): boolean {
-    for (; at < end; at += 1) {
-      const character = mergeCharacter(before[at] as RichTextNode, mine.kept[at], theirs.kept[at])
+  let position = 0
+  function mergeUntil(end: number): boolean {
+    for (; position < end; position += 1) {
+      const character = mergeCharacter(
+        baseCharacters[position] as RichTextNode,
+        mine.remaining[position],
+        theirs.remaining[position],
+      )
       if (!character) return false
       merged.push(character)
     }
     return true
   }
   for (const edit of [...mine.edits, ...onlyTheirs].sort((one, next) => one.from - next.from)) {
-    if (!keepTo(edit.from)) return null
+    if (!mergeUntil(edit.from)) return null
     const counterpart = findSameEdit(edit, theirs)?.insert ?? edit.insert
     merged.push(
       ...edit.insert.map((character, index) =>
@@ -76,12 +83,12 @@ function mergeContent(base: RichTextNode, own: RichTextNode, other: RichTextNode
       ),
     )
     // If the other user changed a removed object, the result would be ambiguous.
-    for (; at < edit.to; at += 1) {
-      const [old, ...now] = [before[at], mine.kept[at], theirs.kept[at]]
-      if (now.some((object) => object && !isSameExceptMarks(object, old as RichTextNode))) return null
+    for (; position < edit.to; position += 1) {
+      const [old, ...remaining] = [baseCharacters[position], mine.remaining[position], theirs.remaining[position]]
+      if (remaining.some((object) => object && !isSameExceptMarks(object, old as RichTextNode))) return null
     }
   }
-  return keepTo(before.length) ? merged : null
+  return mergeUntil(baseCharacters.length) ? merged : null
 }
 
 /** Shortcut for the most frequent conflict: both users have only inserted text. */
@@ -93,9 +100,9 @@ function haveBothInserted(base: string, own: string, other: string): boolean {
   return own !== other && isInsertion(own) && isInsertion(other)
 }
 
-/** The changes of one version. `kept`: its state of each base character or object that still exists. */
+/** The changes of one version. `remaining`: its state of each base character or object that still exists. */
 interface Revision {
-  kept: (RichTextNode | undefined)[]
+  remaining: (RichTextNode | undefined)[]
   edits: Edit[]
 }
 
@@ -104,54 +111,54 @@ interface Edit {
   to: number
   insert: RichTextNode[]
   /** The range extended to whole words, with its old and new text. */
-  words: { from: number; to: number; removed: string; insert: string }
+  wholeWords: { from: number; to: number; removed: string; insert: string }
 }
 
 function readRevision(before: readonly RichTextNode[], after: readonly RichTextNode[]): Revision {
-  const [old, now] = toComparableTexts(before, after, JSON.stringify)
-  const [oldKinds, kinds] = toComparableTexts(before, after, ({ type }) => type)
-  const kept: Revision['kept'] = []
+  const [oldText, newText] = toComparableTexts(before, after, JSON.stringify)
+  const [oldTypes, newTypes] = toComparableTexts(before, after, ({ type }) => type)
+  const remaining: Revision['remaining'] = []
   const edits: Edit[] = []
-  let [at, position] = [0, 0]
-  function keepTo(end: number): void {
-    for (; at < end; at += 1, position += 1) kept[at] = after[position]
+  let [oldPosition, newPosition] = [0, 0]
+  function copyUntil(end: number): void {
+    for (; oldPosition < end; oldPosition += 1, newPosition += 1) remaining[oldPosition] = after[newPosition]
   }
-  for (const { from, to, insert } of wordChanges(old, now)) {
-    keepTo(from)
-    const end = position + insert.length
+  for (const { from, to, insert } of wordChanges(oldText, newText)) {
+    copyUntil(from)
+    const end = newPosition + insert.length
     // A resized image or an edited formula is still the same object.
-    const removed = oldKinds.slice(from, to)
-    const inWord = replacedRange(removed, kinds.slice(position, end))
-    keepTo(from + inWord.from)
-    const words = { from, to, removed, insert: kinds.slice(position - inWord.from, end) }
-    const inserted = after.slice(position, position + inWord.insert.length)
-    if (inWord.to > inWord.from || inserted.length > 0) {
-      edits.push({ from: at, to: from + inWord.to, insert: inserted, words })
+    const removed = oldTypes.slice(from, to)
+    const exactRange = replacedRange(removed, newTypes.slice(newPosition, end))
+    copyUntil(from + exactRange.from)
+    const wholeWords = { from, to, removed, insert: newTypes.slice(newPosition - exactRange.from, end) }
+    const inserted = after.slice(newPosition, newPosition + exactRange.insert.length)
+    if (exactRange.to > exactRange.from || inserted.length > 0) {
+      edits.push({ from: oldPosition, to: from + exactRange.to, insert: inserted, wholeWords })
     }
-    at = from + inWord.to
-    position += inserted.length
-    keepTo(to)
+    oldPosition = from + exactRange.to
+    newPosition += inserted.length
+    copyUntil(to)
   }
-  keepTo(before.length)
-  return { kept, edits }
+  copyUntil(before.length)
+  return { remaining, edits }
 }
 
 /** Converts both versions to strings, with one private character for each different object. */
 function toComparableTexts(
   before: readonly RichTextNode[],
   after: readonly RichTextNode[],
-  nameOf: (object: RichTextNode) => string,
+  keyOf: (object: RichTextNode) => string,
 ): [string, string] {
   const placeholders = new Map<string, string>()
   function placeholderOf({ marks: _, ...object }: RichTextNode): string {
-    const name = nameOf(object)
-    const placeholder = placeholders.get(name) ?? String.fromCharCode(firstPrivateCharacter + placeholders.size)
-    placeholders.set(name, placeholder)
+    const key = keyOf(object)
+    const placeholder = placeholders.get(key) ?? String.fromCharCode(firstPrivateCharacter + placeholders.size)
+    placeholders.set(key, placeholder)
     return placeholder
   }
-  const write = (characters: readonly RichTextNode[]) =>
+  const toText = (characters: readonly RichTextNode[]) =>
     characters.map((character) => character.text ?? placeholderOf(character)).join('')
-  return [write(before), write(after)]
+  return [toText(before), toText(after)]
 }
 
 function findSameEdit({ from, to, insert }: Edit, { edits }: Revision): Edit | undefined {
@@ -169,20 +176,20 @@ export function containsChanges(base: RichTextNode, changed: RichTextNode, line:
   const { insert } = replacedRange(textOf(base), textOf(changed))
   if (!insert.trim() || !textOf(line).includes(insert)) return false
   const before = charactersOf(base)
-  const [{ edits }, now] = [changed, line].map((node) => readRevision(before, charactersOf(node))) as [
+  const [{ edits }, lineRevision] = [changed, line].map((node) => readRevision(before, charactersOf(node))) as [
     Revision,
     Revision,
   ]
-  return edits.length > 0 && edits.every((edit) => findSameEdit(edit, now))
+  return edits.length > 0 && edits.every((edit) => findSameEdit(edit, lineRevision))
 }
 
 /** Whether the edit only replaces words, or inserts one object such as an image or footnote. */
-function isCorrection({ insert, words: { removed, insert: now } }: Edit): boolean {
-  return removed.trim() ? !!now.trim() : insert.length === 1 && insert[0]?.text === undefined
+function isCorrection({ insert, wholeWords: { removed, insert: inserted } }: Edit): boolean {
+  return removed.trim() ? !!inserted.trim() : insert.length === 1 && insert[0]?.text === undefined
 }
 
 /** Whether there is at least a word between the edits. */
-function areSeparated(text: string, { words: one }: Edit, { words: next }: Edit): boolean {
+function areSeparated(text: string, { wholeWords: one }: Edit, { wholeWords: next }: Edit): boolean {
   const between = one.from < next.from ? text.slice(one.to, next.from) : text.slice(next.to, one.from)
   return between.trim().length > 1
 }
@@ -258,9 +265,9 @@ function mergeValue(base: unknown, own: unknown, other: unknown): unknown {
 
 /** All words, including those in formulas and footnotes. Each CJK character counts as a word. */
 export function wordsOf(node: RichTextNode): string[] {
-  const { latex, content: note } = node.attrs ?? {}
-  const own = [node.text, latex, note].filter((text) => typeof text === 'string').join(' ')
-  return [...(own.match(wordPattern) ?? []), ...(node.content ?? []).flatMap(wordsOf)]
+  const { latex, content: footnote } = node.attrs ?? {}
+  const text = [node.text, latex, footnote].filter((text) => typeof text === 'string').join(' ')
+  return [...(text.match(wordPattern) ?? []), ...(node.content ?? []).flatMap(wordsOf)]
 }
 
 /** Whether it contains neither text nor objects. */

@@ -22,19 +22,19 @@ export interface Block {
 export interface Grid {
   rows: ReadonlyMap<string, RichTextNode>
   columns: ReadonlySet<string>
-  /** `evenTable`, or the spans of all cells. Rows and columns of tables with spans are identified by their index. */
+  /** `noSpans`, or the spans of all cells. Rows and columns of tables with spans are identified by their index. */
   shape: string
 }
 
 export type Blocks = Map<string, Block>
 
-export const root = '/'
-export const evenTable = ''
-const containers = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
+export const rootName = '/'
+export const noSpans = ''
+const containerTypes = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
 
 export const cellName = (table: string, row: string, column: string) => `${table}|${row}|${column}`
 
-export const holdsBlocks = (node: RichTextNode) => containers.has(node.type) || isList(node)
+export const holdsBlocks = (node: RichTextNode) => containerTypes.has(node.type) || isList(node)
 
 export function idOf({ type, attrs }: RichTextNode): string | undefined {
   if (typeof attrs?.blockId === 'string' && attrs.blockId) return attrs.blockId
@@ -47,22 +47,22 @@ interface BlockIndex {
   withoutId: Map<string, string[]>
 }
 
-export function readBlocks(document: RichTextDocument, base?: BlockIndex): BlockIndex {
+export function indexBlocks(document: RichTextDocument, base?: BlockIndex): BlockIndex {
   const blocks: Blocks = new Map()
   const withoutId: BlockIndex['withoutId'] = new Map()
-  const claimed = new Set<string>()
+  const usedNames = new Set<string>()
 
-  function claim(name: string): string {
-    let free = name
-    for (let count = 2; claimed.has(free); count += 1) free = `${name} ${count}`
-    claimed.add(free)
-    return free
+  function reserveName(name: string): string {
+    let uniqueName = name
+    for (let count = 2; usedNames.has(uniqueName); count += 1) uniqueName = `${name} ${count}`
+    usedNames.add(uniqueName)
+    return uniqueName
   }
 
   function readChildren(parent: string, nodes: readonly RichTextNode[]): string[] {
     const ids = nodes.map((node) => {
       const id = idOf(node)
-      return id === undefined || claimed.has(id) ? undefined : claim(id)
+      return id === undefined || usedNames.has(id) ? undefined : reserveName(id)
     })
     const names = ids.includes(undefined) ? nameBlocksWithoutId(parent, nodes, ids) : (ids as string[])
     for (let at = 0; at < nodes.length; at += 1) readBlock(names[at] as string, nodes[at] as RichTextNode, parent)
@@ -74,42 +74,44 @@ export function readBlocks(document: RichTextDocument, base?: BlockIndex): Block
     nodes: readonly RichTextNode[],
     ids: readonly (string | undefined)[],
   ): string[] {
-    const after: string[] = []
-    for (let at = nodes.length - 1, next = `<${parent}`; at >= 0; at -= 1) {
-      after[at] = next
-      if (ids[at] !== undefined) next = `<${ids[at]}`
+    const nextNeighbours: string[] = []
+    for (let at = nodes.length - 1, nextNeighbour = `<${parent}`; at >= 0; at -= 1) {
+      nextNeighbours[at] = nextNeighbour
+      if (ids[at] !== undefined) nextNeighbour = `<${ids[at]}`
     }
-    let before = `>${parent}`
+    let previousNeighbour = `>${parent}`
     return nodes.map((node, index) => {
       const id = ids[index]
       if (id !== undefined) {
-        before = `>${id}`
+        previousNeighbour = `>${id}`
         return id
       }
-      const neighbours = [before, after[index] as string]
-      const name = claim(findInBase(node, neighbours) ?? `~${firstItem(node) ?? `${node.type}${before}`}`)
+      const neighbours = [previousNeighbour, nextNeighbours[index] as string]
+      const name = reserveName(
+        findInBase(node, neighbours) ?? `~${firstItemId(node) ?? `${node.type}${previousNeighbour}`}`,
+      )
       for (const neighbour of neighbours) withoutId.set(neighbour, [...(withoutId.get(neighbour) ?? []), name])
       return name
     })
   }
 
-  const firstItem = (node: RichTextNode) => (isList(node) && node.content?.[0] && idOf(node.content[0])) || undefined
+  const firstItemId = (node: RichTextNode) => (isList(node) && node.content?.[0] && idOf(node.content[0])) || undefined
 
   /** Finds the block in the base: lists by their items, others by their neighbours. */
   function findInBase(node: RichTextNode, neighbours: readonly string[]): string | undefined {
     if (!base) return undefined
-    const isFree = (name: string | undefined): name is string => name !== undefined && !claimed.has(name)
+    const isUnused = (name: string | undefined): name is string => name !== undefined && !usedNames.has(name)
     if (isList(node)) {
       for (const item of node.content ?? []) {
         const list = base.blocks.get(idOf(item) ?? '')?.parent
-        if (isFree(list) && isList(base.blocks.get(list)?.node as RichTextNode)) return list
+        if (isUnused(list) && isList(base.blocks.get(list)?.node as RichTextNode)) return list
       }
     }
-    const candidates = neighbours.flatMap((neighbour) => base.withoutId.get(neighbour) ?? []).filter(isFree)
+    const candidates = neighbours.flatMap((neighbour) => base.withoutId.get(neighbour) ?? []).filter(isUnused)
     const nodeOf = (name: string) => base.blocks.get(name)?.node as RichTextNode
     return (
       candidates.find((name) => isSameJson(nodeOf(name), node)) ??
-      candidates.find((name) => nodeOf(name).type === node.type && !firstItem(node))
+      candidates.find((name) => nodeOf(name).type === node.type && !firstItemId(node))
     )
   }
 
@@ -123,21 +125,21 @@ export function readBlocks(document: RichTextDocument, base?: BlockIndex): Block
   function readTable(table: string, { content: rows = [] }: RichTextNode): Grid {
     const cells = rows.map(({ content = [] }) => content)
     const width = Math.max(0, ...cells.map((row) => row.length))
-    const old = base?.blocks.get(table)?.grid
+    const baseGrid = base?.blocks.get(table)?.grid
     const shape = shapeOf(cells, width)
-    const isKnown = old !== undefined && old.shape === shape
-    const isIdentifiedByIndex = isKnown && shape !== evenTable
+    const hasSameShape = baseGrid !== undefined && baseGrid.shape === shape
+    const isIdentifiedByIndex = hasSameShape && shape !== noSpans
 
     function nameLines(
       lines: readonly (RichTextNode | undefined)[][],
       kind: 'row' | 'column',
-      before: string[],
+      baseNames: string[],
     ): string[] {
-      if (isIdentifiedByIndex) return before
-      const names = isKnown ? matchLines(lines, kind, before) : []
+      if (isIdentifiedByIndex) return baseNames
+      const names = hasSameShape ? matchLines(lines, kind, baseNames) : []
       return lines.map((line, index) => {
         const id = line.map((cell) => cell?.content?.[0] && idOf(cell.content[0])).find(Boolean)
-        return names[index] ?? (old ? `${isKnown ? '+' : '!'}${id ?? ''} ${index}` : `${index}`)
+        return names[index] ?? (baseGrid ? `${hasSameShape ? '+' : '!'}${id ?? ''} ${index}` : `${index}`)
       })
     }
 
@@ -145,26 +147,25 @@ export function readBlocks(document: RichTextDocument, base?: BlockIndex): Block
     function matchLines(
       lines: readonly (RichTextNode | undefined)[][],
       kind: 'row' | 'column',
-      before: readonly string[],
+      baseNames: readonly string[],
     ): (string | undefined)[] {
-      const free = new Set(before)
+      const unmatched = new Set(baseNames)
       const names = lines.map((line) => {
         const ids = line.flatMap((cell) => cell?.content?.map(idOf) ?? [])
         const cells = ids.map((id) => base?.blocks.get(base.blocks.get(id ?? '')?.parent ?? ''))
-        const name = cells.find((cell) => cell?.cell && cell.parent === table && free.has(cell.cell[kind]))?.cell?.[
-          kind
-        ]
-        if (name !== undefined) free.delete(name)
+        const name = cells.find((cell) => cell?.cell && cell.parent === table && unmatched.has(cell.cell[kind]))
+          ?.cell?.[kind]
+        if (name !== undefined) unmatched.delete(name)
         return name
       })
-      return matchGaps(names, before, free)
+      return matchGaps(names, baseNames, unmatched)
     }
 
     const columnCells = Array.from({ length: width }, (_, index) => cells.map((row) => row[index]))
-    const rowNames = nameLines(cells, 'row', [...(old?.rows.keys() ?? [])])
-    const columns = nameLines(columnCells, 'column', [...(old?.columns ?? [])])
-    cells.forEach((line, rowAt) => {
-      const row = rowNames[rowAt] as string
+    const rowNames = nameLines(cells, 'row', [...(baseGrid?.rows.keys() ?? [])])
+    const columns = nameLines(columnCells, 'column', [...(baseGrid?.columns ?? [])])
+    cells.forEach((line, rowIndex) => {
+      const row = rowNames[rowIndex] as string
       line.forEach((cell, index) => {
         const column = columns[index] as string
         const name = cellName(table, row, column)
@@ -179,31 +180,31 @@ export function readBlocks(document: RichTextDocument, base?: BlockIndex): Block
     }
   }
 
-  readBlock(root, document, '')
+  readBlock(rootName, document, '')
   return { blocks, withoutId }
 }
 
 function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
   const spans = rows.map((row) => row.map(({ attrs }) => `${attrs?.colspan ?? 1}x${attrs?.rowspan ?? 1}`).join())
-  const even = Array(width).fill('1x1').join()
-  return spans.every((row) => row === even) ? evenTable : spans.join(';')
+  const rowWithoutSpans = Array(width).fill('1x1').join()
+  return spans.every((row) => row === rowWithoutSpans) ? noSpans : spans.join(';')
 }
 
 /** Matches unidentified rows or columns with the base if there are equally many between the same neighbours. */
 function matchGaps(
   found: readonly (string | undefined)[],
-  before: readonly string[],
-  free: ReadonlySet<string>,
+  baseNames: readonly string[],
+  unmatched: ReadonlySet<string>,
 ): (string | undefined)[] {
   const names = [...found]
   for (let at = 0; at < names.length; at += 1) {
     if (names[at] !== undefined) continue
     let end = at
     while (end < names.length && names[end] === undefined) end += 1
-    const from = at === 0 ? 0 : before.indexOf(names[at - 1] as string) + 1
-    const to = end === names.length ? before.length : before.indexOf(names[end] as string)
-    const gap = before.slice(from, to)
-    if (gap.length === end - at && gap.every((name) => free.has(name))) names.splice(at, gap.length, ...gap)
+    const from = at === 0 ? 0 : baseNames.indexOf(names[at - 1] as string) + 1
+    const to = end === names.length ? baseNames.length : baseNames.indexOf(names[end] as string)
+    const gap = baseNames.slice(from, to)
+    if (gap.length === end - at && gap.every((name) => unmatched.has(name))) names.splice(at, gap.length, ...gap)
     at = end
   }
   return names

@@ -3,7 +3,7 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { isBlank } from './mergeBlock'
 import { idOf } from './mergeBlockIndex'
 import { unfoldRun } from './mergeRuns'
-import { nextNumber, renameInMarkdown } from './passageFootnotes'
+import { renameInMarkdown, reserveNextNumber } from './passageFootnotes'
 
 /*
  * New footnotes get the first free number, so two users may create different ones with the same number. The later one is
@@ -13,53 +13,56 @@ import { nextNumber, renameInMarkdown } from './passageFootnotes'
 type Versions<T> = [base: T, own: T, other: T]
 
 /** The position of the first reference to each footnote, by identifier. */
-export type Footnotes = Map<string, { line?: unknown; index?: number }>
+export type FootnotePositions = Map<string, { line?: unknown; index?: number }>
 
 /** Gives all footnotes of `base` and `own` the numbers that they have in `other`, and new ones a free number. */
 export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
   const [base, own, other] = documents
-  const [known, mine, theirs] = documents.map(readFootnotes) as Versions<Footnotes>
-  const [ownNames, otherNames] = [findRenumbered(known, mine), findRenumbered(known, theirs)]
-  const former = new Map([...ownNames].map(([before, now]) => [now, before]))
-  const taken = new Set<string>()
+  const [inBase, inOwn, inOther] = documents.map(readFootnotes) as Versions<FootnotePositions>
+  const [ownRenumbering, otherRenumbering] = [findRenumbered(inBase, inOwn), findRenumbered(inBase, inOther)]
+  const formerIdentifiers = new Map([...ownRenumbering].map(([before, now]) => [now, before]))
+  const usedIdentifiers = new Set<string>()
 
-  function nameOf(identifier: string): string {
-    const before = former.get(identifier) ?? identifier
-    if (former.has(identifier) || (known.has(identifier) && !ownNames.has(identifier))) {
-      return otherNames.get(before) ?? before
+  function newIdentifierOf(identifier: string): string {
+    const before = formerIdentifiers.get(identifier) ?? identifier
+    if (formerIdentifiers.has(identifier) || (inBase.has(identifier) && !ownRenumbering.has(identifier))) {
+      return otherRenumbering.get(before) ?? before
     }
     // The server may have received this footnote already, and renumbered it.
-    const isNew = (name: string) => !known.has(name) || otherNames.has(name)
-    const counterpart = findAt(theirs, mine.get(identifier))
+    const isNew = (name: string) => !inBase.has(name) || otherRenumbering.has(name)
+    const counterpart = findByPosition(inOther, inOwn.get(identifier))
     if (counterpart !== undefined && isNew(counterpart)) return counterpart
-    if (!theirs.has(identifier) && !known.has(identifier)) return identifier
-    if (taken.size === 0) for (const document of documents) collectIdentifiers(document, taken)
-    return nextNumber(taken)
+    if (!inOther.has(identifier) && !inBase.has(identifier)) return identifier
+    if (usedIdentifiers.size === 0) for (const document of documents) collectIdentifiers(document, usedIdentifiers)
+    return reserveNextNumber(usedIdentifiers)
   }
 
-  const names = new Map([...mine.keys()].map((identifier) => [identifier, nameOf(identifier)]))
+  const names = new Map([...inOwn.keys()].map((identifier) => [identifier, newIdentifierOf(identifier)]))
   for (const [identifier, name] of names) if (identifier === name) names.delete(identifier)
-  return [renameFootnotes(base, otherNames), renameFootnotes(own, names), other]
+  return [renameFootnotes(base, otherRenumbering), renameFootnotes(own, names), other]
 }
 
 /** Finds footnotes that were renumbered: the same position now refers to another number. */
-export function findRenumbered(before: Footnotes, now: Footnotes): Map<string, string> {
+export function findRenumbered(before: FootnotePositions, now: FootnotePositions): Map<string, string> {
   const names = new Map<string, string>()
   for (const [identifier, position] of before) {
     if (now.get(identifier)?.line === position.line) continue
-    const name = findAt(now, position)
+    const name = findByPosition(now, position)
     if (name !== undefined && !before.has(name)) names.set(identifier, name)
   }
   return names
 }
 
-function findAt(footnotes: Footnotes, { line, index }: { line?: unknown; index?: number } = {}): string | undefined {
+function findByPosition(
+  footnotes: FootnotePositions,
+  { line, index }: { line?: unknown; index?: number } = {},
+): string | undefined {
   if (line === undefined) return undefined
   return [...footnotes].find(([, position]) => position.line === line && position.index === index)?.[0]
 }
 
-function readFootnotes(document: RichTextDocument): Footnotes {
-  const footnotes: Footnotes = new Map()
+function readFootnotes(document: RichTextDocument): FootnotePositions {
+  const footnotes: FootnotePositions = new Map()
   for (const { type, attrs } of document.content ?? []) {
     if (type === 'footnoteDefinition') footnotes.set(String(attrs?.identifier), {})
   }
@@ -92,8 +95,8 @@ export function renameFootnotes<T extends RichTextNode>(node: T, names: Readonly
   if (isFootnote(node)) {
     const { identifier, content } = node.attrs ?? {}
     const name = names.get(String(identifier)) ?? identifier
-    const words = typeof content === 'string' && { content: renameInMarkdown(content, names) }
-    return { ...node, attrs: { ...node.attrs, identifier: name, ...words } }
+    const renamedContent = typeof content === 'string' && { content: renameInMarkdown(content, names) }
+    return { ...node, attrs: { ...node.attrs, identifier: name, ...renamedContent } }
   }
   return node.content ? { ...node, content: node.content.map((child) => renameFootnotes(child, names)) } : node
 }
@@ -109,18 +112,18 @@ export function orderFootnotes(merged: RichTextDocument, versions: readonly Rich
   const end = content.findLastIndex((node) => !isDefinition(node) && !isBlank(node)) + 1
   const start = content.findIndex((node, index) => index >= end && isDefinition(node))
   // A blank line stays with the footnote before it. This keeps changes small, and the cursor in its footnote.
-  const notes: [RichTextNode, ...RichTextNode[]][] = []
+  const footnotes: [RichTextNode, ...RichTextNode[]][] = []
   for (const node of start === -1 ? [] : content.slice(start)) {
-    if (isDefinition(node)) notes.push([node])
-    else notes.at(-1)?.push(node)
+    if (isDefinition(node)) footnotes.push([node])
+    else footnotes.at(-1)?.push(node)
   }
-  const found = notes.map(([node]) => identifierOf(node))
+  const identifiers = footnotes.map(([node]) => identifierOf(node))
   const hasSameOrderAs = ({ content = [] }: RichTextDocument) =>
-    found.join('\n') === content.filter(isDefinition).slice(-found.length).map(identifierOf).join('\n')
-  if (notes.length < 2 || versions.some(hasSameOrderAs)) return merged
+    identifiers.join('\n') === content.filter(isDefinition).slice(-identifiers.length).map(identifierOf).join('\n')
+  if (footnotes.length < 2 || versions.some(hasSameOrderAs)) return merged
   const order = computeFootnoteOrder(merged)
-  const placeOf = ([node]: [RichTextNode, ...RichTextNode[]]) => order.get(identifierOf(node)) ?? order.size + 1
-  const sorted = notes.sort((one, other) => placeOf(one) - placeOf(other))
+  const rankOf = ([node]: [RichTextNode, ...RichTextNode[]]) => order.get(identifierOf(node)) ?? order.size + 1
+  const sorted = footnotes.sort((one, other) => rankOf(one) - rankOf(other))
   return { ...merged, content: [...content.slice(0, start), ...sorted.flat()] }
 }
 

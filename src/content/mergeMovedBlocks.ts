@@ -9,7 +9,7 @@ import { isList } from './richTextPatch/operations'
  * versions contain the block, but their merge base doesn't. An earlier version is used to merge its text.
  */
 
-type Nodes = ReadonlyMap<string, RichTextNode>
+type NodesById = ReadonlyMap<string, RichTextNode>
 
 /**
  * Returns `base` with such blocks inserted at the position that they had in the latest earlier version containing them.
@@ -21,26 +21,27 @@ export function restoreMovedBlocks(
   other: RichTextDocument,
   readEarlier: () => readonly RichTextDocument[],
 ): RichTextDocument {
-  const [known, mine, theirs] = [base, own, other].map(readNodes) as [Nodes, Nodes, Nodes]
-  const missing = new Set([...mine.keys()].filter((id) => theirs.has(id) && !known.has(id)))
+  const [baseNodes, mine, theirs] = [base, own, other].map(indexNodes) as [NodesById, NodesById, NodesById]
+  const missing = new Set([...mine.keys()].filter((id) => theirs.has(id) && !baseNodes.has(id)))
   if (missing.size === 0) return base
   const earlier = readEarlier()
   let merged = base
   for (let at = earlier.length - 1; at >= 0 && missing.size > 0; at -= 1) {
     const older = earlier[at] as RichTextDocument
-    const returned = new Set<string>()
-    for (const [id, node] of readNodes(older)) {
+    const restoredIds = new Set<string>()
+    for (const [id, node] of indexNodes(older)) {
       if (!missing.has(id) || !isUnambiguous(node, mine.get(id) as RichTextNode, theirs.get(id) as RichTextNode))
         continue
       missing.delete(id)
-      returned.add(id)
+      restoredIds.add(id)
     }
-    if (returned.size > 0) merged = { ...merged, content: reinsert(merged.content, older.content, returned, known) }
+    if (restoredIds.size > 0)
+      merged = { ...merged, content: reinsert(merged.content, older.content, restoredIds, baseNodes) }
   }
   return merged
 }
 
-function readNodes(document: RichTextNode): Nodes {
+function indexNodes(document: RichTextNode): NodesById {
   const nodes = new Map<string, RichTextNode>()
   function visit(node: RichTextNode): void {
     const id = idOf(node)
@@ -55,60 +56,65 @@ function readNodes(document: RichTextNode): Nodes {
 function isUnambiguous(old: RichTextNode, own: RichTextNode, other: RichTextNode): boolean {
   if (holdsBlocks(old)) return holdsBlocks(own) && holdsBlocks(other)
   if (isBlank(old)) return false
-  const [before, mine, theirs] = [old, own, other].map(textOf) as [string, string, string]
+  const [before, mine, theirs] = [old, own, other].map(contentJsonOf) as [string, string, string]
   return (mine === before && containsInOrder(theirs, before)) || (theirs === before && containsInOrder(mine, before))
 }
 
-function textOf({ content }: RichTextNode): string {
+function contentJsonOf({ content }: RichTextNode): string {
   return JSON.stringify(content?.map(({ text, ...node }) => text ?? toCanonicalForm(node)) ?? [])
 }
 
 /** Whether `longer` contains all characters of `text` in the same order. */
 function containsInOrder(longer: string, text: string): boolean {
-  let at = 0
-  for (const character of longer) if (text.startsWith(character, at)) at += character.length
-  return at === text.length
+  let position = 0
+  for (const character of longer) if (text.startsWith(character, position)) position += character.length
+  return position === text.length
 }
 
 /** Inserts the blocks after the neighbour that they had in `older`, and after blocks that were added there since. */
 function reinsert(
   base: readonly RichTextNode[] = [],
   older: readonly RichTextNode[] = [],
-  returned: ReadonlySet<string>,
-  known: Nodes,
+  restoredIds: ReadonlySet<string>,
+  baseNodes: NodesById,
 ): RichTextNode[] {
-  const positions = new Map(base.flatMap((node, index) => namesOf(node).map((name) => [name, index])))
-  const positionOf = (node: RichTextNode) => namesOf(node).flatMap((name) => positions.get(name) ?? [])[0]
+  const positions = new Map(base.flatMap((node, index) => idsOf(node).map((name) => [name, index])))
+  const positionOf = (node: RichTextNode) => idsOf(node).flatMap((name) => positions.get(name) ?? [])[0]
   const counterparts = new Map(older.map((node) => [positionOf(node), node]))
   const insertedAfter = new Map<number, RichTextNode[]>()
   let position = -1
   for (const node of older) {
     position = positionOf(node) ?? position
-    const restored = positionOf(node) === undefined ? pickReturned(node, returned, known) : []
+    const restored = positionOf(node) === undefined ? pickRestoredBlocks(node, restoredIds, baseNodes) : []
     if (restored.length === 0) continue
     while (position + 1 < base.length && !counterparts.has(position + 1)) position += 1
     insertedAfter.set(position, [...(insertedAfter.get(position) ?? []), ...restored])
   }
   const merged = base.flatMap((node, index) => {
     const counterpart = counterparts.get(index)
-    const content = counterpart && holdsBlocks(node) && reinsert(node.content, counterpart.content, returned, known)
+    const content =
+      counterpart && holdsBlocks(node) && reinsert(node.content, counterpart.content, restoredIds, baseNodes)
     return [content ? { ...node, content } : node, ...(insertedAfter.get(index) ?? [])]
   })
   return [...(insertedAfter.get(-1) ?? []), ...merged]
 }
 
 /** Lists have no id, and are identified by their items. */
-function namesOf(node: RichTextNode): string[] {
+function idsOf(node: RichTextNode): string[] {
   const id = idOf(node)
   if (id) return [id]
   return isList(node) ? (node.content ?? []).flatMap((item) => idOf(item) ?? []) : []
 }
 
 /** Returns the restored blocks inside this node, with their parents. */
-function pickReturned(node: RichTextNode, returned: ReadonlySet<string>, known: Nodes): RichTextNode[] {
+function pickRestoredBlocks(
+  node: RichTextNode,
+  restoredIds: ReadonlySet<string>,
+  baseNodes: NodesById,
+): RichTextNode[] {
   const id = idOf(node)
-  if (id !== undefined && known.has(id)) return []
-  if (!holdsBlocks(node)) return id !== undefined && returned.has(id) ? [node] : []
-  const content = (node.content ?? []).flatMap((child) => pickReturned(child, returned, known))
+  if (id !== undefined && baseNodes.has(id)) return []
+  if (!holdsBlocks(node)) return id !== undefined && restoredIds.has(id) ? [node] : []
+  const content = (node.content ?? []).flatMap((child) => pickRestoredBlocks(child, restoredIds, baseNodes))
   return content.length > 0 ? [{ ...node, content }] : []
 }

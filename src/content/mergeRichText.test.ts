@@ -112,8 +112,8 @@ function merge(
   other: RichTextDocument,
   ...sent: RichTextDocument[]
 ): string {
-  const { doc, clashes } = mergeRichText(base, own, other, sent)
-  if (clashes) {
+  const { doc, hasConflicts } = mergeRichText(base, own, other, sent)
+  if (hasConflicts) {
     expect(doc).toBe(own)
     return conflict
   }
@@ -392,8 +392,8 @@ test.each([
     [own, other],
     [other, own],
   ] as const) {
-    const { doc, clashes } = mergeRichText(base, mine, theirs)
-    expect(clashes ? null : doc).toEqual(expected)
+    const { doc, hasConflicts } = mergeRichText(base, mine, theirs)
+    expect(hasConflicts ? null : doc).toEqual(expected)
     if (!expected) continue
     getInlineImageSchema().nodeFromJSON(doc).check()
     // The response to the first save was lost, and the user has continued typing.
@@ -476,8 +476,8 @@ test.each([
     [own, other],
     [other, own],
   ] as const) {
-    const { doc, clashes } = mergeRichText(base, mine, theirs)
-    expect(clashes ? conflict : writeFootnotes(doc)).toBe(expected)
+    const { doc, hasConflicts } = mergeRichText(base, mine, theirs)
+    expect(hasConflicts ? conflict : writeFootnotes(doc)).toBe(expected)
     const notes = doc.content?.filter(({ type }) => type === 'footnoteDefinition').map(identifierOf)
     expect(notes).toEqual([...computeFootnoteOrder(doc).keys()])
     // The response to the first save was lost.
@@ -529,8 +529,8 @@ test.each([
     [own, other],
     [other, own],
   ] as const) {
-    const { doc, clashes } = mergeRichText(base, mine, theirs)
-    expect(clashes ? null : doc).toEqual(expected)
+    const { doc, hasConflicts } = mergeRichText(base, mine, theirs)
+    expect(hasConflicts ? null : doc).toEqual(expected)
     if (!expected) continue
     // The response to the first save was lost, and the user has continued typing.
     expect(mergeRichText(base, mine, doc, [mine]).doc).toEqual(doc)
@@ -608,8 +608,8 @@ test.each([
     [own, other],
     [other, own],
   ] as const) {
-    const { doc, clashes } = mergeRichText(base, mine, theirs, [], () => [earlier, base])
-    expect(clashes ? conflict : write(doc)).toBe(expected)
+    const { doc, hasConflicts } = mergeRichText(base, mine, theirs, [], () => [earlier, base])
+    expect(hasConflicts ? conflict : write(doc)).toBe(expected)
   }
 })
 

@@ -14,12 +14,12 @@ import {
   type Block,
   type Blocks,
   cellName,
-  evenTable,
   type Grid,
   holdsBlocks,
   idOf,
-  readBlocks,
-  root,
+  indexBlocks,
+  noSpans,
+  rootName,
 } from './mergeBlockIndex'
 import { alignFootnoteNumbers, orderFootnotes } from './mergeFootnotes'
 import { restoreMovedBlocks } from './mergeMovedBlocks'
@@ -36,7 +36,7 @@ interface MergeResult {
    * Both versions changed the same block. `doc` is the user's own version then; the caller has to preserve the other
    * one.
    */
-  clashes: boolean
+  hasConflicts: boolean
   /**
    * Only with conflicts: merges all other blocks, and takes the conflicting ones from the other version. Returns null if
    * text was moved into or out of them, so that the result would be ambiguous.
@@ -62,17 +62,17 @@ export function mergeRichText(
   readEarlier?: () => readonly RichTextDocument[],
 ): MergeResult {
   const before = readEarlier ? restoreMovedBlocks(base, own, other, readEarlier) : base
-  const readSent = indexSentBlocks(sent)
-  const isSent: IsSent = (name, node) => readSent(name).some((known) => isSameJson(known, node))
+  const getSentVersions = indexSentBlocks(sent)
+  const isSent: IsSent = (name, node) => getSentVersions(name).some((known) => isSameJson(known, node))
   const folded = alignTableShapes(alignFootnoteNumbers(foldRuns([before, own, other])))
   const { documents, joinedLines } = alignParagraphSplits(folded, isSent)
-  const merge = new RichTextMerge(...documents, isSent, readSent)
+  const merge = new RichTextMerge(...documents, isSent, getSentVersions)
   const merged = merge.run()
   const hasSplitParagraphs = documents.some((document, index) => document !== folded[index])
   const isValid = merged && !(hasSplitParagraphs && hasDuplicateText(documents, merged))
   const doc = isValid ? orderFootnotes(rejoinParagraphs(merged, joinedLines), [own, other]) : null
-  if (doc && merge.conflicting.size === 0) return { doc, clashes: false }
-  return { doc: own, clashes: true, mergeOtherBlocks: () => (merge.hasMovedWords() ? null : doc) }
+  if (doc && merge.conflicting.size === 0) return { doc, hasConflicts: false }
+  return { doc: own, hasConflicts: true, mergeOtherBlocks: () => (merge.hasMovedWords() ? null : doc) }
 }
 
 /**
@@ -119,17 +119,17 @@ interface Versions {
 }
 
 type IsSent = (name: string, node: RichTextNode) => boolean
-type ReadSent = (name: string) => readonly RichTextNode[]
+type GetSentVersions = (name: string) => readonly RichTextNode[]
 
 class RichTextMerge {
   private readonly base: Blocks
   private readonly own: Blocks
   private readonly other: Blocks
-  private readonly seen = new Set<string>()
+  private readonly visited = new Set<string>()
   /** Removed in one version, but part of a row, column or table that the other one changed. */
   private readonly keptBlocks = new Set<string>()
   /** Words of removed blocks, and the versions that may have moved them elsewhere. */
-  private readonly removals: { words: string[]; by: Blocks[] }[] = []
+  private readonly removals: { words: string[]; versions: Blocks[] }[] = []
   /**
    * The new parent of blocks that one version added to a list or quote that the other one has removed. They follow
    * the neighbour before them.
@@ -145,46 +145,50 @@ class RichTextMerge {
     own: RichTextDocument,
     other: RichTextDocument,
     private readonly isSent: IsSent,
-    private readonly readSent: ReadSent,
+    private readonly getSentVersions: GetSentVersions,
   ) {
-    const reading = readBlocks(base)
+    const reading = indexBlocks(base)
     this.base = reading.blocks
-    this.own = readBlocks(own, reading).blocks
-    this.other = readBlocks(other, reading).blocks
+    this.own = indexBlocks(own, reading).blocks
+    this.other = indexBlocks(other, reading).blocks
   }
 
   run(): RichTextDocument | null {
     this.findDisplaced(this.own, this.other)
     this.findDisplaced(this.other, this.own)
-    const content = this.children(root)
+    const content = this.children(rootName)
     if (this.isAmbiguous || !this.containsAllBlocks(this.own) || !this.containsAllBlocks(this.other)) return null
-    if (this.removals.some(({ words, by }) => by.every((writer) => this.hasMovedWordsElsewhere(writer, words))))
+    if (
+      this.removals.some(({ words, versions }) =>
+        versions.every((version) => this.hasMovedWordsElsewhere(version, words)),
+      )
+    )
       return null
     return { type: 'doc', content: content.length > 0 ? unfoldRuns(content) : [blankParagraph()] }
   }
 
-  private find(name: string): Versions {
+  private findVersions(name: string): Versions {
     return { base: this.base.get(name), own: this.own.get(name), other: this.other.get(name) }
   }
 
   // ---- position of a block ----
 
   private parentOf(name: string): string {
-    const { base, own, other } = this.find(name)
+    const { base, own, other } = this.findVersions(name)
     if (!own || !other) return this.displaced.get(name) ?? ((own ?? other ?? base) as Block).parent
     if (own.parent === other.parent || other.parent === base?.parent) return own.parent
     return own.parent === base?.parent || other.parent < own.parent ? other.parent : own.parent
   }
 
-  private findDisplaced(writer: Blocks, opposite: Blocks): void {
-    for (const [container, { node, children = [] }] of writer) {
-      const isDeleted = this.base.has(container) && !opposite.has(container)
-      if (container === root || !(isDeleted || isList(node))) continue
+  private findDisplaced(version: Blocks, otherVersion: Blocks): void {
+    for (const [container, { node, children = [] }] of version) {
+      const isDeleted = this.base.has(container) && !otherVersion.has(container)
+      if (container === rootName || !(isDeleted || isList(node))) continue
       let before: string | undefined
       for (const child of children) {
-        if (this.base.has(child) || opposite.has(child)) {
+        if (this.base.has(child) || otherVersion.has(child)) {
           const parent = this.parentOf(child)
-          const target = (opposite.get(parent) ?? writer.get(parent))?.node
+          const target = (otherVersion.get(parent) ?? version.get(parent))?.node
           before = parent !== container && target && isList(target) === isList(node) ? child : undefined
         } else if (before !== undefined) {
           this.displaced.set(child, this.parentOf(before))
@@ -195,7 +199,7 @@ class RichTextMerge {
   }
 
   private children(container: string): RichTextNode[] {
-    const { base, own, other } = this.find(container)
+    const { base, own, other } = this.findVersions(container)
     const isHere = (name: string) => !this.displaced.has(name) && this.parentOf(name) === container
     const names = mergeOrder(base?.children ?? [], own?.children ?? [], other?.children ?? [], isHere, (name) =>
       runLength(this.own.get(name)?.node),
@@ -213,8 +217,8 @@ class RichTextMerge {
   // ---- content of a block ----
 
   private build(name: string): RichTextNode | null {
-    this.seen.add(name)
-    const versions = this.find(name)
+    this.visited.add(name)
+    const versions = this.findVersions(name)
     const { base, own, other } = versions
     const { node } = (own ?? other ?? base) as Block
     if (own && other && kindOf(own.node) !== kindOf(other.node)) this.isAmbiguous = true
@@ -234,19 +238,19 @@ class RichTextMerge {
         if (type !== own.node.type || own.node.type !== other.node.type) this.isAmbiguous = true
       }
       if (base && merged === own.node && isSameJson(own.node, other.node) && !isSameJson(own.node, base.node)) {
-        const stillThere = new Set(wordsOf(own.node))
-        const words = wordsOf(base.node).filter((word) => !stillThere.has(word))
-        this.removals.push({ words, by: [this.own, this.other] })
+        const remainingWords = new Set(wordsOf(own.node))
+        const words = wordsOf(base.node).filter((word) => !remainingWords.has(word))
+        this.removals.push({ words, versions: [this.own, this.other] })
       }
       return merged ?? other.node
     }
     const remaining = own ?? other
-    const isGone =
+    const isRemoved =
       isSameJson(base?.node, remaining?.node) || (remaining === other && remaining && this.isSent(name, remaining.node))
-    if (remaining && isGone && !this.keptBlocks.has(name)) return null
+    if (remaining && isRemoved && !this.keptBlocks.has(name)) return null
     if (base) {
-      const by = [...(own ? [] : [this.own]), ...(other ? [] : [this.other])]
-      this.removals.push({ words: wordsOf(base.node), by })
+      const versions = [...(own ? [] : [this.own]), ...(other ? [] : [this.other])]
+      this.removals.push({ words: wordsOf(base.node), versions })
     }
     return remaining?.node ?? null
   }
@@ -263,7 +267,7 @@ class RichTextMerge {
   ): RichTextNode | null {
     const hasArrived = (line: RichTextNode) =>
       hasSameContent(line, other) || (base && containsChanges(base, line, other))
-    const sent = this.readSent(name).findLast(hasArrived)
+    const sent = this.getSentVersions(name).findLast(hasArrived)
     return sent ? mergeBlock(sent, own, other) : null
   }
 
@@ -273,11 +277,11 @@ class RichTextMerge {
     const remaining = own && other ? undefined : (own ?? other)
     if (isItem(container)) {
       // An item that stays because of new content or its check box also keeps its first line.
-      const isWanted = content.length > 0 || (remaining && !isSameJson(remaining.node.attrs, base?.node.attrs))
-      const line = base && remaining && isWanted && this.removedLine(remaining.children?.[0], name)
+      const isKept = content.length > 0 || (remaining && !isSameJson(remaining.node.attrs, base?.node.attrs))
+      const line = base && remaining && isKept && this.findRemovedLine(remaining.children?.[0], name)
       if (line && !content.includes(line)) {
         content.unshift(line)
-        this.removals.push({ words: wordsOf(line), by: [remaining === own ? this.other : this.own] })
+        this.removals.push({ words: wordsOf(line), versions: [remaining === own ? this.other : this.own] })
       }
       if (content.length > 0 && content[0]?.type !== 'paragraph') content.unshift(blankParagraph())
     }
@@ -286,9 +290,9 @@ class RichTextMerge {
     return { ...container, content: itemType ? content.map((item) => withItemType(item, itemType)) : content }
   }
 
-  private removedLine(name: string | undefined, item: string): RichTextNode | null {
+  private findRemovedLine(name: string | undefined, item: string): RichTextNode | null {
     if (name === undefined || this.parentOf(name) !== item) return null
-    const { own, other } = this.find(name)
+    const { own, other } = this.findVersions(name)
     const line = own && other ? undefined : (own ?? other)
     return line && kindOf(line.node) === 'leaf' ? line.node : null
   }
@@ -299,16 +303,16 @@ class RichTextMerge {
     if (!own && !other) return null
     if (remaining && base) {
       if (isSameJson(remaining.node, base.node)) return null
-      this.keep(remaining === own ? this.own : this.other, name)
+      this.keepBlockAndChildren(remaining === own ? this.own : this.other, name)
     }
     const shapes = new Set([base, own, other].flatMap((version) => version?.grid?.shape ?? []))
-    const isEven = shapes.size === 1 && shapes.has(evenTable)
+    const hasNoSpans = shapes.size === 1 && shapes.has(noSpans)
     const changed = [own, other].filter((version) => version && !isSameJson(version.node, base?.node))
     if (shapes.size > 1 && changed.length > 1) this.isAmbiguous = true
-    const rows = this.lines(name, versions, 'rows')
-    const columns = this.lines(name, versions, 'columns')
+    const rows = this.mergeLines(name, versions, 'rows')
+    const columns = this.mergeLines(name, versions, 'columns')
     const content = rows.flatMap((row) => {
-      const cells = columns.flatMap((column) => this.cell(cellName(name, row, column)) ?? (isEven ? [null] : []))
+      const cells = columns.flatMap((column) => this.cell(cellName(name, row, column)) ?? (hasNoSpans ? [null] : []))
       const type = cells.find((cell) => cell !== null)?.type ?? 'tableCell'
       const rowIn = (version: Block | undefined) => version?.grid?.rows.get(row)
       const filled = cells.map((cell) => cell ?? toCanonicalForm({ type, content: [blankParagraph()] }))
@@ -318,8 +322,8 @@ class RichTextMerge {
   }
 
   private cell(name: string): RichTextNode | null {
-    this.seen.add(name)
-    const { base, own, other } = this.find(name)
+    this.visited.add(name)
+    const { base, own, other } = this.findVersions(name)
     if (!own && !other) return null
     const content = this.children(name)
     return {
@@ -329,43 +333,43 @@ class RichTextMerge {
   }
 
   /** A row or column that one version removed stays if the other one changed a cell in it. */
-  private lines(table: string, { base, own, other }: Versions, kind: 'rows' | 'columns'): string[] {
+  private mergeLines(table: string, { base, own, other }: Versions, kind: 'rows' | 'columns'): string[] {
     const namesIn = (version: Block | undefined) => [...(version?.grid?.[kind].keys() ?? [])]
     const [before, mine, theirs] = [namesIn(base), namesIn(own), namesIn(other)]
     const staying = new Set(own && other ? mine.filter((line) => theirs.includes(line)) : [...mine, ...theirs])
     for (const line of [...mine, ...theirs]) {
       if (staying.has(line)) continue
-      const writer = mine.includes(line) ? this.own : this.other
-      const { rows, columns } = (writer.get(table) as Block).grid as Grid
+      const version = mine.includes(line) ? this.own : this.other
+      const { rows, columns } = (version.get(table) as Block).grid as Grid
       const cells =
         kind === 'rows'
           ? [...columns.values()].map((column) => cellName(table, line, column))
           : [...rows.keys()].map((row) => cellName(table, row, line))
       const isWritten = cells.some((cell) => {
-        const [node, old] = [writer.get(cell)?.node, this.base.get(cell)?.node]
+        const [node, old] = [version.get(cell)?.node, this.base.get(cell)?.node]
         return node && (old ? !isSameJson(node, old) : !isBlank(node))
       })
       if (!isWritten && before.includes(line)) continue
       staying.add(line)
-      for (const cell of cells) this.keep(writer, cell)
+      for (const cell of cells) this.keepBlockAndChildren(version, cell)
     }
     return mergeOrder(before, mine, theirs, (line) => staying.has(line))
   }
 
-  private keep(writer: Blocks, name: string): void {
+  private keepBlockAndChildren(version: Blocks, name: string): void {
     this.keptBlocks.add(name)
-    const { children = [], grid } = writer.get(name) ?? {}
-    for (const child of children) this.keep(writer, child)
+    const { children = [], grid } = version.get(name) ?? {}
+    for (const child of children) this.keepBlockAndChildren(version, child)
     for (const row of grid?.rows.keys() ?? []) {
-      for (const column of grid?.columns ?? []) this.keep(writer, cellName(name, row, column))
+      for (const column of grid?.columns ?? []) this.keepBlockAndChildren(version, cellName(name, row, column))
     }
   }
 
   // ---- completeness ----
 
-  private containsAllBlocks(writer: Blocks): boolean {
-    for (const [name, { node }] of writer) {
-      if (this.seen.has(name) || kindOf(node) !== 'leaf') continue
+  private containsAllBlocks(version: Blocks): boolean {
+    for (const [name, { node }] of version) {
+      if (this.visited.has(name) || kindOf(node) !== 'leaf') continue
       if (this.own.has(name) && this.other.has(name)) return false
       if (!isSameJson(node, this.base.get(name)?.node) && !isBlank(node)) return false
     }
@@ -376,15 +380,15 @@ class RichTextMerge {
    * Whether this version contains the removed words elsewhere. Joined or pasted paragraphs lose their id, so that their
    * text would be duplicated.
    */
-  private hasMovedWordsElsewhere(writer: Blocks, words: readonly string[]): boolean {
-    const gained = this.gainedWords(writer)
-    const found = new Map<string, number>()
+  private hasMovedWordsElsewhere(version: Blocks, words: readonly string[]): boolean {
+    const gained = this.gainedWords(version)
+    const movedWords = new Map<string, number>()
     for (const word of words) {
-      const count = found.get(word) ?? 0
-      if (count < (gained.get(word) ?? 0)) found.set(word, count + 1)
+      const count = movedWords.get(word) ?? 0
+      if (count < (gained.get(word) ?? 0)) movedWords.set(word, count + 1)
     }
-    const taken = [...found.values()].reduce((sum, count) => sum + count, 0)
-    return words.length > 0 && taken >= words.length / 2
+    const movedCount = [...movedWords.values()].reduce((sum, count) => sum + count, 0)
+    return words.length > 0 && movedCount >= words.length / 2
   }
 
   /**
@@ -416,22 +420,22 @@ class RichTextMerge {
 
   private readonly gainedByVersion = new Map<Blocks, Map<string, number>>()
 
-  private gainedWords(writer: Blocks): Map<string, number> {
-    const known = this.gainedByVersion.get(writer)
+  private gainedWords(version: Blocks): Map<string, number> {
+    const known = this.gainedByVersion.get(version)
     if (known) return known
     const gained = new Map<string, number>()
     function count(node: RichTextNode | undefined, by: 1 | -1): void {
       for (const word of node ? wordsOf(node) : []) gained.set(word, (gained.get(word) ?? 0) + by)
     }
-    const opposite = writer === this.own ? this.other : this.own
-    for (const [name, { node }] of writer) {
+    const otherVersion = version === this.own ? this.other : this.own
+    for (const [name, { node }] of version) {
       const old = this.base.get(name)?.node
-      const isShared = [old, opposite.get(name)?.node].some((counterpart) => isSameJson(node, counterpart))
-      if (kindOf(node) !== 'leaf' || isShared || (writer === this.other && this.isSent(name, node))) continue
+      const isShared = [old, otherVersion.get(name)?.node].some((counterpart) => isSameJson(node, counterpart))
+      if (kindOf(node) !== 'leaf' || isShared || (version === this.other && this.isSent(name, node))) continue
       count(node, 1)
       count(old, -1)
     }
-    this.gainedByVersion.set(writer, gained)
+    this.gainedByVersion.set(version, gained)
     return gained
   }
 }
@@ -448,8 +452,8 @@ function phrasesOf(node: RichTextNode): string[] {
   if (content.some((child) => child.content)) return content.flatMap(phrasesOf)
   const words = wordsOf(node)
   const pairs = words.map((word, index) => `${word} ${words[index + 1] ?? ''}`)
-  const others = content.filter(({ text }) => text === undefined).map((sign) => JSON.stringify(sign))
-  return [...words.filter(({ length }) => length > 1), ...pairs, ...others]
+  const objects = content.filter(({ text }) => text === undefined).map((object) => JSON.stringify(object))
+  return [...words.filter(({ length }) => length > 1), ...pairs, ...objects]
 }
 
 /** One version may have changed the type of the list, and the other one may have added this item. */
@@ -459,7 +463,7 @@ function withItemType(item: RichTextNode, type: string): RichTextNode {
   return toCanonicalForm({ ...item, type, attrs: { blockId, lineHeight } })
 }
 
-function indexSentBlocks(sent: readonly RichTextDocument[]): ReadSent {
+function indexSentBlocks(sent: readonly RichTextDocument[]): GetSentVersions {
   let blocks: Map<string, RichTextNode[]> | undefined
   return (name) => {
     if (sent.length === 0) return []

@@ -16,22 +16,22 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
   const blocks = documents.map(({ content = [] }) => content) as Versions<RichTextNode[]>
   const folded: Versions<RichTextNode[]> = [[], [], []]
   const [base, own, other] = blocks
-  const at: Versions<number> = [0, 0, 0]
+  const positions: Versions<number> = [0, 0, 0]
   for (let count = 0; ; count += 1) {
     const run: RichTextNode[] = []
-    while (at[0] < base.length && areSame(base[at[0]], own[at[1]], other[at[2]])) {
-      run.push(own[at[1]] as RichTextNode)
-      for (const version of [0, 1, 2] as const) at[version] += 1
+    while (positions[0] < base.length && areSame(base[positions[0]], own[positions[1]], other[positions[2]])) {
+      run.push(own[positions[1]] as RichTextNode)
+      for (const version of [0, 1, 2] as const) positions[version] += 1
     }
     const node = { type: runType, attrs: { blockId: `${runType} ${count}` }, content: run }
-    const next = findNext(blocks, at) ?? (blocks.map(({ length }) => length) as Versions<number>)
+    const next = findNextRun(blocks, positions) ?? (blocks.map(({ length }) => length) as Versions<number>)
     for (const version of [0, 1, 2] as const) {
       if (run.length > 0) folded[version].push(node)
-      for (; at[version] < next[version]; at[version] += 1) {
-        folded[version].push(toCanonicalForm(blocks[version][at[version]] as RichTextNode))
+      for (; positions[version] < next[version]; positions[version] += 1) {
+        folded[version].push(toCanonicalForm(blocks[version][positions[version]] as RichTextNode))
       }
     }
-    if (at.every((position, version) => position === blocks[version]?.length)) break
+    if (positions.every((position, version) => position === blocks[version]?.length)) break
   }
   return folded.map((content) => ({ type: 'doc', content })) as Versions<RichTextDocument>
 }
@@ -46,21 +46,22 @@ export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
 export const runLength = (node: RichTextNode | undefined) => (node?.type === runType ? (node.content?.length ?? 0) : 1)
 
 /** Finds the next position, within `maxLookahead` blocks, at which all three versions are equal. */
-function findNext(blocks: Versions<readonly RichTextNode[]>, at: Versions<number>): Versions<number> | null {
+function findNextRun(blocks: Versions<readonly RichTextNode[]>, start: Versions<number>): Versions<number> | null {
   const [base, ...others] = blocks.map((nodes, version) =>
-    nodes.slice(at[version], (at[version] as number) + maxLookahead),
+    nodes.slice(start[version], (start[version] as number) + maxLookahead),
   )
-  const positions = others.map((nodes) => new Map(nodes.map((node, position) => [nameOf(node), position])))
+  const indexesById = others.map((nodes) => new Map(nodes.map((node, position) => [blockIdOf(node), position])))
   for (const [position, node] of (base as RichTextNode[]).entries()) {
-    const name = nameOf(node)
-    const [own, other] = positions.map((known) => known.get(name))
+    const name = blockIdOf(node)
+    const [own, other] = indexesById.map((known) => known.get(name))
     if (name === undefined || own === undefined || other === undefined) continue
-    if (areSame(node, others[0]?.[own], others[1]?.[other])) return [at[0] + position, at[1] + own, at[2] + other]
+    if (areSame(node, others[0]?.[own], others[1]?.[other]))
+      return [start[0] + position, start[1] + own, start[2] + other]
   }
   return null
 }
 
-const nameOf = ({ attrs, content }: RichTextNode) => attrs?.blockId ?? content?.[0]?.attrs?.blockId
+const blockIdOf = ({ attrs, content }: RichTextNode) => attrs?.blockId ?? content?.[0]?.attrs?.blockId
 
 function areSame(base: RichTextNode | undefined, ...others: (RichTextNode | undefined)[]): boolean {
   return (

@@ -25,15 +25,15 @@ type IsSent = (id: string, line: RichTextNode) => boolean
 /** Shorter text may also be the end of another word. */
 const minTextLength = 3
 /** In characters. Longer ranges were pasted or deleted, not joined by hand. */
-const maxSearched = 20_000
+const maxSearchedLength = 20_000
 
 /** `isSent` returns whether the other version of a line equals one that this client has sent. */
 export function alignParagraphSplits(
   documents: Versions<RichTextDocument>,
   isSent: IsSent,
 ): { documents: Versions<RichTextDocument>; joinedLines: JoinedLine[] } {
-  const texts = documents.map((document) => new IndexedDocument(document)) as Versions<IndexedDocument>
-  const [base, own, other] = texts
+  const indexed = documents.map((document) => new IndexedDocument(document)) as Versions<IndexedDocument>
+  const [base, own, other] = indexed
   function isUnchangedSinceSent(id: string): boolean {
     const line = other.lines.get(id)
     return !!line && isSent(id, line)
@@ -49,7 +49,7 @@ export function alignParagraphSplits(
   joinedLines.push(...splitJoinedLines(base, [own, other], isUnchangedSinceSent))
   const positions = new Map([...base.lines.keys()].map((id, index) => [id, index]))
   joinedLines.sort((one, next) => (positions.get(one.id) as number) - (positions.get(next.id) as number))
-  return { documents: texts.map(({ document }) => document) as Versions<RichTextDocument>, joinedLines }
+  return { documents: indexed.map(({ document }) => document) as Versions<RichTextDocument>, joinedLines }
 }
 
 /** Joins the lines again that a user had joined. */
@@ -61,17 +61,17 @@ export function rejoinParagraphs<T extends RichTextNode>(node: T, joinedLines: r
   const representatives = new Map<string, string>()
   const removed = new Set<number>()
   for (const { id, hosts, gap } of joinedLines) {
-    const at = positions.get(id)
-    if (at === undefined) continue
-    const host = hosts
+    const index = positions.get(id)
+    if (index === undefined) continue
+    const hostIndex = hosts
       .map((name) => positions.get(representatives.get(name) ?? name))
       .find((index) => index !== undefined)
-    const [line, end] = [content[host ?? at], content[at]] as [RichTextNode, RichTextNode]
-    if (host === undefined) for (const name of hosts) representatives.set(name, id)
-    else if (host !== at && isTextLine(line) && isTextLine(end)) {
-      content[host] = withContent(line, [...(line.content ?? []), ...gap, ...(end.content ?? [])])
+    const [line, end] = [content[hostIndex ?? index], content[index]] as [RichTextNode, RichTextNode]
+    if (hostIndex === undefined) for (const name of hosts) representatives.set(name, id)
+    else if (hostIndex !== index && isTextLine(line) && isTextLine(end)) {
+      content[hostIndex] = withContent(line, [...(line.content ?? []), ...gap, ...(end.content ?? [])])
       representatives.set(id, idOf(line) as string)
-      removed.add(at)
+      removed.add(index)
     }
   }
   return { ...node, content: content.filter((_, index) => !removed.has(index)) }
@@ -83,27 +83,29 @@ type Parts = [before: string, rest: string]
 /** Undoes Enter: splits a line in all versions where one version has split it. */
 function splitDividedLines(
   base: IndexedDocument,
-  writer: IndexedDocument,
-  opposite: IndexedDocument,
+  version: IndexedDocument,
+  otherVersion: IndexedDocument,
   isUnchangedSinceSent: (id: string) => boolean,
 ): [host: string, id: string][] {
   const divided: [string, string][] = []
-  for (const line of findMissingLines(writer, base).reverse()) {
+  for (const line of findMissingLines(version, base).reverse()) {
     const { id, host, parts } = line
-    const [old, theirs] = [base.lines.get(host), opposite.lines.get(host)]
-    const isSeparateLine = opposite.lines.has(id)
+    const [old, theirs] = [base.lines.get(host), otherVersion.lines.get(host)]
+    const isSeparateLine = otherVersion.lines.has(id)
     if (!old || !(isSeparateLine || (theirs && !isUnchangedSinceSent(host) && !isUnchangedSinceSent(id)))) continue
     // The whole line is still there, so it wasn't split.
-    if (textOf(writer.lines.get(host) as RichTextNode).includes(textOf(old))) continue
-    const cutTheirs = (like: Parts): Parts[] => {
-      if (theirs && !isSeparateLine) return findCuts(textOf(theirs), like)
-      const [before, end] = opposite.partsOf(line, base)
-      return [[theirs ? before : like[0], end]]
+    if (textOf(version.lines.get(host) as RichTextNode).includes(textOf(old))) continue
+    const splitTheirs = (reference: Parts): Parts[] => {
+      if (theirs && !isSeparateLine) return findSplits(textOf(theirs), reference)
+      const [before, end] = otherVersion.partsOf(line, base)
+      return [[theirs ? before : reference[0], end]]
     }
     // The base may resemble either version more.
-    const likeWriter = cutTheirs(parts)
-    const cuts = [parts, ...likeWriter].flatMap((like) => findCuts(textOf(old), like))
-    const candidates = cuts.flatMap((cut) => cutTheirs(cut).map((other): Versions<Parts> => [cut, parts, other]))
+    const splitsLikeVersion = splitTheirs(parts)
+    const baseSplits = [parts, ...splitsLikeVersion].flatMap((reference) => findSplits(textOf(old), reference))
+    const candidates = baseSplits.flatMap((baseSplit) =>
+      splitTheirs(baseSplit).map((other): Versions<Parts> => [baseSplit, parts, other]),
+    )
     function isPlausible([[, end], [, mine], [, other]]: Versions<Parts>): boolean {
       if (!end.trim() || !other.trim()) return false
       const [isInOwn, isInOther] = [mine, other].map((text) => containsMostOf(text, end))
@@ -111,9 +113,9 @@ function splitDividedLines(
     }
     const best = findBestSplit(candidates.filter(isPlausible))
     if (!best) continue
-    base.cut(host, best[0][0].length, { ...old, attrs: { ...old.attrs, blockId: id } })
+    base.splitLine(host, best[0][0].length, { ...old, attrs: { ...old.attrs, blockId: id } })
     if (theirs && !isSeparateLine) {
-      opposite.cut(host, best[2][0].length, { ...theirs, attrs: { ...theirs.attrs, blockId: id } })
+      otherVersion.splitLine(host, best[2][0].length, { ...theirs, attrs: { ...theirs.attrs, blockId: id } })
     }
     divided.push([host, id])
   }
@@ -123,27 +125,27 @@ function splitDividedLines(
 /** Undoes Backspace: splits lines that contain a whole later line of the base. */
 function splitJoinedLines(
   base: IndexedDocument,
-  writers: [IndexedDocument, IndexedDocument],
+  versions: [IndexedDocument, IndexedDocument],
   isUnchangedSinceSent: (id: string) => boolean,
 ): JoinedLine[] {
   const joinedLines: JoinedLine[] = []
-  const missing = writers.map((writer) => new Map(findMissingLines(base, writer).map((line) => [line.id, line])))
+  const missing = versions.map((version) => new Map(findMissingLines(base, version).map((line) => [line.id, line])))
   for (const [id, old] of [...base.lines].reverse()) {
     const lines = missing.map((known) => known.get(id))
     const known = lines[0] ?? lines[1]
     if (!known) continue
-    const cutsIn = (index: number, like: Parts): Parts[] => {
-      const [writer, line] = [writers[index] as IndexedDocument, lines[index]]
-      if (!line) return writer.lines.has(id) ? [writer.partsOf(known, base)] : []
-      if (writer === writers[1] && isUnchangedSinceSent(line.host)) return []
-      const text = textOf(writer.lines.get(line.host) as RichTextNode)
-      return findCuts(text, like)
+    const splitsIn = (index: number, reference: Parts): Parts[] => {
+      const [version, line] = [versions[index] as IndexedDocument, lines[index]]
+      if (!line) return version.lines.has(id) ? [version.partsOf(known, base)] : []
+      if (version === versions[1] && isUnchangedSinceSent(line.host)) return []
+      const text = textOf(version.lines.get(line.host) as RichTextNode)
+      return findSplits(text, reference)
     }
-    const [mine, theirs] = lines.map((line = known, index) => cutsIn(index, line.parts)) as [Parts[], Parts[]]
+    const [mine, theirs] = lines.map((line = known, index) => splitsIn(index, line.parts)) as [Parts[], Parts[]]
     // If both versions have joined the same lines, both are split alike: text inserted between them goes to the same side.
     const candidates = [
-      ...mine.flatMap((own) => cutsIn(1, own).map((other): Versions<Parts> => [known.parts, own, other])),
-      ...theirs.flatMap((other) => cutsIn(0, other).map((own): Versions<Parts> => [known.parts, own, other])),
+      ...mine.flatMap((own) => splitsIn(1, own).map((other): Versions<Parts> => [known.parts, own, other])),
+      ...theirs.flatMap((other) => splitsIn(0, other).map((own): Versions<Parts> => [known.parts, own, other])),
     ]
 
     const best = findBestSplit(
@@ -158,7 +160,7 @@ function splitJoinedLines(
       const [before, rest] = best[index + 1] as Parts
       const from = isTight ? before.trimEnd().length : before.length
       const to = isTight ? before.length + rest.search(/\S|$/) : from
-      return line ? [(writers[index] as IndexedDocument).cut(line.host, from, old, to)] : []
+      return line ? [(versions[index] as IndexedDocument).splitLine(line.host, from, old, to)] : []
     })
     const hosts = lines.flatMap((line) => line ?? []).sort((one, next) => next.at - one.at)
     joinedLines.unshift({ id, hosts: hosts.map(({ host }) => host), gap: gaps[0] ?? [] })
@@ -173,13 +175,13 @@ function findBestSplit(candidates: readonly Versions<Parts>[]): Versions<Parts> 
     const clashing = different.filter((part) => own[part] !== base[part] && other[part] !== base[part])
     // Text that one version added to the first part can't be new in the second part of the other one: it would be
     // duplicated.
-    const isDuplicated = [own, other].some((writer, index) =>
+    const isDuplicated = [own, other].some((version, index) =>
       [0, 1].some((part) => {
-        const [before, there] = [base[1 - part], [other, own][index]?.[1 - part]] as Parts
+        const [before, otherText] = [base[1 - part], [other, own][index]?.[1 - part]] as Parts
         // Only compares added words: a part may be as long as the note, and this runs for each line.
-        if (there === before || writer[part] === base[part]) return false
-        return addedWords(base[part] as string, writer[part] as string).some(
-          (word) => there.includes(word) && !before.includes(word),
+        if (otherText === before || version[part] === base[part]) return false
+        return addedWords(base[part] as string, version[part] as string).some(
+          (word) => otherText.includes(word) && !before.includes(word),
         )
       }),
     )
@@ -189,18 +191,18 @@ function findBestSplit(candidates: readonly Versions<Parts>[]): Versions<Parts> 
   return candidates[costs.indexOf(Math.min(...costs))]
 }
 
-/** Returns the ways to split `text` into parts that correspond to `like`. Ignores added and removed spaces. */
-function findCuts(text: string, like: Parts): Parts[] {
-  const [start, end] = like.map((part) => part.trim()) as Parts
+/** Returns the ways to split `text` into parts that correspond to `reference`. Ignores added and removed spaces. */
+function findSplits(text: string, reference: Parts): Parts[] {
+  const [start, end] = reference.map((part) => part.trim()) as Parts
   const lastWord = start.split(' ').at(-1) as string
   const isCertain = (at: number) =>
     at >= 0 && (end.length >= minTextLength || !isInWord(text, at) || text.slice(0, at).endsWith(lastWord))
-  const found = [like, [start, end] as Parts].map((parts) => findParts(text, parts).filter(isCertain))
-  const positions = found.find(({ length }) => length > 0) ?? followCut(text, like)
+  const found = [reference, [start, end] as Parts].map((parts) => findSplitPositions(text, parts).filter(isCertain))
+  const positions = found.find(({ length }) => length > 0) ?? findSplitByDiff(text, reference)
   return [...new Set(positions)].sort((one, next) => next - one).map((at) => [text.slice(0, at), text.slice(at)])
 }
 
-function findParts(text: string, [before, rest]: Parts): number[] {
+function findSplitPositions(text: string, [before, rest]: Parts): number[] {
   if (rest && text.includes(rest)) {
     const ends = [text.lastIndexOf(rest), text.indexOf(rest)]
     return before && text.includes(before) ? [...ends, text.indexOf(before) + before.length] : ends
@@ -211,7 +213,7 @@ function findParts(text: string, [before, rest]: Parts): number[] {
 }
 
 /** Finds the position by comparison, if both parts have changed. */
-function followCut(text: string, [before, rest]: Parts): number[] {
+function findSplitByDiff(text: string, [before, rest]: Parts): number[] {
   if (before.length + rest.length > 4 * text.length) return []
   const changes = wordChanges(before + rest, text).filter(({ from }) => from < before.length)
   if (changes.some(({ to }) => to > before.length)) return []
@@ -239,7 +241,7 @@ interface MissingLine {
   /** The last line before it that both texts contain, each in another version. */
   host: string
   at: number
-  /** The text from `host` to this line, and the text of this line. */
+  /** The text from `hostIndex` to this line, and the text of this line. */
   parts: Parts
   between: string[]
 }
@@ -259,7 +261,7 @@ function findMissingLines(text: IndexedDocument, shorter: IndexedDocument): Miss
         isTextLine(line) && isTextLine(counterpart) && !isSameJson(line.content, counterpart.content) ? id : undefined
       before = textOf(line)
       between = [id]
-    } else if (host !== undefined && isTextLine(line) && before.length < maxSearched) {
+    } else if (host !== undefined && isTextLine(line) && before.length < maxSearchedLength) {
       const rest = textOf(line)
       found.push({ id, host, at, parts: [before, rest], between: [...between] })
       before += rest
@@ -276,7 +278,7 @@ class IndexedDocument {
     this.lines = readLines(document)
   }
 
-  /** Returns the text between `host` and this line, including new lines, and the text of this line. */
+  /** Returns the text between `hostIndex` and this line, including new lines, and the text of this line. */
   partsOf({ id, host, between }: MissingLine, base: IndexedDocument): Parts {
     const names = [...this.lines.keys()]
     const [from, to] = [names.indexOf(host), names.indexOf(id)]
@@ -289,23 +291,23 @@ class IndexedDocument {
   }
 
   /**
-   * Splits a line at `from`. The second part gets the type and attributes of `kind`, and starts at `to`. Returns the
+   * Splits a line at `from`. The second part gets the type and attributes of `template`, and starts at `to`. Returns the
    * removed content between them.
    */
-  cut(id: string, from: number, kind: RichTextNode, to = from): RichTextNode[] {
+  splitLine(id: string, from: number, template: RichTextNode, to = from): RichTextNode[] {
     const gap = slice(this.lines.get(id) as RichTextNode, from, to)
-    function cutIn<T extends RichTextNode>(node: T): T {
+    function splitIn<T extends RichTextNode>(node: T): T {
       if (!node.content || isTextLine(node) || unfoldRun(node)) return node
       return {
         ...node,
         content: node.content.flatMap((child) =>
           isTextLine(child) && idOf(child) === id
-            ? [withContent(child, slice(child, 0, from)), withContent(kind, slice(child, to))]
-            : cutIn(child),
+            ? [withContent(child, slice(child, 0, from)), withContent(template, slice(child, to))]
+            : splitIn(child),
         ),
       }
     }
-    this.document = cutIn(this.document)
+    this.document = splitIn(this.document)
     this.lines = readLines(this.document)
     return gap
   }

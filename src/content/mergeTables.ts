@@ -20,7 +20,7 @@ interface Cell {
   ids: string[]
 }
 
-interface Grid {
+interface TableLayout {
   table: RichTextNode
   cells: Cell[]
   height: number
@@ -33,18 +33,18 @@ export function alignTableShapes(documents: Versions<RichTextDocument>): Version
   for (const [id, table] of tables[0]) {
     const versions = [table, tables[1].get(id), tables[2].get(id)]
     if (!versions.every((version) => version !== undefined)) continue
-    const grids = versions.map(readGrid) as Versions<Grid>
-    const [base, own, other] = grids
-    if (grids.every(isEven)) continue
-    const writer =
+    const layouts = versions.map(readLayout) as Versions<TableLayout>
+    const [base, own, other] = layouts
+    if (layouts.every(hasNoSpans)) continue
+    const changed =
       hasSameStructure(base, other) || hasSameStructure(own, other) ? own : hasSameStructure(base, own) ? other : null
-    if (!writer || hasSameStructure(base, writer)) continue
-    const targets = mapCells(base, writer)
-    const tablesNow = grids.map((grid) =>
-      hasSameStructure(grid, writer) ? grid.table : reshape(grid, base, writer, targets),
+    if (!changed || hasSameStructure(base, changed)) continue
+    const targets = mapCells(base, changed)
+    const alignedTables = layouts.map((layout) =>
+      hasSameStructure(layout, changed) ? layout.table : reshape(layout, base, changed, targets),
     )
-    if (tablesNow.includes(null)) continue
-    tablesNow.forEach((now, version) => {
+    if (alignedTables.includes(null)) continue
+    alignedTables.forEach((now, version) => {
       changedTables[version]?.set(id, now as RichTextNode)
     })
   }
@@ -71,30 +71,30 @@ function withTables<T extends RichTextNode>(node: T, tables: Tables): T {
   return { ...node, content: node.content.map((child) => tables.get(idOf(child) ?? '') ?? withTables(child, tables)) }
 }
 
-function readGrid(table: RichTextNode): Grid {
+function readLayout(table: RichTextNode): TableLayout {
   const cells: Cell[] = []
   /** For each column, the first row that no cell above spans. */
-  const free: number[] = []
+  const nextFreeRows: number[] = []
   const rows = table.content ?? []
   rows.forEach(({ content = [] }, row) => {
     let column = 0
     for (const node of content) {
-      while ((free[column] ?? 0) > row) column += 1
+      while ((nextFreeRows[column] ?? 0) > row) column += 1
       const [width, height] = [Number(node.attrs?.colspan ?? 1), Number(node.attrs?.rowspan ?? 1)]
       cells.push({ node, row, column, height, width, ids: blockIdsIn(node) })
-      for (const end = column + width; column < end; column += 1) free[column] = row + height
+      for (const end = column + width; column < end; column += 1) nextFreeRows[column] = row + height
     }
   })
-  return { table, cells, height: rows.length, width: free.length }
+  return { table, cells, height: rows.length, width: nextFreeRows.length }
 }
 
 const blockIdsIn = ({ content = [] }: RichTextNode): string[] =>
   content.flatMap((node) => [...(node.attrs?.blockId ? [String(node.attrs.blockId)] : []), ...blockIdsIn(node)])
 
-const isEven = ({ cells, height, width }: Grid) => cells.length === height * width
+const hasNoSpans = ({ cells, height, width }: TableLayout) => cells.length === height * width
 
 /** Whether both have the same cells at the same positions, regardless of their content. */
-function hasSameStructure(one: Grid, other: Grid): boolean {
+function hasSameStructure(one: TableLayout, other: TableLayout): boolean {
   if (one === other) return true
   const isSame = (cell: Cell, counterpart: Cell | undefined) =>
     counterpart && (['row', 'column', 'height', 'width'] as const).every((side) => cell[side] === counterpart[side])
@@ -105,16 +105,18 @@ function hasSameStructure(one: Grid, other: Grid): boolean {
 }
 
 /** For each cell, the index of the cell that now contains its blocks or, if there is none, its position. */
-function mapCells(before: Grid, now: Grid): (number | undefined)[] {
-  const holders = new Map(now.cells.flatMap(({ ids }, target) => ids.map((id) => [id, target])))
-  const found = before.cells.map(({ ids }) => ids.map((id) => holders.get(id)).find((target) => target !== undefined))
+function mapCells(before: TableLayout, now: TableLayout): (number | undefined)[] {
+  const cellsByBlockId = new Map(now.cells.flatMap(({ ids }, target) => ids.map((id) => [id, target])))
+  const found = before.cells.map(({ ids }) =>
+    ids.map((id) => cellsByBlockId.get(id)).find((target) => target !== undefined),
+  )
   if (before.height !== now.height || before.width !== now.width) return found
   return found.map((known, index) => {
     if (known !== undefined) return known
     const target = now.cells.findIndex((cell) => covers(cell, before.cells[index] as Cell))
     // If a row was removed, the next one may have moved to this position.
-    const isOwn = before.cells.every((cell, at) => found[at] !== target || covers(now.cells[target] as Cell, cell))
-    return target !== -1 && isOwn ? target : undefined
+    const isUnmoved = before.cells.every((cell, at) => found[at] !== target || covers(now.cells[target] as Cell, cell))
+    return target !== -1 && isUnmoved ? target : undefined
   })
 }
 
@@ -123,18 +125,23 @@ function covers({ row, column, height, width }: Cell, cell: Cell): boolean {
 }
 
 /** Returns null if the text of a removed cell was changed. */
-function reshape(grid: Grid, base: Grid, writer: Grid, targets: readonly (number | undefined)[]): RichTextNode | null {
+function reshape(
+  layout: TableLayout,
+  base: TableLayout,
+  changed: TableLayout,
+  targets: readonly (number | undefined)[],
+): RichTextNode | null {
   const isLost = ({ node }: Cell, at: number) =>
     targets[at] === undefined && !isSameJson(node.content, base.cells[at]?.node.content)
-  if (grid.cells.some(isLost)) return null
-  const rows = (writer.table.content ?? []).map((line, row) => {
+  if (layout.cells.some(isLost)) return null
+  const rows = (changed.table.content ?? []).map((line, row) => {
     let old: RichTextNode | undefined
-    const content = writer.cells.flatMap(({ node, ...cell }, target): RichTextNode[] => {
+    const content = changed.cells.flatMap(({ node, ...cell }, target): RichTextNode[] => {
       if (cell.row !== row) return []
-      const sources = grid.cells.filter((_, at) => targets[at] === target)
+      const sources = layout.cells.filter((_, at) => targets[at] === target)
       const [first] = sources
       if (!first) return [{ ...node, content: [] }]
-      old ??= grid.table.content?.[first.row]
+      old ??= layout.table.content?.[first.row]
       const { colspan, rowspan, colwidth } = node.attrs ?? {}
       const spans = { colspan, rowspan, ...(first.width !== cell.width && { colwidth }) }
       const attrs = { ...first.node.attrs, ...spans }
@@ -142,5 +149,5 @@ function reshape(grid: Grid, base: Grid, writer: Grid, targets: readonly (number
     })
     return { ...(old ?? line), content }
   })
-  return { ...grid.table, content: rows }
+  return { ...layout.table, content: rows }
 }

@@ -11,8 +11,8 @@
  *   `src/share/guest/text/SharedMarkdown.tsx`
  * - its attributes in `richTextPatch/sanitizePatchNode.ts`, otherwise each change sends the whole note
  * - its rules in `src/notes/journals/excerpt.ts` and `src/editor/keyboard/keyboardRules.ts`
- * - if it contains text: styles in `src/editor/editor.css`, `src/export/page.ts`, `src/export/image/styles.ts` and
- *   `src/export/cuts.ts`
+ * - if it contains text: styles in `src/editor/editor.css`, `src/export/printPage.ts`, `src/export/image/styles.ts` and
+ *   `src/export/pageSlices.ts`
  *
  * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` report much of what is missing. Add a sample of the
  * new type to `readers.test.tsx`.
@@ -96,8 +96,8 @@ export function nodeKindOf(type: string): NodeKind | undefined {
   return Object.hasOwn(kinds, type) ? kinds[type as NodeKindName] : undefined
 }
 
-export function namesOfKinds(isMeant: (kind: NodeKind) => boolean): NodeKindName[] {
-  return (Object.keys(kinds) as NodeKindName[]).filter((name) => isMeant(kinds[name]))
+export function namesOfKinds(matches: (kind: NodeKind) => boolean): NodeKindName[] {
+  return (Object.keys(kinds) as NodeKindName[]).filter((name) => matches(kinds[name]))
 }
 
 /** Plain text of a node without content, such as a formula. */

@@ -13,16 +13,16 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
 
   function walk({ type, attrs, text, content }: RichTextNode): void {
     const kind = nodeKindOf(type)
-    if (text !== undefined) add(text)
+    if (text !== undefined) appendText(text)
     else if (kind?.isInline) {
       const leaf = leafText(type, attrs)
-      if (leaf) add(leaf)
+      if (leaf) appendText(leaf)
     } else if (kind?.text) lines.push(leafText(type, attrs))
     else if (kind?.holds === 'text') lines.push('')
     content?.forEach(walk)
   }
 
-  function add(text: string): void {
+  function appendText(text: string): void {
     if (lines.length === 0) lines.push('')
     lines[lines.length - 1] += text
   }
@@ -48,8 +48,8 @@ export function listRichTextBlocks(document: RichTextDocument): NoteBlock[] {
 /** Lists all blocks with a marker, with the offset of their first line. */
 export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBlock[] {
   if (!markdown.includes('^blk_')) return []
-  return readBlocks(markdown).flatMap((block) =>
-    block.blockId ? describe(markdown, block.blockId, block, linkLabel) : [],
+  return parseBlocks(markdown).flatMap((block) =>
+    block.blockId ? toNoteBlock(markdown, block.blockId, block, linkLabel) : [],
   )
 }
 
@@ -57,20 +57,20 @@ export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBl
  * Also lists blocks without a marker. Their ids are derived from the note's id and their text, and only stored by
  * `addBlockMarker`. The number of blocks is limited, since converting each to plain text takes time.
  */
-export function listLinkableBlocks(markdown: string, owner: string, most: number, linkLabel?: string): NoteBlock[] {
+export function listLinkableBlocks(markdown: string, noteId: string, limit: number, linkLabel?: string): NoteBlock[] {
   const blocks: NoteBlock[] = []
-  for (const block of withDerivedBlockIds(markdown, owner)) {
-    if (blocks.length >= most) break
-    const described = describe(markdown, block.blockId, block, linkLabel)
-    if (block.isMarked) blocks.push(described)
-    else if (described.plainText.trim()) blocks.push({ ...described, isUnmarked: true })
+  for (const block of withDerivedBlockIds(markdown, noteId)) {
+    if (blocks.length >= limit) break
+    const noteBlock = toNoteBlock(markdown, block.blockId, block, linkLabel)
+    if (block.isMarked) blocks.push(noteBlock)
+    else if (noteBlock.plainText.trim()) blocks.push({ ...noteBlock, isUnmarked: true })
   }
   return blocks
 }
 
 /** Returns the text with a marker for this block, or null if the block no longer exists. */
-export function addBlockMarker(markdown: string, owner: string, blockId: string): string | null {
-  for (const block of withDerivedBlockIds(markdown, owner)) {
+export function addBlockMarker(markdown: string, noteId: string, blockId: string): string | null {
+  for (const block of withDerivedBlockIds(markdown, noteId)) {
     if (block.blockId === blockId) return block.isMarked ? markdown : withMarker(markdown, block, blockId)
   }
   return null
@@ -95,26 +95,26 @@ function withMarker(markdown: string, block: MarkdownBlock, blockId: string): st
   return markdown.slice(0, block.end) + marker + markdown.slice(block.end)
 }
 
-function* withDerivedBlockIds(markdown: string, owner: string) {
-  const seen = new Map<string, number>()
-  for (const block of readBlocks(markdown)) {
+function* withDerivedBlockIds(markdown: string, noteId: string) {
+  const counts = new Map<string, number>()
+  for (const block of parseBlocks(markdown)) {
     if (block.blockId) {
       yield { ...block, blockId: block.blockId, isMarked: true }
       continue
     }
     const source = markdown.slice(block.start, block.end)
-    const count = (seen.get(source) ?? 0) + 1
-    seen.set(source, count)
-    yield { ...block, blockId: deriveBlockId(owner, source, count), isMarked: false }
+    const count = (counts.get(source) ?? 0) + 1
+    counts.set(source, count)
+    yield { ...block, blockId: deriveBlockId(noteId, source, count), isMarked: false }
   }
 }
 
 /** Splits the text into blocks that links can point to: paragraphs, headings, list items, tables, code. */
-function readBlocks(markdown: string): MarkdownBlock[] {
+function parseBlocks(markdown: string): MarkdownBlock[] {
   const blocks: MarkdownBlock[] = []
   let fence: Fence | null = null
-  let block: (MarkdownBlock & { isWhole: boolean }) | null = null
-  function close(): void {
+  let block: (MarkdownBlock & { isComplete: boolean }) | null = null
+  function endBlock(): void {
     if (block) blocks.push(block)
     block = null
   }
@@ -126,33 +126,33 @@ function readBlocks(markdown: string): MarkdownBlock[] {
       block.end = end
       if (closesFence(line, fence)) {
         fence = null
-        block.isWhole = true
+        block.isComplete = true
       }
-    } else if (!line.trim()) close()
+    } else if (!line.trim()) endBlock()
     else {
       fence = openingFence(line)
       const marker = fence ? null : lineMarker.exec(line)
       const isHeading = /^ {0,3}#{1,6}(?:[ \t]|$)/.test(line)
       const startsBlock = fence || isHeading || /^[ \t]*(?:[-*+]|\d+[.)])[ \t]/.test(line)
-      if (startsBlock || (block?.isWhole && marker?.index !== 0)) close()
-      block ??= { start: lineStart, end, isFenced: fence !== null, isWhole: false }
+      if (startsBlock || (block?.isComplete && marker?.index !== 0)) endBlock()
+      block ??= { start: lineStart, end, isFenced: fence !== null, isComplete: false }
       if (marker?.[1]) {
         block.end = lineStart + marker.index
         block.blockId = marker[1]
-        close()
+        endBlock()
       } else {
         block.end = end
-        block.isWhole = isHeading
+        block.isComplete = isHeading
       }
     }
     lineStart = lineFeed === -1 ? markdown.length : lineFeed + 1
   }
   // An unclosed fence extends to the end of the note. A marker inside it would be code.
-  if (!fence) close()
+  if (!fence) endBlock()
   return blocks
 }
 
-function describe(markdown: string, blockId: string, { start, end }: MarkdownBlock, linkLabel?: string): NoteBlock {
+function toNoteBlock(markdown: string, blockId: string, { start, end }: MarkdownBlock, linkLabel?: string): NoteBlock {
   const source = markdown.slice(start, end)
   return {
     blockId,

@@ -124,10 +124,10 @@ describe('converting a stored note', () => {
         const stored = { id: noteId, content: marked, contentText: '', contentFormat: 'markdown' as const }
         const rich = await convertStoredNote(stored, 'tiptap-json')
         const found = listRichTextBlocks(JSON.parse(rich.converted.content)).map(({ blockId }) => blockId)
-        expect([found, rich.cutBlocks], marked).toEqual([[blockId], []])
+        expect([found, rich.blocksWithoutId], marked).toEqual([[blockId], []])
         const back = await convertStoredNote({ id: noteId, ...rich.converted }, 'markdown')
         expect(listMarkdownBlocks(back.converted.content), marked).toMatchObject([{ blockId }])
-        expect(back.cutBlocks).toEqual([])
+        expect(back.blocksWithoutId).toEqual([])
         const again = await convertStoredNote({ id: noteId, ...back.converted }, 'tiptap-json')
         expect(again.converted.content, marked).toBe(rich.converted.content)
       }
@@ -147,7 +147,7 @@ describe('converting a stored note', () => {
     const stored = { id: noteId, content, contentText: '', contentFormat: 'tiptap-json' as const }
     expect(await convertStoredNote(stored, 'markdown')).toMatchObject({
       converted: { content: `one\n\ntwo ^${ids[1]}\n\n|  |\n| --- |\n| in a cell |` },
-      cutBlocks: ['in a cell'],
+      blocksWithoutId: ['in a cell'],
     })
   })
 })

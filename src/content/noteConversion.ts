@@ -28,13 +28,13 @@ const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${mark
 /** Trailing blanks. Two of them between lines of text are a hard line break. */
 const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
 /** A front matter key that only this program's exports contain. */
-const ownKey = /\b(?:source)?contentFormat:/i
+const exportKey = /\b(?:source)?contentFormat:/i
 const maxHeadLines = 80
 
 interface ConvertedNote {
   converted: ConvertedNoteContent
   /** Text or type of the blocks that links point to, but that lost their id. */
-  cutBlocks: string[]
+  blocksWithoutId: string[]
 }
 
 /**
@@ -53,16 +53,16 @@ export async function convertStoredNote(
   // Markdown blocks only have markers if a link was copied; it may not be saved anywhere yet.
   const keepsId: KeepsId = (blockId) => contentFormat === 'markdown' || linked.has(blockId)
   const converted = buildConvertedNoteContent(source, contentText, target, contentFormat, keepsId)
-  const kept = new Set(blocksOf(converted).map(({ blockId }) => blockId))
-  const cutBlocks = blocksOf({ content: source, contentFormat })
-    .filter(({ blockId }) => linked.has(blockId) && !kept.has(blockId))
+  const keptIds = new Set(blocksOf(converted).map(({ blockId }) => blockId))
+  const blocksWithoutId = blocksOf({ content: source, contentFormat })
+    .filter(({ blockId }) => linked.has(blockId) && !keptIds.has(blockId))
     .map(({ plainText, blockType }) => plainText.trim() || blockType)
   if (target === 'tiptap-json') {
     const document = await withLinkTitles(JSON.parse(converted.content))
     converted.content = JSON.stringify(document)
     converted.contentText = richTextToPlainText(document)
   }
-  return { converted, cutBlocks }
+  return { converted, blocksWithoutId }
 }
 
 function blocksOf({ content, contentFormat }: Pick<Note, 'content' | 'contentFormat'>) {
@@ -79,7 +79,7 @@ export function buildConvertedNoteContent(
   keepsId: KeepsId = () => false,
 ): ConvertedNoteContent {
   const markdown = cleanConvertedMarkdown(
-    isMarkdown(content, contentFormat)
+    isMarkdownDetectedAsHtml(content, contentFormat)
       ? content
       : normalizeToMarkdown(withoutBlockIds(content ?? '', keepsId), contentText ?? ''),
     keepsId,
@@ -103,7 +103,7 @@ function withoutBlockIds(content: string, keepsId: KeepsId): string {
 }
 
 /** Markdown that starts with HTML, such as a video or a centered line, is detected as HTML. */
-function isMarkdown(content: string | null | undefined, stored: ContentFormat | undefined): boolean {
+function isMarkdownDetectedAsHtml(content: string | null | undefined, stored: ContentFormat | undefined): boolean {
   return stored === 'markdown' && detectFormat(content) === 'html' && !/^\s*<(?:!doctype|html)\b/i.test(content ?? '')
 }
 
@@ -111,14 +111,14 @@ function isMarkdown(content: string | null | undefined, stored: ContentFormat | 
 export function cleanConvertedMarkdown(markdown: string | null | undefined, keepsId: KeepsId = () => false): string {
   const text = normalizeLineEndings(markdown ?? '')
   const unmarked = text.replace(markersAtLineEnd, (markers) => {
-    const isBreak = markers.endsWith('  ')
-    if (keepsId(markerId.exec(markers)?.[0] ?? '')) return isBreak ? markers : markers.trimEnd()
-    return isBreak ? '  ' : ''
+    const isHardBreak = markers.endsWith('  ')
+    if (keepsId(markerId.exec(markers)?.[0] ?? '')) return isHardBreak ? markers : markers.trimEnd()
+    return isHardBreak ? '  ' : ''
   })
   const tidy = unmarked.replace(blanksAtLineEnd, (blanks, at: number) => {
-    const isBreak =
+    const isHardBreak =
       blanks.endsWith('  ') && at > 0 && unmarked[at - 1] !== '\n' && isTextBelow(unmarked, at + blanks.length)
-    return isBreak ? '  ' : ''
+    return isHardBreak ? '  ' : ''
   })
   return stripExportFrontMatter(unmarked === text ? tidy : openDanglingFence(tidy)).trim()
 }
@@ -136,20 +136,20 @@ function isTextBelow(text: string, lineEnd: number): boolean {
  */
 function openDanglingFence(text: string): string {
   const lines = text.split('\n')
-  let open: (Fence & { at: number }) | null = null
-  for (const [at, line] of lines.entries()) {
-    if (open) {
-      if (closesFence(line, open)) open = null
+  let openFence: (Fence & { lineIndex: number }) | null = null
+  for (const [lineIndex, line] of lines.entries()) {
+    if (openFence) {
+      if (closesFence(line, openFence)) openFence = null
     } else {
       const fence = openingFence(line)
-      if (fence) open = { ...fence, at }
+      if (fence) openFence = { ...fence, lineIndex }
     }
   }
-  const isBare = open && closesFence(lines[open.at] ?? '', open)
-  if (!open || !isBare || !lines[open.at - 1]?.trim()) return text
-  let start = open.at
+  const isBare = openFence && closesFence(lines[openFence.lineIndex] ?? '', openFence)
+  if (!openFence || !isBare || !lines[openFence.lineIndex - 1]?.trim()) return text
+  let start = openFence.lineIndex
   while (lines[start - 1]?.trim()) start -= 1
-  lines.splice(start, 0, open.character.repeat(open.length))
+  lines.splice(start, 0, openFence.character.repeat(openFence.length))
   return lines.join('\n')
 }
 
@@ -160,7 +160,7 @@ function openDanglingFence(text: string): string {
 export function stripExportFrontMatter(text: string): string {
   const lines = text.split('\n')
   const first = lines[0]?.trim() ?? ''
-  function after(line: number): string {
+  function textAfter(line: number): string {
     return lines
       .slice(line + 1)
       .join('\n')
@@ -169,11 +169,11 @@ export function stripExportFrontMatter(text: string): string {
   if (first === '---') {
     const end = lines.findIndex((line, index) => index > 0 && index < maxHeadLines && line.trim() === '---')
     const settings = lines.slice(1, Math.max(end, 1)).join('\n')
-    return ownKey.test(settings) ? stripOwnFrontMatterKeys(settings, after(end)) : text
+    return exportKey.test(settings) ? stripOwnFrontMatterKeys(settings, textAfter(end)) : text
   }
   if (/^(?:\*\s*){3}$/.test(first)) {
     const next = lines.findIndex((line, index) => index > 0 && line.trim() !== '')
-    return next > 0 && ownKey.test(lines[next] ?? '') ? after(next) : text
+    return next > 0 && exportKey.test(lines[next] ?? '') ? textAfter(next) : text
   }
   return text
 }

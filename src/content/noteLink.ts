@@ -27,7 +27,7 @@ export interface NoteLinkQuery {
 export const noteLinkLabel = '关联笔记'
 const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
 /** An escaped exclamation mark is punctuation, no embed. */
-const markup =
+const noteLinkPattern =
   /((?<!(?<!\\)(?:\\\\)*\\)!|)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:(\\?\|)((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 const maxBlockText = 80
 
@@ -90,13 +90,17 @@ interface NoteLinkMarkup extends NoteLinkTarget {
 }
 
 /**
- * Returns all note links and block embeds outside of code. `code`: result of `findCodeBesideLinks`, if the caller has it
+ * Returns all note links and block embeds outside of code. `code`: result of `findCodeOutsideLinks`, if the caller has it
  * already.
  */
 export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]): NoteLinkMarkup[] {
   if (!/\[\[note:/i.test(markdown)) return []
-  const starts = Array.from(markdown.matchAll(markup), (match) => ({ from: match.index, to: match.index + 2, match }))
-  return outsideCode(starts, code ?? findCodeBesideLinks(markdown)).map(({ from, match }) => ({
+  const starts = Array.from(markdown.matchAll(noteLinkPattern), (match) => ({
+    from: match.index,
+    to: match.index + 2,
+    match,
+  }))
+  return outsideCode(starts, code ?? findCodeOutsideLinks(markdown)).map(({ from, match }) => ({
     from,
     to: from + match[0].length,
     ...readMarkup(match),
@@ -104,19 +108,19 @@ export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]
 }
 
 /** Returns the code ranges of a text. Backticks inside link texts don't start code. */
-export function findCodeBesideLinks(markdown: string): CodeRange[] {
+export function findCodeOutsideLinks(markdown: string): CodeRange[] {
   const hasBoth = markdown.includes('`') && /\[\[note:/i.test(markdown)
-  return findCodeRanges(hasBoth ? markdown.replace(markup, (link) => link.replaceAll('`', ' ')) : markdown)
+  return findCodeRanges(hasBoth ? markdown.replace(noteLinkPattern, (link) => link.replaceAll('`', ' ')) : markdown)
 }
 
-function readMarkup([, mark, href = '', noteId = '', blockId, bar, alias = '']: RegExpExecArray) {
+function readMarkup([, exclamationMark, href = '', noteId = '', blockId, bar, alias = '']: RegExpExecArray) {
   const text = bar === '\\|' ? alias.replaceAll('\\|', '|') : alias
   return {
     href,
     noteId: noteId.toLowerCase(),
     blockId: blockId ?? null,
     alias: text.replaceAll('\\]', ']'),
-    isEmbed: mark === '!',
+    isEmbed: exclamationMark === '!',
   }
 }
 

@@ -16,7 +16,7 @@ export const noteTags: ReadonlySet<string> = new Set(
 const attributes = `[^"'<>]*(?:(?:"[^"]*"|'[^']*')[^"'<>]*)*`
 const markupPattern = new RegExp(`<iframe\\s[^<>]*></iframe>|<(?:/?([a-z][a-z0-9]*)(?=[\\s/>])${attributes}>)?`, 'gi')
 
-export function foreignTagsAsText(html: string): string {
+export function escapeForeignTags(html: string): string {
   return html.replace(markupPattern, (markup: string, name = '') =>
     noteTags.has(name.toLowerCase()) || isPlayer(markup) ? markup : escapeHtmlText(markup),
   )

@@ -3,7 +3,7 @@ import { outsideCode } from './codeRanges'
 import type { RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
 import { richTextToPlainText } from './noteBlocks'
-import { findCodeBesideLinks, findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
+import { findCodeOutsideLinks, findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
 
 /* Lists the links from a note to other notes. */
 
@@ -12,7 +12,7 @@ const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:
 const linkTag = /\s(?:href|data-sorna-block-embed)=["'](note:[^"'<>]+)["'][^<>]{0,500}>([^<]*)/gi
 /** Footnotes contain Markdown: in a JSON string or an HTML attribute. */
 const footnoteText = /"content":\s*("(?:[^"\\]|\\.)*")|\sdata-footnote-content="([^"]*)"/g
-const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
+const blockStart = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
 
 /** Further links are ignored, since this runs on every save. */
 const maxLinks = 10_000
@@ -21,14 +21,14 @@ const maxCodeRead = 2_000_000
 
 /** Returns each target once. Uses regular expressions instead of a parser, since it runs on every save. */
 export function listLinkTargets(text: string, format: ContentFormat | undefined): NoteLinkTarget[] {
-  const content = withFirstLinks(text)
+  const content = limitLinks(text)
   if (!content.includes('note:')) return []
   const hrefs =
     format === 'markdown'
       ? findMarkdownLinks(content).map(({ href }) => href)
       : [
           ...Array.from(content.matchAll(linkAttribute), ([, href = '']) => href),
-          ...footnotesIn(content).flatMap((note) => findMarkdownLinks(note).map(({ href }) => href)),
+          ...footnotesIn(content).flatMap((footnote) => findMarkdownLinks(footnote).map(({ href }) => href)),
         ]
   const targets = new Map<string, NoteLinkTarget>()
   for (const href of hrefs) {
@@ -42,11 +42,11 @@ function footnotesIn(content: string): string[] {
   if (!content.includes('"footnoteDefinition"') && !content.includes('data-footnote-content')) return []
   return Array.from(content.matchAll(footnoteText), ([, json = '', attribute = '']) =>
     (json || attribute).replace(/\\(["\\])/g, '$1'),
-  ).filter((note) => note.includes('note:'))
+  ).filter((footnote) => footnote.includes('note:'))
 }
 
 /** Cuts the text after `maxLinks` links. */
-function withFirstLinks(text: string): string {
+function limitLinks(text: string): string {
   const address = /note:/gi
   for (let count = 0; count <= maxLinks; count += 1) if (!address.test(text)) return text
   return text.slice(0, address.lastIndex - 'note:'.length)
@@ -66,12 +66,12 @@ export function listOutgoingLinks(
   linkLabel?: string,
 ): OutgoingLink[] {
   if (!content.includes('note:')) return []
-  if (format === 'markdown') return markdownLinks(withFirstLinks(content), linkLabel)
-  if (format === 'html') return htmlLinks(content)
+  if (format === 'markdown') return listMarkdownLinks(limitLinks(content), linkLabel)
+  if (format === 'html') return listHtmlLinks(content)
   try {
-    return richTextLinks(JSON.parse(content), linkLabel)
+    return listRichTextLinks(JSON.parse(content), linkLabel)
   } catch {
-    return htmlLinks(content)
+    return listHtmlLinks(content)
   }
 }
 
@@ -84,7 +84,7 @@ interface MarkdownLink {
 
 /** Finds `[[…]]` links, ordinary Markdown links to notes, and links in HTML blocks. */
 function findMarkdownLinks(markdown: string): MarkdownLink[] {
-  const code = findCodeBesideLinks(markdown.slice(0, maxCodeRead))
+  const code = findCodeOutsideLinks(markdown.slice(0, maxCodeRead))
   const wiki = findNoteLinkMarkup(markdown, code).map(({ href, alias, from, to }) => ({ href, text: alias, from, to }))
   const ordinary = Array.from(markdown.matchAll(/\]\(<?(note:[^\s()<>]+)/gi), ({ 0: whole, 1: href = '', index }) => ({
     href,
@@ -101,7 +101,7 @@ function findMarkdownLinks(markdown: string): MarkdownLink[] {
   return [...wiki, ...outsideCode(ordinary, code), ...outsideCode(tags, code)].sort((a, b) => a.from - b.from)
 }
 
-function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
+function listMarkdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
   // Cached, since one paragraph may contain all links.
   let block = { end: 0, context: '', sourceBlockId: undefined as string | undefined }
   return findMarkdownLinks(markdown).flatMap(({ href, text, from, to }) => {
@@ -121,7 +121,7 @@ function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
 /** Returns the paragraph, list item or heading that contains a range. */
 function blockAround(markdown: string, from: number, to: number): { start: number; end: number } {
   let start = markdown.lastIndexOf('\n', from - 1) + 1
-  while (start > 0 && !itemMark.test(markdown.slice(start, from))) {
+  while (start > 0 && !blockStart.test(markdown.slice(start, from))) {
     const before = markdown.lastIndexOf('\n', start - 2) + 1
     if (!markdown.slice(before, start).trim()) break
     start = before
@@ -130,7 +130,7 @@ function blockAround(markdown: string, from: number, to: number): { start: numbe
   while (end < markdown.length) {
     const next = endOfLine(markdown, end + 1)
     const line = markdown.slice(end + 1, next)
-    if (!line.trim() || itemMark.test(line)) break
+    if (!line.trim() || blockStart.test(line)) break
     end = next
   }
   return { start, end }
@@ -141,51 +141,51 @@ function endOfLine(text: string, from: number): number {
   return end === -1 ? text.length : end
 }
 
-function richTextLinks(document: RichTextNode, linkLabel?: string): OutgoingLink[] {
+function listRichTextLinks(document: RichTextNode, linkLabel?: string): OutgoingLink[] {
   const links: OutgoingLink[] = []
   function walk(node: RichTextNode, blockId: string | undefined): void {
     const ownId = node.attrs?.blockId
     const sourceBlockId = typeof ownId === 'string' && ownId ? ownId : blockId
 
-    function add(href: unknown, linkText: string, context: string): void {
+    function addLink(href: unknown, linkText: string, context: string): void {
       const target = typeof href === 'string' ? parseNoteLink(href) : null
       if (target) links.push({ ...target, ...(sourceBlockId && { sourceBlockId }), linkText, context })
     }
 
-    if (node.type === 'blockEmbed') add(node.attrs?.href, '', '')
+    if (node.type === 'blockEmbed') addLink(node.attrs?.href, '', '')
     if (node.type === 'footnoteDefinition') {
-      for (const link of markdownLinks(String(node.attrs?.content ?? ''), linkLabel)) {
+      for (const link of listMarkdownLinks(String(node.attrs?.content ?? ''), linkLabel)) {
         links.push({ ...link, ...(sourceBlockId && { sourceBlockId }) })
       }
     }
     let context: string | undefined
-    let open: { href: unknown; text: string } | undefined
+    let openLink: { href: unknown; text: string } | undefined
 
-    function close(): void {
-      if (!open) return
+    function addOpenLink(): void {
+      if (!openLink) return
       // Without nested blocks: malicious deeply nested documents would repeat their text at each level.
       context ??= richTextToPlainText({ ...node, content: node.content?.filter((child) => !child.content) })
-      add(open.href, open.text, context)
-      open = undefined
+      addLink(openLink.href, openLink.text, context)
+      openLink = undefined
     }
 
     for (const child of node.content ?? []) {
       const href = child.marks?.find(({ type }) => type === 'link')?.attrs?.href
       // A link consists of several nodes if only a part of it is bold.
-      if (open && href === open.href) open.text += child.text ?? ''
+      if (openLink && href === openLink.href) openLink.text += child.text ?? ''
       else {
-        close()
-        if (href) open = { href, text: child.text ?? '' }
+        addOpenLink()
+        if (href) openLink = { href, text: child.text ?? '' }
       }
       walk(child, sourceBlockId)
     }
-    close()
+    addOpenLink()
   }
   walk(document, undefined)
   return links
 }
 
-function htmlLinks(html: string): OutgoingLink[] {
+function listHtmlLinks(html: string): OutgoingLink[] {
   return Array.from(html.matchAll(/(?:href|data-sorna-block-embed)=["'](note:[^"']+)["'][^<>]*>([^<]*)/gi)).flatMap(
     ([, href = '', text = '']) => {
       const target = parseNoteLink(href)

@@ -2,28 +2,29 @@ import { findCodeRanges } from './codeRanges'
 
 /* Renumbers the footnotes of a passage, which is text inserted into a note, since both may start at 1. */
 
-export interface FootnoteUse {
+export interface FootnoteIdentifiers {
   defined: Set<string>
-  referred: Set<string>
+  referenced: Set<string>
 }
 
 /**
  * Returns new numbers for footnotes of the passage that conflict with the note. Definitions that a reference in the note
  * is waiting for keep theirs.
  */
-export function findConflictingNumbers(passage: FootnoteUse, note: FootnoteUse): Map<string, string> {
-  const taken = new Set([passage, note].flatMap(({ defined, referred }) => [...defined, ...referred]))
+export function findConflictingNumbers(passage: FootnoteIdentifiers, note: FootnoteIdentifiers): Map<string, string> {
+  const usedNumbers = new Set([passage, note].flatMap(({ defined, referenced }) => [...defined, ...referenced]))
   const conflicting = [...passage.defined].filter(
-    (identifier) => note.defined.has(identifier) || (note.referred.has(identifier) && passage.referred.has(identifier)),
+    (identifier) =>
+      note.defined.has(identifier) || (note.referenced.has(identifier) && passage.referenced.has(identifier)),
   )
-  return new Map(conflicting.map((identifier) => [identifier, nextNumber(taken)]))
+  return new Map(conflicting.map((identifier) => [identifier, reserveNextNumber(usedNumbers)]))
 }
 
-/** Returns the first free number, and adds it to `taken`. */
-export function nextNumber(taken: Set<string>): string {
+/** Returns the first free number, and adds it to `usedNumbers`. */
+export function reserveNextNumber(usedNumbers: Set<string>): string {
   let number = 1
-  while (taken.has(String(number))) number += 1
-  taken.add(String(number))
+  while (usedNumbers.has(String(number))) number += 1
+  usedNumbers.add(String(number))
   return String(number)
 }
 
@@ -31,9 +32,9 @@ const footnote = /(?:^([ \t>]*)|)\[\^([^\]\s]+)\](:)?/gm
 
 /** Renumbers the footnotes of a Markdown passage for insertion into a note. */
 export function renumberPassage(passage: string, readNote: () => string): string {
-  const own = readUse(passage)
-  if (own.defined.size === 0) return passage
-  return renameInMarkdown(passage, findConflictingNumbers(own, readUse(readNote())))
+  const identifiers = readIdentifiers(passage)
+  if (identifiers.defined.size === 0) return passage
+  return renameInMarkdown(passage, findConflictingNumbers(identifiers, readIdentifiers(readNote())))
 }
 
 export function renameInMarkdown(text: string, names: ReadonlyMap<string, string>): string {
@@ -51,24 +52,24 @@ export function showFootnoteNumbers(content: string, numberOf: (identifier: stri
   })
 }
 
-function replaceFootnotes(text: string, write: (identifier: string) => string | undefined): string {
+function replaceFootnotes(text: string, replace: (identifier: string) => string | undefined): string {
   if (!text.includes('[^')) return text
   const code = findCodeRanges(text)
   return text.replace(footnote, (whole, _start, identifier: string, _colon, index: number) => {
     const isCode = code.some(({ from, to }) => from <= index && index < to)
-    const written = isCode ? undefined : write(identifier)
-    return written === undefined ? whole : whole.replace(`[^${identifier}]`, () => written)
+    const replacement = isCode ? undefined : replace(identifier)
+    return replacement === undefined ? whole : whole.replace(`[^${identifier}]`, () => replacement)
   })
 }
 
-function readUse(text: string): FootnoteUse {
-  const use: FootnoteUse = { defined: new Set(), referred: new Set() }
-  if (!text.includes('[^')) return use
+function readIdentifiers(text: string): FootnoteIdentifiers {
+  const identifiers: FootnoteIdentifiers = { defined: new Set(), referenced: new Set() }
+  if (!text.includes('[^')) return identifiers
   const code = findCodeRanges(text)
   for (const { 1: start, 2: identifier = '', 3: colon, index } of text.matchAll(footnote)) {
     if (code.some(({ from, to }) => from <= index && index < to)) continue
     const isDefinition = start !== undefined && colon !== undefined
-    use[isDefinition ? 'defined' : 'referred'].add(identifier.toLowerCase())
+    identifiers[isDefinition ? 'defined' : 'referenced'].add(identifier.toLowerCase())
   }
-  return use
+  return identifiers
 }

@@ -44,27 +44,27 @@ const codes = [
 ]
 const colours = ['#ef4444', '#3b82f6']
 
-/** Returns an integer from 0 to `sides` - 1. */
-type Random = (sides: number) => number
+/** Returns an integer from 0 to `count` - 1. */
+type Random = (count: number) => number
 
 function createRandom(seed: number): Random {
   let state = Math.imul(seed + 1, 2654435761)
-  return (sides) => {
+  return (count) => {
     state = Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9
-    return ((state ^ (state >>> 13)) >>> 0) % sides
+    return ((state ^ (state >>> 13)) >>> 0) % count
   }
 }
 
 function createGenerator(seed: number) {
   const random = createRandom(seed)
   const pick = <T>(list: readonly T[]) => list[random(list.length)] as T
-  const repeat = <T>(most: number, make: () => T) => Array.from({ length: 1 + random(most) }, make)
-  /** True in one of `sides` cases. */
-  const oneIn = (sides: number) => random(sides) === 0
+  const repeat = <T>(max: number, make: () => T) => Array.from({ length: 1 + random(max) }, make)
+  /** True in one of `count` cases. */
+  const oneIn = (count: number) => random(count) === 0
   const word = () => (oneIn(3) ? pick(specialCharacters) : pick(pick(wordList)))
   /** Usually separated by blanks. */
-  const words = (most: number) => repeat(most, word).reduce((text, next) => text + (oneIn(5) ? '' : ' ') + next)
-  const plain = (most: number) => repeat(most, () => pick(pick(wordList))).join(' ')
+  const words = (max: number) => repeat(max, word).reduce((text, next) => text + (oneIn(5) ? '' : ' ') + next)
+  const plain = (max: number) => repeat(max, () => pick(pick(wordList))).join(' ')
   return { random, pick, repeat, oneIn, words, plain }
 }
 
@@ -84,8 +84,8 @@ export function randomRichText(seed: number): RichTextDocument {
 
 function block(generator: Generator, footnotes: string[], depth: number): RichTextNode {
   const { random, pick, repeat, oneIn } = generator
-  const side = () => ({ textAlign: oneIn(5) ? pick(['center', 'right', 'justify']) : null })
-  const paragraph = (): RichTextNode => ({ type: 'paragraph', attrs: side(), content: line(generator, footnotes) })
+  const alignment = () => ({ textAlign: oneIn(5) ? pick(['center', 'right', 'justify']) : null })
+  const paragraph = (): RichTextNode => ({ type: 'paragraph', attrs: alignment(), content: line(generator, footnotes) })
 
   function item(type: string, attrs?: Record<string, unknown>): RichTextNode {
     const others = oneIn(4) ? repeat(2, () => block(generator, footnotes, depth + 1)) : []
@@ -94,7 +94,7 @@ function block(generator: Generator, footnotes: string[], depth: number): RichTe
 
   switch (random(depth > 1 ? 4 : 12)) {
     case 4:
-      return { type: 'heading', attrs: { level: 1 + random(6), ...side() }, content: line(generator, footnotes) }
+      return { type: 'heading', attrs: { level: 1 + random(6), ...alignment() }, content: line(generator, footnotes) }
     case 5:
       return { type: 'bulletList', content: repeat(3, () => item('listItem')) }
     case 6:
@@ -147,7 +147,7 @@ function line(generator: Generator, footnotes: string[]): RichTextNode[] {
     }
   }
 
-  function part(): RichTextNode {
+  function inlineNode(): RichTextNode {
     switch (random(14)) {
       case 0:
       case 1:
@@ -172,8 +172,8 @@ function line(generator: Generator, footnotes: string[]): RichTextNode[] {
     }
   }
 
-  const parts = repeat(5, part).flatMap((part) =>
-    oneIn(3) && part.text !== noteLinkLabel ? [part] : [part, { type: 'text', text: ' ' }],
+  const parts = repeat(5, inlineNode).flatMap((inlineNode) =>
+    oneIn(3) && inlineNode.text !== noteLinkLabel ? [inlineNode] : [inlineNode, { type: 'text', text: ' ' }],
   )
   // The start looks like a link definition, as in "[1]: Anna".
   const start = oneIn(8) ? `[${pick(['1', 'a', '张三'])}]: ${plain(1)}` : plain(2)
@@ -263,9 +263,9 @@ export function visibleContentOf(node: RichTextNode, parent?: RichTextNode): str
   let line = ''
   let formatting = ''
 
-  function show(text: string, marks: readonly RichTextMark[] = []): void {
+  function addText(text: string, marks: readonly RichTextMark[] = []): void {
     const next = marks
-      .filter(({ attrs }) => !isOwnAddress(text, attrs?.href))
+      .filter(({ attrs }) => !isTextOfLink(text, attrs?.href))
       .map(({ type, attrs }) => [type, attrs?.href, attrs?.color].filter(Boolean).join(' '))
       .sort()
       .join(', ')
@@ -288,29 +288,42 @@ export function visibleContentOf(node: RichTextNode, parent?: RichTextNode): str
 
   for (const child of content) {
     const { attrs = {} } = child
-    if (child.type === 'text') show(child.text ?? '', child.marks)
-    else if (child.type === 'hardBreak') show(' ⏎ ')
+    if (child.type === 'text') addText(child.text ?? '', child.marks)
+    else if (child.type === 'hardBreak') addText(' ⏎ ')
     else if (child.type === 'image')
-      show(
+      addText(
         `▣(${attrs.src} ${attrs.alt ?? ''} ${attrs.width ?? ''})`,
         child.marks?.filter(({ type }) => type === 'link'),
       )
-    else if (child.type === 'mathInline') show(`ƒ(${attrs.latex})`)
-    else if (child.type === 'footnoteReference') show(`^(${attrs.identifier})`)
+    else if (child.type === 'mathInline') addText(`ƒ(${attrs.latex})`)
+    else if (child.type === 'footnoteReference') addText(`^(${attrs.identifier})`)
     else {
       endLine()
       lines.push(...visibleContentOf(child, node))
     }
   }
   endLine()
-  const traits = ['level', 'checked', 'start', 'language', 'latex', 'identifier', 'content', 'src', 'href', 'textAlign']
+  const visibleAttributes = [
+    'level',
+    'checked',
+    'start',
+    'language',
+    'latex',
+    'identifier',
+    'content',
+    'src',
+    'href',
+    'textAlign',
+  ]
   // Header cells have the alignment of their column.
   const textAlign = parent?.type === 'tableHeader' ? null : (attrs.textAlign ?? parent?.attrs?.align)
-  const seen: Record<string, unknown> = { ...attrs, textAlign }
-  const own = traits.flatMap((name) => (seen[name] || seen[name] === false ? [`${seen[name]}`] : []))
-  const name = [type, ...own].join(' ')
+  const attributes: Record<string, unknown> = { ...attrs, textAlign }
+  const values = visibleAttributes.flatMap((name) =>
+    attributes[name] || attributes[name] === false ? [`${attributes[name]}`] : [],
+  )
+  const name = [type, ...values].join(' ')
   return type === 'doc' ? lines : lines.length > 0 ? lines.map((line) => `${name}: ${line}`) : [name]
 }
 
-const isOwnAddress = (text: string, href: unknown) =>
+const isTextOfLink = (text: string, href: unknown) =>
   typeof href === 'string' && [text, `https://${text}`, `http://${text}`, `mailto:${text}`].includes(href)

@@ -4,11 +4,11 @@
  */
 
 /** Characters per code block. Longer code isn't highlighted, since each token becomes an element. */
-export const maxHighlighted = 100_000
+export const maxHighlightedLength = 100_000
 
 /** Formatting characters per paragraph; further ones are plain text. The parser may compare each with all others. */
-export const maxMarks = 5000
-export const inlineMarks: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
+export const maxFormattingCharacters = 5000
+export const formattingCharacters: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
 
 /** More than 50 nested lists or quotes on one line; the rest of the line is plain text. Doesn't match horizontal rules. */
 export const excessiveNestingPattern =

@@ -1,6 +1,6 @@
 import type { PhrasingContent, Root } from 'mdast'
 import { visit } from 'unist-util-visit'
-import { endOfAddress, splitAtAddresses, trailingUrlCharacters } from './linkRule'
+import { findUrlEnd, splitAtUrls, trailingUrlCharacters } from './linkUrls'
 
 /** Remark plugin that corrects bare URLs: they end before Chinese punctuation, and `www.…` uses https. */
 export function remarkAddresses() {
@@ -11,8 +11,8 @@ export function remarkAddresses() {
       const isBare = !/[<[]/.test(source.charAt(link.position?.start.offset ?? source.length))
       if (!isBare || label?.type !== 'text' || !link.url.endsWith(label.value) || !parent || index === undefined) return
       const text = label.value
-      if (endOfAddress(text) < text.length) {
-        const parts = splitAtAddresses(text).map(toTextOrLink)
+      if (findUrlEnd(text) < text.length) {
+        const parts = splitAtUrls(text).map(toTextOrLink)
         parent.children.splice(index, 1, ...parts)
         return index + parts.length
       }

@@ -5,7 +5,7 @@ import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 import { withHexColors } from './schema/textStyle'
 
 /** Cache by schema, since an import converts thousands of notes. */
-const blockTags = new WeakMap<Schema, string>()
+const blockSelectors = new WeakMap<Schema, string>()
 let inertDocument: Document | null = null
 
 /**
@@ -17,7 +17,7 @@ export function parseInertHtml(html: string): HTMLElement {
 }
 
 /** Creates an element in a separate document, in which no scripts run and nothing is loaded. */
-function inertElement(): HTMLElement {
+function createInertElement(): HTMLElement {
   inertDocument ??= document.implementation.createHTMLDocument()
   return inertDocument.createElement('div')
 }
@@ -27,22 +27,22 @@ export function richTextToHtml(
   richText: RichTextDocument | RichTextNode,
   schema: Schema = getHeadlessSchema(),
 ): string {
-  const container = inertElement()
+  const container = createInertElement()
   const { content } = Node.fromJSON(schema, withKnownTypes(richText, schema))
   container.append(DOMSerializer.fromSchema(schema).serializeFragment(content, { document: container.ownerDocument }))
   for (const element of container.querySelectorAll('[style]')) {
     element.setAttribute('style', withHexColors(element.getAttribute('style') ?? ''))
   }
-  keepBlanks(container)
+  preserveBlanks(container)
   return container.innerHTML
 }
 
 /** Replaces consecutive blanks with non-breaking ones, since HTML and Markdown display only one otherwise. */
-function keepBlanks(parent: ChildNode): void {
+function preserveBlanks(parent: ChildNode): void {
   for (const child of parent.childNodes) {
     if (child.nodeType === 3 && child.nodeValue?.includes('  ')) {
       child.nodeValue = child.nodeValue.replace(/ {2,}(?=\S)/g, (blanks) => `${'\u00a0'.repeat(blanks.length - 1)} `)
-    } else if (!/^(?:PRE|CODE)$/.test(child.nodeName)) keepBlanks(child)
+    } else if (!/^(?:PRE|CODE)$/.test(child.nodeName)) preserveBlanks(child)
   }
 }
 
@@ -107,19 +107,19 @@ function moveLinksOutOfCode(body: HTMLElement): void {
 
 /** List items must start with a paragraph. The parser would move other content out of the list. */
 function addFirstParagraphs(body: HTMLElement, schema: Schema): void {
-  const notFirstInItem = blockTags.get(schema) ?? tagsOfBlocks(schema)
-  blockTags.set(schema, notFirstInItem)
+  const blockSelector = blockSelectors.get(schema) ?? blockSelectorOf(schema)
+  blockSelectors.set(schema, blockSelector)
   for (const item of body.querySelectorAll('li')) {
     const content = item.querySelector(':scope > label + div') ?? item
     const first = [...content.childNodes].find((node) => node.nodeType === 1 || node.textContent?.trim())
-    if (first && 'matches' in first && (first as Element).matches(notFirstInItem)) {
+    if (first && 'matches' in first && (first as Element).matches(blockSelector)) {
       first.before(body.ownerDocument.createElement('p'))
     }
   }
 }
 
 /** Selector for all block elements of the schema except paragraphs. */
-function tagsOfBlocks({ nodes }: Schema): string {
+function blockSelectorOf({ nodes }: Schema): string {
   return Object.values(nodes)
     .filter(({ name, isBlock }) => isBlock && name !== 'paragraph')
     .flatMap(({ spec }) => spec.parseDOM?.flatMap(({ tag }) => tag ?? []) ?? [])

@@ -20,15 +20,15 @@ export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss |
 
 /** Needs a DOM. Throws if a text with content would become empty. */
 export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
-  const given = from === 'markdown' ? '' : htmlOf(text, from)
-  const markdown = from === 'markdown' ? normalizeLineEndings(text) : htmlToMarkdown(given)
+  const sourceHtml = from === 'markdown' ? '' : htmlOf(text, from)
+  const markdown = from === 'markdown' ? normalizeLineEndings(text) : htmlToMarkdown(sourceHtml)
   if (to === 'markdown') {
     if (!markdown.trim() && /[^\s<>]/.test(from === 'html' ? text.replace(/<[^>]*>/g, '') : markdown)) {
       throw new Error('The conversion gave no text.')
     }
     return { content: markdown, contentText: markdownToPlainText(markdown), contentFormat: 'markdown' }
   }
-  const html = from === 'markdown' ? markdownToHtml(markdown, 'importedDocument') : given
+  const html = from === 'markdown' ? markdownToHtml(markdown, 'importedDocument') : sourceHtml
   const document = htmlToRichText(html, getInlineImageSchema())
   const content = JSON.stringify(document)
   if (content === JSON.stringify(EMPTY_RICH_TEXT_DOC) && markdownToPlainText(markdown).trim()) {

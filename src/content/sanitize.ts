@@ -1,6 +1,6 @@
 import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dompurify'
-import { words } from '@/lib/words'
-import { safeLinkRel } from './linkRule'
+import { splitAtSpaces } from '@/lib/splitAtSpaces'
+import { safeLinkRel } from './linkUrls'
 import { noteTags } from './noteTags'
 
 /* Sanitizes all HTML from outside. Each destination has its own profile. */
@@ -19,7 +19,7 @@ let editorPurifier: typeof DOMPurify | null = null
 let displayPurifier: typeof DOMPurify | null = null
 let guestPurifier: typeof DOMPurify | null = null
 
-const otherAttributes = words(`
+const otherAttributes = splitAtSpaces(`
   class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan
   rowspan scope type datetime start
 `)
@@ -55,10 +55,10 @@ export function sanitizeEditorHtml(html: string): string {
 
 function createNotePurifier(): typeof DOMPurify {
   const purifier = createPurifier()
-  purifier.addHook('uponSanitizeAttribute', dropForeignData)
+  purifier.addHook('uponSanitizeAttribute', dropForbiddenDataUrl)
   purifier.addHook('uponSanitizeAttribute', (_, attribute) => {
     if (attribute.attrName !== 'class') return
-    attribute.attrValue = words(attribute.attrValue)
+    attribute.attrValue = splitAtSpaces(attribute.attrValue)
       .filter((name) => noteClass.test(name))
       .join(' ')
     attribute.keepAttr = attribute.attrValue !== ''
@@ -70,11 +70,11 @@ function createNotePurifier(): typeof DOMPurify {
  * By default, the sanitizer allows any `data:` URL in media elements. SVG is only allowed in `<img>`, where it can't run
  * scripts or load anything.
  */
-function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
+function dropForbiddenDataUrl(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
   const value = attribute.attrValue.replace(/\s/g, '')
-  const isDrawing =
+  const isSvgImage =
     attribute.attrName === 'src' && element.nodeName === 'IMG' && /^data:image\/svg\+xml[;,]/i.test(value)
-  if (!isDrawing && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
+  if (!isSvgImage && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
 /**
@@ -91,7 +91,7 @@ export function sanitizeDisplayHtml(html: string): string {
       element.setAttribute('rel', safeLinkRel(href, element.getAttribute('rel')))
     })
   }
-  const settings = { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') }
+  const settings = { ...editorProfile, FORBID_TAGS: splitAtSpaces('form input textarea select button style') }
   return displayPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
@@ -103,17 +103,17 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {
     guestPurifier = createPurifier()
-    guestPurifier.addHook('uponSanitizeAttribute', dropForeignData)
+    guestPurifier.addHook('uponSanitizeAttribute', dropForbiddenDataUrl)
     guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
-      attribute.attrValue = words(attribute.attrValue)
+      attribute.attrValue = splitAtSpaces(attribute.attrValue)
         .filter((name) => noteClass.test(name) || /^(?:shared-|hljs)/.test(name) || /^[a-z]+_$/.test(name))
         .join(' ')
       attribute.keepAttr = attribute.attrValue !== ''
     })
     guestPurifier.addHook('uponSanitizeElement', (node, { tagName }) => {
       if (!(node instanceof Element) || !['input', 'button'].includes(tagName)) return
-      if (!isOwnControl(node)) node.remove()
+      if (!isAllowedControl(node)) node.remove()
     })
   }
   return guestPurifier.sanitize(html, {
@@ -127,7 +127,7 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   }) as DocumentFragment
 }
 
-function isOwnControl(element: Element): boolean {
+function isAllowedControl(element: Element): boolean {
   return element.matches('input[type="checkbox"][disabled]') || element.matches('button[data-copy-code]')
 }
 
@@ -135,7 +135,7 @@ function isOwnControl(element: Element): boolean {
 export function sanitizeFormulaHtml(html: string): string {
   return sanitize(html, {
     ALLOWED_TAGS: ['span', 'svg', 'path', 'line'],
-    ALLOWED_ATTR: words(`
+    ALLOWED_ATTR: splitAtSpaces(`
       class style title aria-hidden width height viewBox preserveAspectRatio d x1 x2 y1 y2 stroke-width xmlns
     `),
   })

@@ -6,16 +6,16 @@ import type { RichTextNode } from './formats'
  * same blocks, and derive the same ids.
  */
 
-type SectionPlace = SubdocumentManifest['sections'][number]
+type SectionRange = SubdocumentManifest['sections'][number]
 
-export interface NoteSection extends SectionPlace {
+export interface NoteSection extends SectionRange {
   /** Rich-text JSON of the section's blocks. */
   content: string
 }
 
 const maxBlocks = 250
-const opening = '{"type":"doc","content":['
-const end = ']}'
+const documentStart = '{"type":"doc","content":['
+const documentEnd = ']}'
 
 export const rootGuidOf = (noteId: string) => `sorna-root-${guidPart(noteId)}`
 
@@ -37,14 +37,14 @@ export function buildSubdocumentSections(noteId: string, content: string): NoteS
     const isFull = index - (starts.at(-1) as number) >= maxBlocks
     if (index > 0 && (isFull || opensSection(block))) starts.push(index)
   })
-  const known = new Set<string>()
+  const usedIds = new Set<string>()
   return starts.map((startBlock, index) => {
     const endBlock = starts[index + 1] ?? blocks.length
     const sectionBlocks = blocks.slice(startBlock, endBlock)
     const blockId = sectionBlocks.map(({ attrs }) => attrs?.blockId).find((id) => typeof id === 'string')
     const name = `section-${guidPart(blockId) || index}`
-    const id = known.has(name) ? `${name}-${index}` : name
-    known.add(id)
+    const id = usedIds.has(name) ? `${name}-${index}` : name
+    usedIds.add(id)
     const guid = `sorna-subdoc-${guidPart(noteId)}-${id}`
     return { id, guid, startBlock, endBlock, content: JSON.stringify({ type: 'doc', content: sectionBlocks }) }
   })
@@ -63,9 +63,11 @@ function readBlocks(content: string): RichTextNode[] | null {
 
 /** Joins the sections into one document. Returns null if one of them is invalid. */
 export function assembleWindowedDocument(contents: readonly string[]): string | null {
-  const areAllValid = contents.every((text) => text.startsWith(opening) && text.endsWith(end) && isSectionContent(text))
-  const blocks = contents.map((text) => text.slice(opening.length, -end.length)).filter(Boolean)
-  return areAllValid ? opening + blocks.join() + end : null
+  const areAllValid = contents.every(
+    (text) => text.startsWith(documentStart) && text.endsWith(documentEnd) && isSectionContent(text),
+  )
+  const blocks = contents.map((text) => text.slice(documentStart.length, -documentEnd.length)).filter(Boolean)
+  return areAllValid ? documentStart + blocks.join() + documentEnd : null
 }
 
 const isSectionContent = (content: string) => readBlocks(content) !== null

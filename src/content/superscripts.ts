@@ -8,25 +8,25 @@ const unicodeCharacters = {
   sup: ['0123456789+-=()n', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ'],
   sub: ['0123456789+-=()naehijklmoprstuvx', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙₐₑₕᵢⱼₖₗₘₒₚᵣₛₜᵤᵥₓ'],
 } as const
-const blocks = /^(?:address|article|blockquote|br|d[dlt]|div|h[1-6]|hr|li|ol|p|pre|section|table|t[dhr]|ul)$/
+const blockTags = /^(?:address|article|blockquote|br|d[dlt]|div|h[1-6]|hr|li|ol|p|pre|section|table|t[dhr]|ul)$/
 const hiddenTags = /^(?:annotation|script|style|template|title)$/
 
 /** Characters of exponents and indices. */
-const isCalculated = /^(?=.*[\p{L}\p{N}∞])[\p{L}\p{N}.,+\-*/=()·×^ |!√∞%′″⌊⌋⌈⌉∪∩{}]+$/u
+const mathText = /^(?=.*[\p{L}\p{N}∞])[\p{L}\p{N}.,+\-*/=()·×^ |!√∞%′″⌊⌋⌈⌉∪∩{}]+$/u
 /** Ordinal and other endings, as in 2nd, nth, 1er, Mme and Cie. */
 const wordEndings =
   /^(?:st|nd|rd|th|[eè]re?|i?[eè]me|i?ers?|mes?|mlles?|lles?|ie|nde?|os|as|to|ta|te|le|de|bis|ter|tm|sm|mc)$/i
 
-type Side = 'sup' | 'sub'
+type ScriptKind = 'sup' | 'sub'
 
-interface Place<T extends Element = Element> {
+interface ElementRange<T extends Element = Element> {
   element: T
   from: number
   to: number
 }
 
-interface Script extends Place<HTMLElement> {
-  side: Side
+interface Script extends ElementRange<HTMLElement> {
+  kind: ScriptKind
   inner: Script[]
 }
 
@@ -34,10 +34,10 @@ interface Script extends Place<HTMLElement> {
 export function convertSuperscripts(body: HTMLElement): HTMLElement {
   const { text, scripts } = readPage(body)
   for (const script of scripts) {
-    const written = formatSuperscript(script, text)
+    const replacement = formatSuperscript(script, text)
     const link = linkOf(script.element)
-    if (written !== undefined && link) link.replaceChildren(written)
-    else if (written !== undefined) script.element.replaceWith(written)
+    if (replacement !== undefined && link) link.replaceChildren(replacement)
+    else if (replacement !== undefined) script.element.replaceWith(replacement)
   }
   return body
 }
@@ -46,7 +46,7 @@ interface PageText {
   /** Contains line breaks only at the start and end of blocks. */
   text: string
   scripts: Script[]
-  requested: Place[]
+  requested: ElementRange[]
 }
 
 /** Returns the text of a page with the ranges of its superscripts and subscripts, and of the elements in `requested`. */
@@ -59,44 +59,44 @@ export function readPage(body: HTMLElement, requested: ReadonlySet<Element> = ne
     const element = node as HTMLElement
     const from = page.text.length
     const isRequested = requested.has(element)
-    const side = isRequested ? undefined : sideOf(element)
+    const kind = isRequested ? undefined : scriptKindOf(element)
     const inner: Script[] = []
-    const isBlock = blocks.test(element.localName)
+    const isBlock = blockTags.test(element.localName)
     if (isBlock) page.text += '\n'
     if (element.localName === 'img') page.text += element.getAttribute('alt') ?? ''
-    for (const child of element.childNodes) walk(child, side || isRequested ? inner : scripts)
+    for (const child of element.childNodes) walk(child, kind || isRequested ? inner : scripts)
     if (isBlock) page.text += '\n'
     const to = page.text.length
     if (isRequested) page.requested.push({ element, from, to })
-    if (!side) return
+    if (!kind) return
     const script = {
       element,
-      side,
+      kind,
       from,
       to,
-      inner: inner.flatMap((part) => (isAll(part, element) ? part.inner : part)),
+      inner: inner.flatMap((part) => (hasSameText(part, element) ? part.inner : part)),
     }
-    scripts.push(...(script.inner.length > 0 && !isTerm(script, page.text) ? script.inner : [script]))
+    scripts.push(...(script.inner.length > 0 && !isNestedScript(script, page.text) ? script.inner : [script]))
   }
 
   walk(body, page.scripts)
   return page
 }
 
-const isAll = ({ element }: Script, outer: Element) => element.textContent?.trim() === outer.textContent?.trim()
+const hasSameText = ({ element }: Script, outer: Element) => element.textContent?.trim() === outer.textContent?.trim()
 
 /** Whether this is an exponent or index that contains others, not ordinary text. */
-function isTerm({ from, to }: Script, page: string): boolean {
+function isNestedScript({ from, to }: Script, page: string): boolean {
   return (
     /[\p{L}\p{N})\]]$/u.test(page.slice(Math.max(0, from - 2), from)) &&
     !/\p{L}{3}|\p{L} \p{L}/u.test(page.slice(from, to))
   )
 }
 
-function sideOf(element: HTMLElement): Side | undefined {
-  const side = /^(?:sup|sub)/.exec(element.style?.verticalAlign || element.localName)?.[0]
-  if (!side || element.matches('[data-footnote-ref]')) return undefined
-  return element.querySelector('img, p, div, [data-footnote-ref], [data-latex]') ? undefined : (side as Side)
+function scriptKindOf(element: HTMLElement): ScriptKind | undefined {
+  const kind = /^(?:sup|sub)/.exec(element.style?.verticalAlign || element.localName)?.[0]
+  if (!kind || element.matches('[data-footnote-ref]')) return undefined
+  return element.querySelector('img, p, div, [data-footnote-ref], [data-latex]') ? undefined : (kind as ScriptKind)
 }
 
 /** Returns the link if the superscript contains nothing else, as references to footnotes do. */
@@ -107,36 +107,36 @@ function linkOf(element: HTMLElement): HTMLElement | null {
 
 /** Returns undefined if the text is readable without a change, as in 2nd. */
 export function formatSuperscript(script: Script, page: string): string | undefined {
-  const { element, side, from, to, inner } = script
+  const { element, kind, from, to, inner } = script
   const text = page.slice(from, to).trim().replace(/[−–]/g, '-')
   const before = page.slice(Math.max(0, from - 2), from)
   const followsText = /[\p{L}\p{N})\]}|!′]$/u.test(before)
   /** A single letter such as x. Not n, since n<sup>os</sup> is a word. */
   const followsVariable = /(?:^|[^\p{L}])[a-mo-z]$/u.test(before)
   if (linkOf(element)) return /^(?:\d{1,4}|[a-z*†‡])$/i.test(text) ? `[${text}]` : undefined
-  if (inner.length > 0) return termFor(script, page)
-  if (/^[\d+\-=()n]+$/.test(text)) return toUnicode(text, side)
+  if (inner.length > 0) return formatNestedScripts(script, page)
+  if (/^[\d+\-=()n]+$/.test(text)) return toUnicode(text, kind)
   const isPrice = /[$€£¥]\s?\d+$/.test(page.slice(Math.max(0, from - 9), from))
-  if (!followsText || isPrice || !isCalculated.test(text)) return undefined
+  if (!followsText || isPrice || !mathText.test(text)) return undefined
   const followsWord = /\p{L}{2}$/u.test(before)
   if (
     /\p{L}{2}/u.test(text) &&
-    (side === 'sub' || followsWord || (isEnding(text) && !(followsVariable && text !== 'th')))
+    (kind === 'sub' || followsWord || (isEnding(text) && !(followsVariable && text !== 'th')))
   )
     return undefined
   const isFollowedByText = /[\p{L}\p{N}]/u.test(page.charAt(to))
   if (/^\p{L}$/u.test(text)) {
-    if (side === 'sub') return followsWord ? undefined : toUnicode(text, side)
+    if (kind === 'sub') return followsWord ? undefined : toUnicode(text, kind)
     const after = page.slice(to, to + 3)
     if (text === 'o' && /^\s?[CF]\b/.test(after)) return '°'
     if ((isFollowedByText && followsWord) || isEndingLetter(text, before.at(-1) ?? '', after)) return undefined
     return isFollowedByText ? `^(${text})` : `^${text}`
   }
-  if (side === 'sup' && followsWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return toUnicode(text, side)
+  if (kind === 'sup' && followsWord && /^\d+(?:[,-] ?\d+)+$/.test(text)) return toUnicode(text, kind)
   // Chemical and physical names such as PM2.5 and CO2e stay unchanged.
-  if (side === 'sub' && !/[+\-*/=]/.test(text) && !(isFollowedByText && /\d[.,]\d/.test(text))) return undefined
+  if (kind === 'sub' && !/[+\-*/=]/.test(text) && !(isFollowedByText && /\d[.,]\d/.test(text))) return undefined
   const isPlain = /^(?:[\d.]+|.)$/u.test(text) && !isFollowedByText
-  const symbol = side === 'sup' ? '^' : '_'
+  const symbol = kind === 'sup' ? '^' : '_'
   return isPlain || /^\(.*\)$/.test(text) ? symbol + text : `${symbol}(${text})`
 }
 
@@ -152,30 +152,30 @@ function isEndingLetter(letter: string, before: string, after: string): boolean 
 const isEnding = (text: string) => wordEndings.test(text) || /\p{L}{4}|\p{L}{2}.* |^\p{Lu}{2,}$/u.test(text)
 
 /** Formats a superscript that contains others, such as the exponent of an exponent. */
-function termFor({ side, from, to, inner }: Script, page: string): string {
+function formatNestedScripts({ kind, from, to, inner }: Script, page: string): string {
   let text = ''
   let position = from
   for (const script of inner) {
-    text += page.slice(position, script.from) + termFor(script, page)
+    text += page.slice(position, script.from) + formatNestedScripts(script, page)
     position = script.to
   }
   text = (text + page.slice(position, to)).trim().replace(/[−–]/g, '-')
-  if ([...text].every((symbol) => unicodeCharacters[side][0].includes(symbol))) return toUnicode(text, side)
-  const symbol = side === 'sup' ? '^' : '_'
+  if ([...text].every((symbol) => unicodeCharacters[kind][0].includes(symbol))) return toUnicode(text, kind)
+  const symbol = kind === 'sup' ? '^' : '_'
   return /^.$/u.test(text) ? symbol + text : `${symbol}(${text})`
 }
 
 /** Like `formatSuperscript`, for `sup` and `sub` tags in Markdown. */
-export function formatSuperscriptTag(text: string, side: string): string {
-  if (/^[\d+\-−–=()n]+$/.test(text)) return toUnicode(text.replace(/[−–]/g, '-'), side === 'sub' ? 'sub' : 'sup')
+export function formatSuperscriptTag(text: string, kind: string): string {
+  if (/^[\d+\-−–=()n]+$/.test(text)) return toUnicode(text.replace(/[−–]/g, '-'), kind === 'sub' ? 'sub' : 'sup')
   // An exponent of an exponent.
-  if (/[⁰¹²³⁴-⁹₀-₉]/.test(text)) return `${side === 'sub' ? '_' : '^'}(${text})`
-  if (side !== 'sup') return text
+  if (/[⁰¹²³⁴-⁹₀-₉]/.test(text)) return `${kind === 'sub' ? '_' : '^'}(${text})`
+  if (kind !== 'sup') return text
   if (/^[-\d.,/]+$|^[½-¾]$/.test(text)) return `^${text}`
-  return /[\d√|!½-¾]/.test(text) && isCalculated.test(text) && !isEnding(text) ? `^(${text})` : text
+  return /[\d√|!½-¾]/.test(text) && mathText.test(text) && !isEnding(text) ? `^(${text})` : text
 }
 
-function toUnicode(text: string, side: Side): string {
-  const [plain, replacements] = unicodeCharacters[side]
+function toUnicode(text: string, kind: ScriptKind): string {
+  const [plain, replacements] = unicodeCharacters[kind]
   return [...text].map((symbol) => replacements.charAt(plain.indexOf(symbol)) || symbol).join('')
 }

@@ -19,10 +19,10 @@ import {
   DATA_MANAGER_SCOPE_TABS,
   type DataManagerTab,
   type DataScope,
-  importExportRestrictions,
+  getImportExportRestrictions,
+  getTabs,
+  pickTab,
   type ScopeTarget,
-  tabIn,
-  tabsOf,
 } from './dataScope'
 import { FactoryReset } from './FactoryReset'
 import { ImportHub } from './importHub/ImportHub'
@@ -36,13 +36,13 @@ export function DataManagerPanel() {
   /** undefined: loading. null: failed; the user is then treated as one without special permissions. */
   const [user, setUser] = useState<Partial<User> | null>()
   /** The panel starts with the current workspace, so that imports go where the user expects them. */
-  const current = useCurrentWorkspace()
-  const isInTeam = current !== personalWorkspace
-  const [chosenScope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
+  const currentWorkspaceId = useCurrentWorkspace()
+  const isInWorkspace = currentWorkspaceId !== personalWorkspace
+  const [chosenScope, setScope] = useState<DataScope>(isInWorkspace ? 'workspace' : 'personal')
   const [tab, setTab] = useState<DataManagerTab>('export')
   /** With the user's role in each, which may change. */
   const workspaces = useWorkspaces()
-  const [workspaceId, setWorkspaceId] = useState(isInTeam ? current : '')
+  const [workspaceId, setWorkspaceId] = useState(isInWorkspace ? currentWorkspaceId : '')
 
   useEffect(() => {
     let isCurrent = true
@@ -58,7 +58,7 @@ export function DataManagerPanel() {
   const isAdmin = user?.role === 'admin'
   const scopes: readonly DataScope[] = isAdmin
     ? ['personal', 'workspace', 'system']
-    : isInTeam
+    : isInWorkspace
       ? ['personal', 'workspace']
       : ['personal']
   // Falls back to the personal space if the user was removed from the workspace.
@@ -75,20 +75,23 @@ export function DataManagerPanel() {
     )
   }
 
-  const chosen = workspaces.find(({ id }) => id === workspaceId) ?? workspaces[0]
+  const selectedWorkspace = workspaces.find(({ id }) => id === workspaceId) ?? workspaces[0]
   const target: ScopeTarget = {
-    workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? (chosen?.id ?? '') : '',
-    name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
-    mayManage: scope === 'workspace' && chosen !== undefined && managesWorkspace(chosen.role),
-    ...importExportRestrictions(scope, user),
+    workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? (selectedWorkspace?.id ?? '') : '',
+    name:
+      scope === 'personal'
+        ? t('dataManager.scope.personal')
+        : (selectedWorkspace?.name ?? t('dataManager.scope.workspace')),
+    mayManage: scope === 'workspace' && selectedWorkspace !== undefined && managesWorkspace(selectedWorkspace.role),
+    ...getImportExportRestrictions(scope, user),
   }
 
   const chooseScope = (next: DataScope) => {
     setScope(next)
-    setTab(tabIn(DATA_MANAGER_SCOPE_TABS[next], tab))
+    setTab(pickTab(DATA_MANAGER_SCOPE_TABS[next], tab))
   }
-  const tabs = tabsOf(scope, scope !== 'workspace' || mayWriteIn(chosen))
-  const shown = tabIn(tabs, tab)
+  const tabs = getTabs(scope, scope !== 'workspace' || mayWriteIn(selectedWorkspace))
+  const visibleTab = pickTab(tabs, tab)
   return (
     <div>
       <h3 className="font-semibold text-md">{t('dataManager.title')}</h3>
@@ -110,7 +113,7 @@ export function DataManagerPanel() {
         {scope === 'workspace' && workspaces.length > 0 && (
           <Select
             aria-label={t('dataManager.scope.currentWorkspaceLabel')}
-            value={chosen?.id ?? ''}
+            value={selectedWorkspace?.id ?? ''}
             options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
             onValueChange={setWorkspaceId}
             className="max-w-56"
@@ -120,32 +123,32 @@ export function DataManagerPanel() {
           {scope === 'personal' && t('dataManager.scope.personalHint')}
           {scope === 'system' && t('dataManager.scope.systemHint')}
           {scope === 'workspace' &&
-            (chosen
-              ? t('dataManager.scope.workspaceHint', { name: chosen.name })
+            (selectedWorkspace
+              ? t('dataManager.scope.workspaceHint', { name: selectedWorkspace.name })
               : t('dataManager.scope.workspaceNeedSwitch'))}
         </p>
       </div>
 
       <Tabs<DataManagerTab>
-        value={shown}
+        value={visibleTab}
         onValueChange={setTab}
         label={t('dataManager.title')}
         tabs={tabs.map((value) => ({
           value,
           label: (
-            <span className={clsx(value === 'danger' && shown === value && 'text-danger')}>
+            <span className={clsx(value === 'danger' && visibleTab === value && 'text-danger')}>
               {t(`dataManager.tabs.${value}`)}
             </span>
           ),
         }))}
         className="mt-3"
       >
-        <TabPanel value={shown} className="pt-4">
-          {shown === 'export' && <ScopeExport key={target.workspaceId} target={target} />}
-          {shown === 'import' && <ImportHub key={target.workspaceId} target={target} />}
-          {shown === 'database' && <DatabaseTab />}
-          {shown === 'backup' && <BackupTab isAdmin={isAdmin} ownAddress={user?.email ?? ''} />}
-          {shown === 'danger' && <FactoryReset />}
+        <TabPanel value={visibleTab} className="pt-4">
+          {visibleTab === 'export' && <ScopeExport key={target.workspaceId} target={target} />}
+          {visibleTab === 'import' && <ImportHub key={target.workspaceId} target={target} />}
+          {visibleTab === 'database' && <DatabaseTab />}
+          {visibleTab === 'backup' && <BackupTab isAdmin={isAdmin} userEmail={user?.email ?? ''} />}
+          {visibleTab === 'danger' && <FactoryReset />}
         </TabPanel>
       </Tabs>
     </div>

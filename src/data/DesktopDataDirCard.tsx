@@ -4,13 +4,13 @@ import { useTranslation } from 'react-i18next'
 import { storeAuthToken } from '@/api/session'
 import { hasText } from '@/i18n'
 import {
-  canDesktop,
   chooseDesktopDataDir,
   type DesktopAppInfo,
   type DesktopDataDirInfo,
   getDesktopAppInfo,
   getDesktopDataDirInfo,
   getDesktopDiagnostics,
+  hasDesktopFeatures,
   isDesktopApp,
   migrateDesktopDataDir,
   openDesktopDataDir,
@@ -26,7 +26,7 @@ import './texts'
 export function DesktopDataDirCard() {
   const { t } = useTranslation()
   const [app, setApp] = useState<DesktopAppInfo | null>(null)
-  const [place, setPlace] = useState<DesktopDataDirInfo | null>(null)
+  const [dataDir, setDataDir] = useState<DesktopDataDirInfo | null>(null)
   const [running, setRunning] = useState<'move' | 'signIn' | null>(null)
   const [message, setMessage] = useState('')
 
@@ -35,17 +35,17 @@ export function DesktopDataDirCard() {
     const ignore = () => {} // Older shells lack some functions.
     getDesktopAppInfo().then((info) => setApp((before) => (info ? { ...info, ...before } : before)), ignore)
     getDesktopDiagnostics().then((info) => info && setApp((before) => ({ ...before, ...info })), ignore)
-    getDesktopDataDirInfo().then((info) => info?.ok && setPlace(info), ignore)
+    getDesktopDataDirInfo().then((info) => info?.ok && setDataDir(info), ignore)
   }, [])
 
   if (!app) return null
 
-  const reasonOf = (code = 'unknown') => {
+  const describeError = (code = 'unknown') => {
     const key = `dataFolder.${code}`
     return hasText(key) ? t(key) : code
   }
 
-  const isFull = (place?.mode ?? app.mode) !== 'lite'
+  const hasLocalDatabase = (dataDir?.mode ?? app.mode) !== 'lite'
 
   const open = async () => {
     if (!(await openDesktopDataDir()).ok) setMessage(t('dataFolder.openFailed'))
@@ -55,7 +55,7 @@ export function DesktopDataDirCard() {
     const choice = await chooseDesktopDataDir()
     if (choice.canceled) return
     if (!choice.ok || !choice.path) {
-      setMessage(t('dataFolder.chooseFailed', { reason: reasonOf(choice.error) }))
+      setMessage(t('dataFolder.chooseFailed', { reason: describeError(choice.error) }))
       return
     }
     const isAgreed = await showConfirmDialog({
@@ -71,7 +71,7 @@ export function DesktopDataDirCard() {
     setRunning(null)
     const failure =
       t('dataFolder.moveFailed') +
-      reasonOf(error) +
+      describeError(error) +
       (restartError ? t('dataFolder.restartFailed', { restartError }) : '')
     setMessage(ok ? t('dataFolder.moved') : failure)
   }
@@ -94,24 +94,24 @@ export function DesktopDataDirCard() {
     <Block
       icon={<FolderCog />}
       title={t('dataFolder.title')}
-      text={<span className="font-mono text-xs wrap-anywhere">{place?.currentPath ?? app.userData}</span>}
+      text={<span className="font-mono text-xs wrap-anywhere">{dataDir?.currentPath ?? app.userData}</span>}
     >
       <p className="text-sm text-tertiary">
-        {isFull ? t('dataFolder.files', { folder: app.logDir ?? '' }) : t('dataFolder.lite')}
-        {place?.isCustom && t('dataFolder.custom')}
+        {hasLocalDatabase ? t('dataFolder.files', { folder: app.logDir ?? '' }) : t('dataFolder.lite')}
+        {dataDir?.isCustom && t('dataFolder.custom')}
       </p>
       <div className="flex flex-wrap gap-2 empty:hidden">
-        {canDesktop('openDataDir') && (
+        {hasDesktopFeatures('openDataDir') && (
           <Button variant="outline" onClick={open}>
             {t('dataFolder.open')}
           </Button>
         )}
-        {isFull && canDesktop('dataDir.choose', 'dataDir.migrate') && (
+        {hasLocalDatabase && hasDesktopFeatures('dataDir.choose', 'dataDir.migrate') && (
           <Button variant="outline" busy={running === 'move'} onClick={move}>
             {t('dataFolder.move')}
           </Button>
         )}
-        {isFull && canDesktop('resetLocalAuth') && (
+        {hasLocalDatabase && hasDesktopFeatures('resetLocalAuth') && (
           <Button variant="outline" busy={running === 'signIn'} onClick={signIn}>
             {t('dataFolder.signIn')}
           </Button>

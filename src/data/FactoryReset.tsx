@@ -3,17 +3,17 @@ import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { withSudo } from '@/api/sudo'
-import { forgetDisk } from '@/offline'
+import { clearDiskCopy } from '@/offline'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { Block } from './parts'
-import { serverBack } from './serverBack'
+import { waitForServerRestart } from './waitForServerRestart'
 import './texts'
 
-const word = 'RESET'
+const confirmationWord = 'RESET'
 
 export function FactoryReset() {
   const { t } = useTranslation()
@@ -37,18 +37,18 @@ function ResetDialog({ onClose }: { onClose(): void }) {
 
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (isBusy || typed !== word || !password) return
+    if (isBusy || typed !== confirmationWord || !password) return
     void send(async () => {
-      const done = await withSudo(
+      const result = await withSudo(
         (token) => api.factoryReset(typed, token),
         async () => password,
       )
-      if (!done) return
-      await serverBack()
+      if (!result) return
+      await waitForServerRestart()
       // The server is empty now, so everything on this device is outdated, also unsaved text.
       localStorage.clear()
       // Errors don't matter: the data belongs to deleted accounts.
-      await forgetDisk().catch(() => {})
+      await clearDiskCopy().catch(() => {})
       sessionStorage.clear()
       location.reload()
       await new Promise(() => {}) // The dialog stays busy until the reload.
@@ -69,7 +69,7 @@ function ResetDialog({ onClose }: { onClose(): void }) {
           type="submit"
           form={formId}
           busy={isBusy}
-          disabled={typed !== word || password === ''}
+          disabled={typed !== confirmationWord || password === ''}
         >
           {t('dataManager.confirmDestroy')}
         </DialogActions>

@@ -25,12 +25,12 @@ export function LocalFirstSyncCard() {
     setMessage(ok ? t('localFirst.done') : t('localFirst.failed', { reason: error ?? 'unknown' }))
   }
 
-  const waiting = Math.max(0, summary.pending - summary.versionConflicts)
-  const at = summary.lastSyncAt ? formatDayAndTime(summary.lastSyncAt) : t('localFirst.never')
+  const unsentCount = Math.max(0, summary.pending - summary.versionConflicts)
+  const lastSync = summary.lastSyncAt ? formatDayAndTime(summary.lastSyncAt) : t('localFirst.never')
   const server = getBaseUrl().replace(/\/api$/, '')
   const facts = [
-    `${t('localFirst.waiting')} ${waiting}${t('localFirst.text')}`,
-    `${t('localFirst.last')} ${at}`,
+    `${t('localFirst.waiting')} ${unsentCount}${t('localFirst.text')}`,
+    `${t('localFirst.last')} ${lastSync}`,
     server,
   ]
   return (

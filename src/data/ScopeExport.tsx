@@ -42,7 +42,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
 
   const isDone = progress?.phase === 'done'
   const label = running === 'zip' ? 'exporting' : isDone ? 'exportSuccess' : 'exportAsZip'
-  const isOff = target.isExportOff || target.workspaceId === ''
+  const isDisabled = target.isExportOff || target.workspaceId === ''
   return (
     <>
       {target.isExportOff && (
@@ -67,7 +67,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
           />
         )}
         {progress?.phase === 'packing' && <ProgressBar label={progress.message} value={progress.current} />}
-        <Button busy={running === 'zip'} disabled={isOff} onClick={exportZip} className="self-start">
+        <Button busy={running === 'zip'} disabled={isDisabled} onClick={exportZip} className="self-start">
           {t(`dataManager.${label}`)}
         </Button>
       </Block>
@@ -75,7 +75,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
         <Button
           variant="outline"
           busy={running === 'package'}
-          disabled={isOff}
+          disabled={isDisabled}
           onClick={exportPackage}
           className="self-start"
         >

@@ -24,12 +24,12 @@ export async function saveConnection<T extends object, Answer>(
     return await save
   } catch (error) {
     if (codeOf(error) === 'CONNECTION_CHANGED') {
-      const typed = Object.entries(mergeChange({ ...form, base })).filter(
+      const otherEdits = Object.entries(mergeChange({ ...form, base })).filter(
         ([name]) => !connection.includes(name as NoInfer<keyof T>),
       )
       // If loading fails, the form keeps its old merge base, so the next save is rejected again.
       await load().then(
-        (theirs) => show({ ...theirs, ...Object.fromEntries(typed) }),
+        (theirs) => show({ ...theirs, ...Object.fromEntries(otherEdits) }),
         () => {},
       )
     }

@@ -22,23 +22,23 @@ export const DATA_MANAGER_SCOPE_TABS: Record<DataScope, readonly DataManagerTab[
 }
 
 /** Without `mayWrite`, there is no import tab. */
-export function tabsOf(scope: DataScope, mayWrite: boolean): readonly DataManagerTab[] {
+export function getTabs(scope: DataScope, mayWrite: boolean): readonly DataManagerTab[] {
   return DATA_MANAGER_SCOPE_TABS[scope].filter((tab) => tab !== 'import' || mayWrite)
 }
 
 /** Returns the same tab if the scope has it, otherwise its first one. */
-export function tabIn(tabs: readonly DataManagerTab[], tab: DataManagerTab): DataManagerTab {
+export function pickTab(tabs: readonly DataManagerTab[], tab: DataManagerTab): DataManagerTab {
   return tabs.includes(tab) ? tab : (tabs[0] as DataManagerTab)
 }
 
 /** Restrictions of an account only apply to its personal space, and never to administrators. */
-export function importExportRestrictions(
+export function getImportExportRestrictions(
   scope: DataScope,
   user: Partial<User> | null | undefined,
 ): Pick<ScopeTarget, 'isExportOff' | 'isImportOff'> {
-  const mayBeClosed = scope === 'personal' && user?.role !== 'admin'
+  const canBeRestricted = scope === 'personal' && user?.role !== 'admin'
   return {
-    isExportOff: mayBeClosed && user?.personalExportEnabled === false,
-    isImportOff: mayBeClosed && user?.personalImportEnabled === false,
+    isExportOff: canBeRestricted && user?.personalExportEnabled === false,
+    isImportOff: canBeRestricted && user?.personalImportEnabled === false,
   }
 }

@@ -7,7 +7,7 @@ export interface Message {
   text: string
 }
 
-const looks = {
+const styles = {
   success: { icon: <CircleCheck />, color: 'bg-success-muted text-success' },
   error: { icon: <CircleAlert />, color: 'bg-danger-muted text-danger' },
   info: { icon: <Info />, color: 'bg-accent-muted text-accent-strong' },
@@ -15,7 +15,7 @@ const looks = {
 
 export function Notice({ message }: { message: Message | null }) {
   if (!message) return null
-  const { icon, color } = looks[message.kind]
+  const { icon, color } = styles[message.kind]
   return (
     <p
       role={message.kind === 'error' ? 'alert' : 'status'}

@@ -5,7 +5,7 @@ import type { Message } from './parts'
 import './texts'
 
 /**
- * Runs the server actions of a panel. `running` is the current one, `message` the last result for a `Notice`. `failed`:
+ * Runs the server actions of a panel. `running` is the current one, `message` the last result for a `Notice`. `failureText`:
  * the text for errors without a message, or a function that wraps the error's message.
  */
 export function useServerWork<T extends string>() {
@@ -14,17 +14,19 @@ export function useServerWork<T extends string>() {
   const [message, setMessage] = useState<Message | null>(null)
 
   const run = async (
-    work: T,
+    actionName: T,
     action: () => Promise<Message | null>,
-    failed: string | ((error: string) => string),
+    failureText: string | ((error: string) => string),
   ): Promise<void> => {
-    setRunning(work)
+    setRunning(actionName)
     setMessage(null)
     try {
       setMessage(await action())
     } catch (error) {
       const text =
-        typeof failed === 'string' ? messageOf(error, failed) : failed(messageOf(error, t('dataFailure.unknown')))
+        typeof failureText === 'string'
+          ? messageOf(error, failureText)
+          : failureText(messageOf(error, t('dataFailure.unknown')))
       setMessage({ kind: 'error', text })
     }
     setRunning(null)

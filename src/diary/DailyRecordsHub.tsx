@@ -17,7 +17,7 @@ import { switchWorkspace } from '@/workspace/workspaces'
 import { DailyJournalView } from './journal/DailyJournalView'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
 import { openNewMoment } from './moments/newMoment'
-import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
+import { DiaryTimeline, type MomentPosition } from './moments/timeline/DiaryTimeline'
 import { useChosenDay } from './useChosenDay'
 import './journal/texts'
 
@@ -30,7 +30,7 @@ const tabs = [
 
 type DailyRecordsView = (typeof tabs)[number]['key']
 
-const days = [
+const dayShortcuts = [
   ['yesterday', -1],
   ['today', 0],
   ['tomorrow', 1],
@@ -41,13 +41,13 @@ export function DailyRecordsHub() {
   const { t } = useTranslation()
   const [view, setView] = useState(loadDailyRecordsView)
   const journal = useChosenDay()
-  const [asked, setAsked] = useState(0)
+  const [reloadKey, setReloadKey] = useState(0)
   const calendar = useChosenDay()
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   const [scope, setScope] = useState(() => resolveJournalScope())
-  const [located, setLocated] = useState<LocatedMoment | null>(null)
+  const [scrollTarget, setScrollTarget] = useState<MomentPosition | null>(null)
   /** The user wants to write a moment, so the composer gets the focus. */
-  const [isWriting, setWriting] = useState(false)
+  const [shouldFocusComposer, setFocusComposer] = useState(false)
   const { setViewMode } = useAppActions()
   const dateField = useRef<HTMLInputElement>(null)
   useEffect(
@@ -59,11 +59,11 @@ export function DailyRecordsHub() {
     [],
   )
 
-  const show = (next: DailyRecordsView) => {
-    if (next !== view) for (const { comeBack } of [journal, calendar]) comeBack()
+  const showView = (next: DailyRecordsView) => {
+    if (next !== view) for (const { followToday } of [journal, calendar]) followToday()
     setView(next)
-    setLocated(null)
-    setWriting(false)
+    setScrollTarget(null)
+    setFocusComposer(false)
     writeLocalStorage(viewKey, next)
   }
 
@@ -73,24 +73,24 @@ export function DailyRecordsHub() {
       switchWorkspace(space)
       setViewMode('diary')
     }
-    openNewMoment(space).beginOn(key)
-    show('moments')
-    setWriting(true)
+    openNewMoment(space).startForDay(key)
+    showView('moments')
+    setFocusComposer(true)
   }
 
   const openJournalOf = (key: string) => {
     journal.choose(key)
-    setAsked((times) => times + 1)
-    show('journal')
+    setReloadKey((times) => times + 1)
+    showView('journal')
   }
 
-  const copyNow = async () => {
+  const copyCurrentTime = async () => {
     const text = formatLocalDateTime()
     if (await copyTextToClipboard(text)) toast.success(t('dailyRecords.copied', { text }))
     else toast.info(text)
   }
 
-  const quick = { size: 'sm', variant: 'ghost', className: 'shrink-0' } as const
+  const buttonProps = { size: 'sm', variant: 'ghost', className: 'shrink-0' } as const
   return (
     <div data-daily-records-hub className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <PageHeader
@@ -109,27 +109,27 @@ export function DailyRecordsHub() {
               label: t(`dailyRecords.${key}`),
               icon: <Icon className="md:@max-md:hidden" />,
             }))}
-            onChange={show}
+            onChange={showView}
           />
         </nav>
       </PageHeader>
       <div className="shrink-0 border-line border-b px-4 pb-1.5 md:px-6">
         <div className="-mx-2 flex flex-wrap items-center gap-0.5 max-md:-mx-4 max-md:flex-nowrap max-md:overflow-x-auto max-md:px-2 max-md:[scrollbar-width:none]">
-          <Button {...quick} icon={<NotebookPen />} onClick={() => openJournalOf(dateKeyFromToday())}>
+          <Button {...buttonProps} icon={<NotebookPen />} onClick={() => openJournalOf(dateKeyFromToday())}>
             {t('dailyRecords.todayJournal')}
           </Button>
-          <Button {...quick} icon={<Clock />} onClick={copyNow}>
+          <Button {...buttonProps} icon={<Clock />} onClick={copyCurrentTime}>
             {t('dailyRecords.now')}
           </Button>
           <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-md:hidden" />
-          {days.map(([key, offset]) => (
-            <Button key={key} {...quick} onClick={() => openJournalOf(dateKeyFromToday(offset))}>
+          {dayShortcuts.map(([key, offset]) => (
+            <Button key={key} {...buttonProps} onClick={() => openJournalOf(dateKeyFromToday(offset))}>
               {t(`dailyRecords.${key}`)}
             </Button>
           ))}
           <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-xl:hidden" />
           <span className="relative shrink-0">
-            <Button {...quick} icon={<CalendarDays />} onClick={() => dateField.current?.showPicker()}>
+            <Button {...buttonProps} icon={<CalendarDays />} onClick={() => dateField.current?.showPicker()}>
               {t('dailyRecords.chooseDate')}
             </Button>
             <input
@@ -148,9 +148,9 @@ export function DailyRecordsHub() {
         {view === 'moments' && (
           <DiaryTimeline
             key={workspaceId}
-            located={located}
-            isWriting={isWriting}
-            onOpenCalendar={() => show('calendar')}
+            scrollTarget={scrollTarget}
+            shouldFocusComposer={shouldFocusComposer}
+            onOpenCalendar={() => showView('calendar')}
           />
         )}
         {view === 'calendar' && (
@@ -158,18 +158,18 @@ export function DailyRecordsHub() {
             key={workspaceId}
             day={calendar.day}
             onDayChange={calendar.choose}
-            onClose={() => show('moments')}
+            onClose={() => showView('moments')}
             onWriteEntry={writeMomentOn}
             onLocateItem={(item) => {
-              show('moments')
-              setLocated(item)
+              showView('moments')
+              setScrollTarget(item)
             }}
           />
         )}
         {view === 'journal' && (
           <DailyJournalView
             selectedDate={journal.day}
-            asked={asked}
+            reloadKey={reloadKey}
             onDateChange={journal.choose}
             onWriteMoment={writeMomentOn}
             journalScope={scope}

@@ -12,8 +12,8 @@ export function useChosenDay() {
     isToday.current = key === dateKeyFromToday()
     setDay(key)
   }
-  const comeBack = () => {
+  const followToday = () => {
     if (isToday.current) setDay(dateKeyFromToday())
   }
-  return { day, choose, comeBack }
+  return { day, choose, followToday }
 }

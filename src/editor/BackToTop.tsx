@@ -4,32 +4,32 @@ import { useTranslation } from 'react-i18next'
 import { useRichTextEditor } from './editorContext'
 import './texts'
 
-interface Scrolled {
-  sheet: RefObject<HTMLElement | null>
+interface ScrollProps {
+  scroller: RefObject<HTMLElement | null>
 }
 
-const wantedFrom = 240
-const shadowFrom = 4
+const buttonDistance = 240
+const shadowDistance = 4
 
 /** A button that scrolls back to the top. Also sets `session.isScrolled`, which gives the toolbar a shadow. */
-export function BackToTop({ sheet }: Scrolled) {
+export function BackToTop({ scroller }: ScrollProps) {
   const { session, isCompact } = useRichTextEditor()
-  const isBelow = useScrolledBeyond(sheet, shadowFrom)
-  useEffect(() => session.isScrolled.set(isBelow), [session, isBelow])
-  return !isCompact && <ToTopButton sheet={sheet} />
+  const isScrolled = useScrolledBeyond(scroller, shadowDistance)
+  useEffect(() => session.isScrolled.set(isScrolled), [session, isScrolled])
+  return !isCompact && <ToTopButton scroller={scroller} />
 }
 
-export function ToTopButton({ sheet, ...marks }: Scrolled & { 'data-windowed-back-to-top'?: boolean }) {
+export function ToTopButton({ scroller, ...dataAttributes }: ScrollProps & { 'data-windowed-back-to-top'?: boolean }) {
   const { t } = useTranslation()
-  if (!useScrolledBeyond(sheet, wantedFrom)) return null
+  if (!useScrolledBeyond(scroller, buttonDistance)) return null
   const label = t('tiptap.backToTop')
   return (
     <button
       type="button"
-      {...marks}
+      {...dataAttributes}
       title={label}
       aria-label={label}
-      onClick={() => sheet.current?.scrollTo({ top: 0, behavior: 'smooth' })}
+      onClick={() => scroller.current?.scrollTo({ top: 0, behavior: 'smooth' })}
       className="ui-panel absolute right-4 bottom-4 flex size-9 animate-rise-in items-center justify-center rounded-full text-tertiary hover:text-primary md:right-6"
     >
       <ArrowUp className="size-4" />
@@ -37,16 +37,16 @@ export function ToTopButton({ sheet, ...marks }: Scrolled & { 'data-windowed-bac
   )
 }
 
-function useScrolledBeyond(sheet: RefObject<HTMLElement | null>, distance: number): boolean {
+function useScrolledBeyond(scroller: RefObject<HTMLElement | null>, distance: number): boolean {
   const [isBeyond, setBeyond] = useState(false)
   useEffect(() => {
-    const element = sheet.current
+    const element = scroller.current
     if (!element) return
-    const follow = () => setBeyond(element.scrollTop > distance)
+    const onScroll = () => setBeyond(element.scrollTop > distance)
     // The scroll position starts at 0; reading it here would force a layout of the whole note while it opens.
-    element.addEventListener('scroll', follow, { passive: true })
-    return () => element.removeEventListener('scroll', follow)
-  }, [sheet, distance])
+    element.addEventListener('scroll', onScroll, { passive: true })
+    return () => element.removeEventListener('scroll', onScroll)
+  }, [scroller, distance])
 
   return isBeyond
 }

@@ -7,7 +7,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from './editorContext'
 
-const looks = {
+const noticeStyles = {
   converting: { Icon: LoaderCircle, tone: 'text-accent-strong', icon: 'animate-spin' },
   success: { Icon: CircleCheck, tone: 'text-success', icon: '' },
   error: { Icon: CircleAlert, tone: 'text-danger', icon: '' },
@@ -20,11 +20,11 @@ export function EditorNoticePill() {
   const { notices } = session
   const notice = useObservableValue(notices.current)
   if (!notice) return null
-  const { Icon, tone, icon } = looks[notice.type]
+  const { Icon, tone, icon } = noticeStyles[notice.type]
   /** Closes the question and returns the focus to the text. */
-  const answer = (act?: () => void) => {
+  const closeNotice = (action?: () => void) => {
     notices.clear()
-    act?.()
+    action?.()
     if (!isTouchDevice()) editor.view.focus()
   }
   return (
@@ -34,10 +34,10 @@ export function EditorNoticePill() {
         <span className="min-w-0">{notice.message}</span>
         {notice.type === 'confirm' && (
           <>
-            <Button size="sm" onClick={() => answer(notice.onAction)}>
+            <Button size="sm" onClick={() => closeNotice(notice.onAction)}>
               {notice.actionLabel}
             </Button>
-            <IconButton label={t('common.close')} onClick={() => answer()}>
+            <IconButton label={t('common.close')} onClick={() => closeNotice()}>
               <X />
             </IconButton>
           </>

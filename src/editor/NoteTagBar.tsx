@@ -6,7 +6,7 @@ import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
 import { getTagsFor } from '@/api/routes/tags'
 import { isComposing } from '@/lib/isComposing'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
@@ -21,7 +21,7 @@ interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
   /** The note belongs to another space than the open one, and uses the tags of that space. */
-  isElsewhere?: boolean
+  isInOtherSpace?: boolean
   /** false: the tags are shown read-only. */
   editable?: boolean
   /** Called with the note's new tags after each change that the server has saved. */
@@ -31,26 +31,37 @@ interface NoteTagBarProps {
 const maxNameLength = 30
 const hideDelay = 200
 
-export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = true, onTagsChange }: NoteTagBarProps) {
+export function NoteTagBar({
+  noteId,
+  noteTags,
+  isInOtherSpace = false,
+  editable = true,
+  onTagsChange,
+}: NoteTagBarProps) {
   const { t } = useTranslation()
   const areNotesOff = useAreNotesOff()
-  const tags = useTagsAtHand(noteId, isElsewhere)
-  const { text, setText, shown, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, tags, onTagsChange)
+  const tags = useAvailableTags(noteId, isInOtherSpace)
+  const { text, setText, suggestions, addTag, removeTag, recolorTag } = useNoteTags(
+    noteId,
+    noteTags,
+    tags,
+    onTagsChange,
+  )
   // A tag has one colour for all members of its space.
-  const mayRecolor = useMayWriteInSpace() && !isElsewhere
-  const { allTags, canCreate } = shown
+  const mayRecolor = useMayWriteInSpace() && !isInOtherSpace
+  const { matchingTags, canCreate } = suggestions
   const [isOpen, setOpen] = useState(false)
   const [highlight, setHighlight] = useState(-1)
-  const hiding = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const input = useRef<HTMLInputElement>(null)
   const listId = useId()
   const name = text.trim()
-  const last = allTags.length - (canCreate ? 0 : 1)
-  const isCreateHighlighted = highlight === allTags.length || allTags.length === 0
+  const lastIndex = matchingTags.length - (canCreate ? 0 : 1)
+  const isCreateHighlighted = highlight === matchingTags.length || matchingTags.length === 0
 
-  useEffect(() => () => clearTimeout(hiding.current), [])
+  useEffect(() => () => clearTimeout(hideTimer.current), [])
 
-  const change = (next: string) => {
+  const changeText = (next: string) => {
     setText(next)
     setHighlight(-1)
   }
@@ -61,8 +72,8 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
     input.current?.focus()
   }
 
-  const typing = useFieldLayer(true, () => {
-    change('')
+  const fieldLayer = useFieldLayer(true, () => {
+    changeText('')
     input.current?.blur()
   })
 
@@ -71,12 +82,12 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
     const lastTag = noteTags.at(-1)
     if (event.key === 'Enter') {
       event.preventDefault()
-      const chosen = allTags[highlight]?.name ?? text
+      const chosen = matchingTags[highlight]?.name ?? text
       if (chosen.trim()) add(chosen)
     } else if (event.key === 'Backspace' && text === '' && lastTag) void removeTag(lastTag)
     else if (event.key === 'ArrowDown') {
       event.preventDefault()
-      if (name) setHighlight(Math.min(highlight + 1, last))
+      if (name) setHighlight(Math.min(highlight + 1, lastIndex))
     } else if (event.key === 'ArrowUp') {
       event.preventDefault()
       setHighlight(Math.max(highlight - 1, -1))
@@ -127,16 +138,16 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
             aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
             maxLength={maxNameLength}
             autoComplete="off"
-            onChange={(event) => change(event.target.value)}
+            onChange={(event) => changeText(event.target.value)}
             onKeyDown={handleKey}
             onFocus={() => {
-              typing.onFocus()
-              clearTimeout(hiding.current)
+              fieldLayer.onFocus()
+              clearTimeout(hideTimer.current)
               setOpen(true)
             }}
             onBlur={() => {
-              typing.onBlur()
-              hiding.current = setTimeout(() => setOpen(false), hideDelay)
+              fieldLayer.onBlur()
+              hideTimer.current = setTimeout(() => setOpen(false), hideDelay)
             }}
             className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary"
           />
@@ -147,7 +158,7 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
               aria-label={t('tags.add')}
               className="ui-panel ui-menu absolute top-full left-0 z-20 mt-1 max-h-64 w-56 animate-menu-in"
             >
-              {allTags.map((tag, index) => (
+              {matchingTags.map((tag, index) => (
                 <button
                   key={tag.id}
                   id={`${listId}-${index}`}
@@ -166,7 +177,7 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
               ))}
               {canCreate && (
                 <button
-                  id={`${listId}-${allTags.length}`}
+                  id={`${listId}-${matchingTags.length}`}
                   type="button"
                   role="option"
                   tabIndex={-1}
@@ -187,70 +198,70 @@ export function NoteTagBar({ noteId, noteTags, isElsewhere = false, editable = t
   )
 }
 
-interface TagsAtHand {
+interface AvailableTags {
   tags: readonly Tag[]
   refresh(): Promise<void>
 }
 
 /** The tags available to the note: those of the open space, or those of the note's own space, loaded once. */
-function useTagsAtHand(noteId: string, isElsewhere: boolean): TagsAtHand {
-  const own = useAppValue(({ tags }) => tags)
+function useAvailableTags(noteId: string, isInOtherSpace: boolean): AvailableTags {
+  const spaceTags = useAppValue(({ tags }) => tags)
   const { setTags } = useAppActions()
-  const [theirs, setTheirs] = useState<readonly Tag[]>([])
-  const [ask] = useState(latest)
+  const [otherSpaceTags, setOtherSpaceTags] = useState<readonly Tag[]>([])
+  const [startRequest] = useState(trackLatestRequest)
 
   /** Reloads the list of all tags. The note's own tags are saved already, so a failure here isn't reported. */
   const refresh = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = startRequest()
     try {
-      if (!isElsewhere) setTags(await api.getTags())
+      if (!isInOtherSpace) setTags(await api.getTags())
       else {
         const tags = await getTagsFor(noteId)
-        if (isLatest()) setTheirs(tags)
+        if (isLatest()) setOtherSpaceTags(tags)
       }
     } catch (error) {
       console.warn('[editor] tags could not be read again:', error)
     }
-  }, [ask, noteId, isElsewhere, setTags])
+  }, [startRequest, noteId, isInOtherSpace, setTags])
 
   useEffect(() => {
-    if (isElsewhere) void refresh()
-    return () => void ask()
-  }, [isElsewhere, refresh, ask])
+    if (isInOtherSpace) void refresh()
+    return () => void startRequest()
+  }, [isInOtherSpace, refresh, startRequest])
 
-  return { tags: isElsewhere ? theirs : own, refresh }
+  return { tags: isInOtherSpace ? otherSpaceTags : spaceTags, refresh }
 }
 
 function useNoteTags(
   noteId: string,
   noteTags: readonly NoteTag[],
-  { tags, refresh }: TagsAtHand,
+  { tags, refresh }: AvailableTags,
   onTagsChange: NoteTagBarProps['onTagsChange'],
 ) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
   /** Requests may overlap: each builds on the latest tags, and a late response doesn't change another note. */
   const newest = useLatest({ noteId, noteTags, onTagsChange, tags })
-  const adding = useRef(Promise.resolve())
+  const addQueue = useRef(Promise.resolve())
 
-  const report = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {
+  const updateNoteTags = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {
     if (newest.current.noteId !== noteId) return
     const changed = next(newest.current.noteTags)
     newest.current.noteTags = changed
     newest.current.onTagsChange?.(changed)
   }
 
-  const change = async (what: 'add' | 'remove' | 'color', work: () => Promise<void>) => {
+  const runRequest = async (action: 'add' | 'remove' | 'color', work: () => Promise<void>) => {
     try {
       await work()
     } catch (error) {
-      const failed = {
+      const logMessages = {
         add: 'Failed to add tag:',
         remove: 'Failed to remove tag:',
         color: 'Failed to update tag color:',
       }
-      console.error(failed[what], error)
-      toast.error(refusalText(error, t(`tags.${what}Failed`)))
+      console.error(logMessages[action], error)
+      toast.error(refusalText(error, t(`tags.${action}Failed`)))
     }
   }
 
@@ -264,37 +275,37 @@ function useNoteTags(
     }
     setText('')
     if (noteTags.some(isNamed(name))) return
-    adding.current = adding.current.then(() =>
-      change('add', async () => {
-        const known = newest.current.tags.find(isNamed(name))
-        const tag: Tag = known ?? (await api.createTag({ name, noteId }))
+    addQueue.current = addQueue.current.then(() =>
+      runRequest('add', async () => {
+        const existing = newest.current.tags.find(isNamed(name))
+        const tag: Tag = existing ?? (await api.createTag({ name, noteId }))
         await api.addTagToNote(noteId, tag.id)
-        report((noteTags) => [...noteTags.filter(({ id }) => id !== tag.id), tag])
+        updateNoteTags((noteTags) => [...noteTags.filter(({ id }) => id !== tag.id), tag])
         await refresh()
       }),
     )
   }
 
   const removeTag = (tag: NoteTag) =>
-    change('remove', async () => {
+    runRequest('remove', async () => {
       await api.removeTagFromNote(noteId, tag.id)
-      report((noteTags) => noteTags.filter(({ id }) => id !== tag.id))
+      updateNoteTags((noteTags) => noteTags.filter(({ id }) => id !== tag.id))
       await refresh()
     })
 
   const recolorTag = (tag: NoteTag, color: string) =>
-    change('color', async () => {
+    runRequest('color', async () => {
       await api.updateTag(tag.id, { color }, 'one value')
-      report((noteTags) => noteTags.map((other) => (other.id === tag.id ? { ...other, color } : other)))
+      updateNoteTags((noteTags) => noteTags.map((other) => (other.id === tag.id ? { ...other, color } : other)))
       await refresh()
     })
 
   const query = text.toLowerCase()
-  const allTags = text.trim()
+  const matchingTags = text.trim()
     ? tags.filter((tag) => tag.name.toLowerCase().includes(query) && !noteTags.some(({ id }) => id === tag.id))
     : []
-  const canCreate = text.trim() !== '' && !allTags.some(isNamed(text.trim()))
-  return { text, setText, shown: { allTags, canCreate }, addTag, removeTag, recolorTag }
+  const canCreate = text.trim() !== '' && !matchingTags.some(isNamed(text.trim()))
+  return { text, setText, suggestions: { matchingTags, canCreate }, addTag, removeTag, recolorTag }
 }
 
 const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()

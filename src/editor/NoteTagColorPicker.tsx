@@ -14,7 +14,7 @@ const gap = 4
 
 export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColorPickerProps) {
   const { t } = useTranslation()
-  const [place, setPlace] = useState<{ x: number; y: number } | null>(null)
+  const [position, setPosition] = useState<{ x: number; y: number } | null>(null)
   const dot = useRef<HTMLButtonElement>(null)
   return (
     <>
@@ -23,22 +23,22 @@ export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColor
         type="button"
         title={t('tags.changeColor')}
         aria-label={t('tags.changeColor')}
-        aria-expanded={place !== null}
+        aria-expanded={position !== null}
         onClick={(event) => {
           event.stopPropagation()
-          setPlace(place ? null : placeColorPicker(event.currentTarget.getBoundingClientRect()))
+          setPosition(position ? null : getPickerPosition(event.currentTarget.getBoundingClientRect()))
         }}
         className="-m-1 grid flex-none place-items-center rounded-full p-1 hover:bg-hover"
       >
         <i style={{ backgroundColor: currentColor }} className="size-2 rounded-full ring-1 ring-line-strong/50" />
       </button>
-      {place && (
+      {position && (
         <TagColorPicker
-          {...place}
+          {...position}
           trigger={dot}
           currentColor={currentColor}
           onPick={onColorChange}
-          onClose={() => setPlace(null)}
+          onClose={() => setPosition(null)}
         />
       )}
     </>
@@ -46,8 +46,8 @@ export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColor
 }
 
 /** Positions the picker below the dot, or above it if there is more space. */
-function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>): { x: number; y: number } {
-  const roomBelow = window.innerHeight - dot.bottom
-  const isAbove = roomBelow < height + 8 && dot.top > roomBelow
+function getPickerPosition(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>): { x: number; y: number } {
+  const spaceBelow = window.innerHeight - dot.bottom
+  const isAbove = spaceBelow < height + 8 && dot.top > spaceBelow
   return { x: dot.left + dot.width / 2 - width / 2, y: isAbove ? dot.top - height - gap : dot.bottom + gap }
 }

@@ -4,7 +4,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest'
 import { AppProvider } from '@/shell/store'
 import { editableState } from './editableState'
 import { handleLinkClick } from './linkClicks'
-import { keepBlockNavigation, takePendingBlockNavigation } from './nodes/links/blockNavigation'
+import { storeBlockNavigation, takePendingBlockNavigation } from './nodes/links/blockNavigation'
 import { RichTextNoteEditor } from './RichTextNoteEditor'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { doc, openEditor, outline, p, testNote, type } from './testEditor'
@@ -76,7 +76,7 @@ describe('the note editor', () => {
       attrs: { blockId },
       content: [{ type: 'text', text: 'a' }],
     })
-    keepBlockNavigation({ noteId: 'n1', blockId: 'blk_code', createdAt: Date.now() })
+    storeBlockNavigation({ noteId: 'n1', blockId: 'blk_code', createdAt: Date.now() })
     mount(doc(named('paragraph', 'blk_text'), named('codeBlock', 'blk_code')))
     await waitFor(() => expect(scrolled).toHaveBeenCalledOnce())
     expect(document.querySelector('.block-link-highlight')?.querySelector('code')).toBeTruthy()

@@ -23,22 +23,22 @@ import { getActiveListKind } from './activeList'
 import { createLiveAnalysis, type LiveAnalysis } from './analysis/liveAnalysis'
 import { clearOutlineScrollReserve } from './analysis/outlineScroll'
 import { BackToTop } from './BackToTop'
-import { writeBelowText } from './belowText'
+import { placeCaretBelowText } from './belowText'
 import { createEditor } from './createEditor'
 import { EditorNoticePill } from './EditorNoticePill'
-import { AboveSheet, BelowTitle, OverEditor } from './EditorPlaces'
+import { EditorOverlays, EditorToolbars, NoteTags } from './EditorSlots'
 import { editableState } from './editableState'
 import { EditorContext } from './editorContext'
 import { createEditorSession } from './editorSession'
 import { saveInPlaceDraft } from './nodes/useEditInPlace'
 import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
-import { SearchPlace } from './search/SearchPlace'
+import { SearchPanelHost } from './search/SearchPanelHost'
 import { useSearchResultHighlight } from './search/useSearchResultHighlight'
 import { TitleBlock } from './TitleBlock'
 import { createTitleHandle, titleDraftField } from './titleDraft'
 import { typeText } from './typeText'
-import { useWritingStart } from './useWritingStart'
+import { useInitialCaret } from './useInitialCaret'
 import { useTouchTracking } from './viewState/lastTouch'
 import { updateNoteLinkPicker } from './viewState/noteLinkTrigger'
 import { createPositionScroll } from './viewState/scrollToPosition'
@@ -58,22 +58,22 @@ interface LiveEditor {
 /** Edits one rich-text note. When `note` changes, the same editor instance is reused. */
 export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInputs) {
   const { ref, note, editable, isGuest = false, presentationMode = false, onTagsChange, onEditorReady } = inputs
-  const { windowedSection, useParentScrollContainer: scrollsInParent, toolbarPlace, noteStats } = inputs
+  const { windowedSection, useParentScrollContainer: scrollsInParent, toolbarContainer, noteStats } = inputs
   const latest = useLatest(inputs)
-  const live = useRef<LiveEditor | null>(null)
+  const liveEditor = useRef<LiveEditor | null>(null)
   const [editor, setEditor] = useState<Editor | null>(null)
-  const sheet = useRef<HTMLDivElement>(null)
+  const scroller = useRef<HTMLDivElement>(null)
   const [title] = useState(createTitleHandle)
   const layout = usePhoneLayout(note.id, editable)
 
   const [session] = useState(() =>
     createEditorSession({
-      getEditor: () => live.current?.editor ?? null,
+      getEditor: () => liveEditor.current?.editor ?? null,
       getNote: () => latest.current.note,
       isGuest: () => !!latest.current.isGuest,
       openNote: (noteId) => latest.current.onOpenNote?.(noteId),
       async saveNow() {
-        if (await live.current?.sync.saveNow()) toast.success(t('tiptap.saved'))
+        if (await liveEditor.current?.sync.saveNow()) toast.success(t('tiptap.saved'))
       },
     }),
   )
@@ -85,8 +85,8 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       content: note.content,
       editable,
       onDocumentChange() {
-        live.current?.sync.documentChanged()
-        live.current?.analysis.documentChanged()
+        liveEditor.current?.sync.documentChanged()
+        liveEditor.current?.analysis.documentChanged()
         if (!session.isGuest()) updateNoteLinkPicker(editor, session)
       },
     })
@@ -107,7 +107,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         session.listKind.set(getActiveListKind(editor.state))
       },
     })
-    live.current = { editor, sync, analysis }
+    liveEditor.current = { editor, sync, analysis }
     session.listKind.set(getActiveListKind(editor.state))
     setEditor(editor)
     return () => {
@@ -115,18 +115,18 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       analysis.destroy()
       session.anchors.releaseAll()
       session.notices.clear()
-      live.current = null
+      liveEditor.current = null
       editor.destroy()
     }
   }, [session, title])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sync compares the rest of the note by itself
   useLayoutEffect(() => {
-    const { sync } = live.current ?? {}
+    const { sync } = liveEditor.current ?? {}
     if (!sync) return
     if (sync.noteId !== note.id) {
       session.anchors.releaseAll()
-      clearOutlineScrollReserve(sheet.current)
+      clearOutlineScrollReserve(scroller.current)
     }
     sync.applyNoteChange(note)
   }, [editor, session, note.id, note.content, note.title, note.version])
@@ -137,12 +137,12 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     editableState(editor).set(editor.isEditable)
   }, [editor, editable])
 
-  const { handover } = inputs
-  useEffect(() => (editor && handover ? handover.enter(editor) : undefined), [editor, handover])
+  const { stateTransfer } = inputs
+  useEffect(() => (editor && stateTransfer ? stateTransfer.restore(editor) : undefined), [editor, stateTransfer])
 
   useEffect(() => {
     if (!editor || !onEditorReady) return
-    const scroll = createPositionScroll(editor, () => scrollRootOf(sheet.current), session.topOverlay.get)
+    const scroll = createPositionScroll(editor, () => findScroller(scroller.current), session.topOverlay.get)
     onEditorReady(scroll.scrollTo)
     return scroll.cancel
   }, [editor, session, onEditorReady])
@@ -151,12 +151,12 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     if (noteStats) session.stats.set(noteStats)
   }, [session, noteStats])
 
-  const isPainting = useObservableValue(session.formatPainter.isArmed)
+  const isFormatPainterActive = useObservableValue(session.formatPainter.isArmed)
   useSearchResultHighlight(editor, note.id, editable, inputs.searchQuery)
   useBlockNavigation(session, note.id)
   useFormatEvents(editor, session, title)
   useTouchTracking()
-  useWritingStart(inputs.startAt, editor !== null && editable, title.input, (typed) => {
+  useInitialCaret(inputs.startAt, editor !== null && editable, title.input, (typed) => {
     editor?.view.focus()
     if (editor) typeText(editor, typed)
   })
@@ -165,12 +165,12 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     ref,
     () => ({
       flushSave() {
-        if (live.current) saveInPlaceDraft(live.current.editor)
-        return live.current?.sync.flush()
+        if (liveEditor.current) saveInPlaceDraft(liveEditor.current.editor)
+        return liveEditor.current?.sync.flush()
       },
-      discardPending: () => live.current?.sync.discard(),
-      getSnapshot: () => live.current?.sync.snapshot() ?? null,
-      acknowledgeSave: (ack) => live.current?.sync.acknowledge(ack),
+      discardPending: () => liveEditor.current?.sync.discard(),
+      getSnapshot: () => liveEditor.current?.sync.snapshot() ?? null,
+      acknowledgeSave: (ack) => liveEditor.current?.sync.acknowledge(ack),
       isReady: () => session.editor !== null,
       appendMarkdown: (markdown) => appendMarkdown(session.editor, markdown),
     }),
@@ -200,31 +200,35 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     <EditorContext value={context}>
       <div
         data-note-editor
-        data-format-painter-active={isPainting}
+        data-format-painter-active={isFormatPainterActive}
         data-mobile-editing-compact={isCompact}
         className={clsx(
           scrollsInParent ? 'relative' : 'relative flex h-full min-h-0 flex-col',
           presentationMode && 'tiptap-presentation-mode',
         )}
       >
-        {toolbarPlace === undefined && !presentationMode && <Tools />}
-        {toolbarPlace && createPortal(<Tools />, toolbarPlace)}
+        {toolbarContainer === undefined && !presentationMode && <Toolbars />}
+        {toolbarContainer && createPortal(<Toolbars />, toolbarContainer)}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the text itself */}
-        <div ref={sheet} onMouseDown={(event) => editor && pressBelowText(event, editor)} className="note-sheet">
+        <div
+          ref={scroller}
+          onMouseDown={(event) => editor && onMouseDownBelowText(event, editor)}
+          className="note-sheet"
+        >
           <article className="note-column">
             {!presentationMode && (
               <TitleBlock
                 field={title}
-                onLeave={() => live.current?.sync.commitTitle()}
+                onLeave={() => liveEditor.current?.sync.commitTitle()}
                 onTyping={inputs.onTitleTyping}
               />
             )}
-            {!windowedSection && <BelowTitle />}
+            {!windowedSection && <NoteTags />}
             <EditorContent editor={editor} />
           </article>
         </div>
-        <OverEditor />
-        {!scrollsInParent && <BackToTop sheet={sheet} />}
+        <EditorOverlays />
+        {!scrollsInParent && <BackToTop scroller={scroller} />}
         <EditorNoticePill />
       </div>
     </EditorContext>
@@ -232,25 +236,25 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
 })
 
 /** A click into the empty space below a short text places the caret in the text. */
-function pressBelowText(event: MouseEvent<HTMLElement>, { view }: Editor): void {
+function onMouseDownBelowText(event: MouseEvent<HTMLElement>, { view }: Editor): void {
   const { target, currentTarget, button, clientX, clientY } = event
   const isBlank = target === currentTarget || (target instanceof Element && target.matches('.note-column'))
   const isOnScrollbar = clientX >= currentTarget.getBoundingClientRect().left + currentTarget.clientWidth
   if (button !== 0 || !isBlank || isOnScrollbar || clientY < view.dom.getBoundingClientRect().bottom) return
-  if (writeBelowText(view)) event.preventDefault()
+  if (placeCaretBelowText(view)) event.preventDefault()
 }
 
-function Tools() {
+function Toolbars() {
   return (
     <>
-      <AboveSheet />
-      <SearchPlace />
+      <EditorToolbars />
+      <SearchPanelHost />
     </>
   )
 }
 
-function scrollRootOf(sheet: HTMLElement | null): HTMLElement | null {
-  return sheet?.closest<HTMLElement>('[data-windowed-tiptap-editor]') ?? sheet
+function findScroller(scroller: HTMLElement | null): HTMLElement | null {
+  return scroller?.closest<HTMLElement>('[data-windowed-tiptap-editor]') ?? scroller
 }
 
 function appendMarkdown(editor: Editor | null, markdown: string): boolean {

@@ -27,7 +27,7 @@ const WindowedEditor = lazyComponent(
   },
 )
 
-const blockSwitch = 'sorna.tiptap_block_patch_v1'
+const blockSavingKey = 'sorna.tiptap_block_patch_v1'
 
 /** Decides how changes are saved: by blocks or as a whole note. Guests always save the whole note. */
 export function TiptapEditorRuntime(inputs: RichTextEditorInputs) {
@@ -60,7 +60,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     acknowledge: (ack) => editor.current?.acknowledgeSave?.(ack),
   })
   const saveUpdate = useCallback((update: EditorUpdate) => saver.save(update), [saver])
-  const keepUpdate = useCallback((update: EditorUpdate) => saver.saveDraft(update), [saver])
+  const saveDraft = useCallback((update: EditorUpdate) => saver.saveDraft(update), [saver])
 
   useImperativeHandle(
     ref,
@@ -80,17 +80,17 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     [saver],
   )
   const [cut, joinSections] = useNoteSections(note)
-  const [handover] = useState(createEditorStateTransfer)
-  const saving = { onUpdate: saveUpdate, onSaveDraft: keepUpdate, handover }
-  if (!cut) return <TiptapEditor {...inputs} {...saving} ref={editor} />
+  const [stateTransfer] = useState(createEditorStateTransfer)
+  const saveInputs = { onUpdate: saveUpdate, onSaveDraft: saveDraft, stateTransfer }
+  if (!cut) return <TiptapEditor {...inputs} {...saveInputs} ref={editor} />
   return (
     <WindowedEditor
       {...inputs}
-      {...saving}
+      {...saveInputs}
       ref={editor}
-      cut={cut}
+      splitNote={cut}
       onFallback={() => {
-        handover.leave()
+        stateTransfer.capture()
         joinSections()
       }}
     />
@@ -101,8 +101,8 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
 function savesByBlocks({ note, editable }: RichTextEditorInputs): boolean {
   const { noteId, decision } = getEditorRuntimeState()
   if (!editable || noteId !== note.id || (note.contentFormat || 'tiptap-json') !== 'tiptap-json') return false
-  const chosen = (readLocalStorage(blockSwitch) ?? '').trim().toLowerCase()
-  if (['0', 'off', 'false', 'disabled'].includes(chosen)) return false
-  if (['1', 'on', 'true', 'enabled'].includes(chosen)) return true
+  const setting = (readLocalStorage(blockSavingKey) ?? '').trim().toLowerCase()
+  if (['0', 'off', 'false', 'disabled'].includes(setting)) return false
+  if (['1', 'on', 'true', 'enabled'].includes(setting)) return true
   return decision.mode === 'viewport-optimized' || decision.mode === 'lightweight-edit'
 }

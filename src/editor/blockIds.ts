@@ -12,48 +12,48 @@ import {
 } from '@tiptap/pm/transform'
 import { blockIdTypes, deriveMissingIds } from '@/content/derivedIds'
 import { blockId, generateBlockId } from '@/content/schema/blockId'
-import { takeCutId } from './cutLines'
+import { reuseCutId } from './cutLines'
 
-const carriesId = new Set(blockIdTypes)
+const typesWithId = new Set(blockIdTypes)
 
 /** A line in front of which text was typed. If Enter then splits the two, the original text keeps its id. */
-interface Followed {
+interface TrackedLine {
   id: string
-  words: string
+  textContent: string
 }
 
 /** Text that kept its block id when Enter moved it into the lower of two blocks. */
-interface HandedOn {
-  upper: string
-  words: string
+interface MovedId {
+  upperId: string
+  textContent: string
 }
 
 /** Gives every block a unique id, in the same transaction that created the block. */
 export const blockIds = blockId.extend({
   addProseMirrorPlugins() {
     // The last document whose ids are known to be complete: typing inside one of its text blocks can't change that.
-    let complete: Node | null = null
-    let followed: Followed | null = null
+    let checkedDocument: Node | null = null
+    let trackedLine: TrackedLine | null = null
     /** Keyed by the id that moved to the lower block. */
-    const handedOn = new Map<string, HandedOn>()
+    const movedIds = new Map<string, MovedId>()
     return [
       new Plugin({
         key: new PluginKey('blockId'),
         appendTransaction(transactions, before, after) {
           if (!transactions.some(({ docChanged }) => docChanged)) return null
-          followed = findFollowed(before.selection, followed)
-          if (complete === before.doc && transactions.every(staysInTextBlocks)) {
-            complete = after.doc
+          trackedLine = updateTrackedLine(before.selection, trackedLine)
+          if (checkedDocument === before.doc && transactions.every(staysInTextBlocks)) {
+            checkedDocument = after.doc
             return null
           }
-          const ids = findMissingIds(after.doc, handedOn, followed)
+          const ids = findMissingIds(after.doc, movedIds, trackedLine)
           if (ids.size === 0) {
-            complete = after.doc
+            checkedDocument = after.doc
             return null
           }
           keepFormerIds(ids, transactions, before.doc, after.doc)
           const repair = after.tr.step(new BlockIdStep(ids)).setMeta('addToHistory', false)
-          complete = repair.doc
+          checkedDocument = repair.doc
           return repair
         },
       }),
@@ -70,7 +70,7 @@ export function withBlockIds(document: Node, noteId: string): Node {
   if (ids.length === 0) return document
   const missing = new Map<number, string>()
   document.descendants((node, position) => {
-    if (carriesId.has(node.type.name) && !node.attrs.blockId) missing.set(position, ids[missing.size] as string)
+    if (typesWithId.has(node.type.name) && !node.attrs.blockId) missing.set(position, ids[missing.size] as string)
     return !node.isTextblock
   })
   return new BlockIdStep(missing).apply(document).doc as Node
@@ -89,10 +89,12 @@ function staysInTextBlocks(transaction: Transaction): boolean {
   })
 }
 
-function findFollowed({ $head, empty }: Selection, known: Followed | null): Followed | null {
+function updateTrackedLine({ $head, empty }: Selection, previous: TrackedLine | null): TrackedLine | null {
   const { textContent: text, attrs } = $head.parent
-  if (!empty || $head.parentOffset > 0 || !text || !attrs.blockId) return known
-  return known && known.id === attrs.blockId && text.endsWith(known.words) ? known : { id: attrs.blockId, words: text }
+  if (!empty || $head.parentOffset > 0 || !text || !attrs.blockId) return previous
+  return previous && previous.id === attrs.blockId && text.endsWith(previous.textContent)
+    ? previous
+    : { id: attrs.blockId, textContent: text }
 }
 
 /**
@@ -101,33 +103,33 @@ function findFollowed({ $head, empty }: Selection, known: Followed | null): Foll
  */
 function findMissingIds(
   document: Node,
-  handedOn: Map<string, HandedOn>,
-  followed: Followed | null,
+  movedIds: Map<string, MovedId>,
+  trackedLine: TrackedLine | null,
 ): Map<number, string> {
-  const seen = new Map<string, { node: Node; position: number }>()
+  const blocksById = new Map<string, { node: Node; position: number }>()
   const missing = new Map<number, string>()
   document.descendants((node, position) => {
-    if (carriesId.has(node.type.name)) {
+    if (typesWithId.has(node.type.name)) {
       const id: string | null = node.attrs.blockId
-      const first = id ? seen.get(id) : undefined
-      const text = first && isFollowed(node, followed) ? node.textContent : ''
-      const fresh = (text && first && takeCutId(first.node, document)) || (!id || first ? generateBlockId() : id)
+      const first = id ? blocksById.get(id) : undefined
+      const text = first && isTrackedLine(node, trackedLine) ? node.textContent : ''
+      const newId = (text && first && reuseCutId(first.node, document)) || (!id || first ? generateBlockId() : id)
       if (id && first && !isEmpty(node) && (text || isEmpty(first.node))) {
-        missing.set(first.position, fresh)
-        handedOn.set(id, { upper: fresh, words: text })
-        seen.set(fresh, first).set(id, { node, position })
+        missing.set(first.position, newId)
+        movedIds.set(id, { upperId: newId, textContent: text })
+        blocksById.set(newId, first).set(id, { node, position })
       } else {
-        if (fresh !== id) missing.set(position, fresh)
-        seen.set(fresh, { node, position })
+        if (newId !== id) missing.set(position, newId)
+        blocksById.set(newId, { node, position })
       }
     }
     return !node.isTextblock
   })
   // After an undo, the text is back in the upper block, which gets its former id again.
-  for (const [id, { upper, words: text }] of handedOn) {
-    const above = seen.get(upper)
-    if (above?.node.textContent.endsWith(text) && !seen.has(id)) missing.set(above.position, id)
-    if (!above || !seen.has(id)) handedOn.delete(id)
+  for (const [id, { upperId, textContent: text }] of movedIds) {
+    const above = blocksById.get(upperId)
+    if (above?.node.textContent.endsWith(text) && !blocksById.has(id)) missing.set(above.position, id)
+    if (!above || !blocksById.has(id)) movedIds.delete(id)
   }
   return missing
 }
@@ -140,23 +142,23 @@ function keepFormerIds(
   after: Node,
 ): void {
   const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps))
-  const back = mapping.invert()
-  const taken = new Set<string>()
+  const inverse = mapping.invert()
+  const usedIds = new Set<string>()
   after.descendants((node) => {
-    taken.add(node.attrs.blockId)
+    usedIds.add(node.attrs.blockId)
     return !node.isTextblock
   })
   for (const position of ids.keys()) {
-    const $start = before.resolve(back.map(position + 1))
+    const $start = before.resolve(inverse.map(position + 1))
     const id: string | null = $start.parent.isTextblock ? $start.parent.attrs.blockId : null
     const { pos, deletedAfter } = mapping.mapResult($start.pos)
-    if (id && !taken.has(id) && !deletedAfter && pos === position + 1) ids.set(position, id)
+    if (id && !usedIds.has(id) && !deletedAfter && pos === position + 1) ids.set(position, id)
   }
 }
 
-function isFollowed(node: Node, followed: Followed | null): boolean {
-  if (!node.isTextblock) return !!node.firstChild && isFollowed(node.firstChild, followed)
-  return node.attrs.blockId === followed?.id && node.textContent === followed?.words
+function isTrackedLine(node: Node, trackedLine: TrackedLine | null): boolean {
+  if (!node.isTextblock) return !!node.firstChild && isTrackedLine(node.firstChild, trackedLine)
+  return node.attrs.blockId === trackedLine?.id && node.textContent === trackedLine?.textContent
 }
 
 function isEmpty(node: Node): boolean {

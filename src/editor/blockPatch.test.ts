@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { describe, expect, it } from 'vitest'
 import { applyRichTextPatch, computeBlockPatch } from '@/content/richTextPatch'
 import { editorAttributes } from '@/content/richTextPatch/canonicalForm'
-import { documentText } from './documentText'
+import { serializeDocument } from './documentText'
 import { block, doc, openEditor, p, press, select, type } from './testEditor'
 
 const item = (text: string, ...more: ReturnType<typeof p>[]) => block('listItem', p(text), ...more)
@@ -69,9 +69,9 @@ function remove(editor: Editor, text: string): void {
 describe('a patch of an edited note', () => {
   it.each(cases)('%s', (_, edit, operations) => {
     const { editor } = openEditor(everything)
-    const before = documentText(editor.state.doc)
+    const before = serializeDocument(editor.state.doc)
     edit(editor)
-    const after = documentText(editor.state.doc)
+    const after = serializeDocument(editor.state.doc)
     expect(after).not.toBe(before)
     const plan = computeBlockPatch(before, after)
     expect(plan?.operations.map(({ type, scope }) => (scope ? `${type} ${scope}` : type)) ?? null).toEqual(operations)

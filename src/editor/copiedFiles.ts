@@ -5,7 +5,7 @@ import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { ensureImageExtension } from '@/files/download'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { dataUrlToBlob } from './commands/downloads'
-import { ownAddress, storedPicture } from './copiedPictures'
+import { getOriginalPicture, getServerAddress } from './copiedPictures'
 
 /*
  * Copied content refers to attachments of its note. A user who pastes it may have no access to them: such a file is
@@ -17,119 +17,124 @@ interface CopiedFile {
   id: string
   name: string
   /** The image data, or a public address of the file; empty if the clipboard has neither. */
-  copy: string
+  copyUrl: string
   /** The file was shown at another address of this server, or on another server, where it stays. */
-  isElsewhere: boolean
+  isExternal: boolean
   /** Displayed width in pixels. */
   width: number | null
 }
 
-export interface MovedFile {
+export interface TransferredFile {
   url: string
   /** The new attachment; null if the user can read the original. */
-  stored: Attachment | null
+  newAttachment: Attachment | null
   /** The copy already includes rotation and mirroring. */
-  isDrawn: boolean
+  isRendered: boolean
   width: number | null
 }
 
-interface Taken {
-  moved: Map<string, MovedFile>
+interface TransferResult {
+  transferred: Map<string, TransferredFile>
   /** Number of files that the user can't open and that have no copy. */
   missing: number
 }
 
 /** In characters. Shorter embedded images are icons and tracking pixels, which stay embedded. */
-const maxWithin = 2000
-const withFile = 'img[src], video[src], audio[src], source[src], [data-src], a[href]'
+const maxEmbedded = 2000
+const fileElements = 'img[src], video[src], audio[src], source[src], [data-src], a[href]'
 
 /** Finds the attachments and large embedded images in copied HTML. */
 export function findCopiedFiles(html: string): CopiedFile[] {
   if (!/\/api\/attachments\/|data-sorna-attachment-id|["']data:image\//.test(html)) return []
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const files = new Map<string, CopiedFile>()
-  for (const element of body.querySelectorAll<HTMLElement>(withFile)) {
-    const own = storedPicture(element)
+  for (const element of body.querySelectorAll<HTMLElement>(fileElements)) {
+    const original = getOriginalPicture(element)
     const source = element.getAttribute('src') ?? element.dataset.src ?? element.getAttribute('href') ?? ''
-    const address = own?.getAttribute('src') ?? shownFile(element, source)
+    const address = original?.getAttribute('src') ?? getDisplayedFile(element, source)
     const id = attachmentIdFromUrl(address)
-    if (!own && isWithin(source)) {
+    if (!original && isLargeEmbeddedImage(source)) {
       files.set(source, {
         id: source,
         name: element.getAttribute('alt') ?? '',
-        copy: source,
-        isElsewhere: true,
+        copyUrl: source,
+        isExternal: true,
         width: null,
       })
       continue
     }
     const isSigned = /[?&]sig=/.test(source)
-    const isElsewhere = !own && !isOfThisServer(address)
-    if (!id || (isElsewhere && !isSigned)) continue
-    const isOpen = /^(?:data|blob):/.test(source) || isSigned
-    if (!isOpen && files.has(id)) continue
+    const isExternal = !original && !isOnThisServer(address)
+    if (!id || (isExternal && !isSigned)) continue
+    const hasCopy = /^(?:data|blob):/.test(source) || isSigned
+    if (!hasCopy && files.has(id)) continue
     files.set(id, {
       id,
       name: element.getAttribute('download') || element.dataset.filename || element.getAttribute('alt') || '',
-      copy: isOpen ? (isElsewhere ? atOwnAddress(source) : source) : '',
-      isElsewhere,
-      width: own?.hasAttribute('width') ? Number(element.getAttribute('width')) || null : null,
+      copyUrl: hasCopy ? (isExternal ? toServerAddress(source) : source) : '',
+      isExternal,
+      width: original?.hasAttribute('width') ? Number(element.getAttribute('width')) || null : null,
     })
   }
   return [...files.values()]
 }
 
 /** Mail programs embed whole photos. Left embedded, they would soon exceed the size limit for editable notes. */
-const isWithin = (address: string) => address.startsWith('data:image/') && address.length > maxWithin
+const isLargeEmbeddedImage = (address: string) => address.startsWith('data:image/') && address.length > maxEmbedded
 
 /** Offline, images are shown from a local copy, whose element has the id of the attachment. */
-const shownFile = ({ dataset }: HTMLElement, source: string) =>
+const getDisplayedFile = ({ dataset }: HTMLElement, source: string) =>
   source.startsWith('blob:') && dataset.sornaAttachmentId ? `/api/attachments/${dataset.sornaAttachmentId}` : source
 
-const isOfThisServer = (address: string) =>
-  parseAddress(address, ownAddress())?.origin === parseAddress(ownAddress())?.origin
+const isOnThisServer = (address: string) =>
+  parseAddress(address, getServerAddress())?.origin === parseAddress(getServerAddress())?.origin
 
 /** Rewrites a public share address to the address of the server in use; the signature is valid for both. */
-function atOwnAddress(address: string): string {
+function toServerAddress(address: string): string {
   const { pathname = '', search = '' } = parseAddress(address) ?? {}
-  return ownAddress().replace(/\/$/, '') + pathname.slice(pathname.indexOf('/api/') + '/api'.length) + search
+  return getServerAddress().replace(/\/$/, '') + pathname.slice(pathname.indexOf('/api/') + '/api'.length) + search
 }
 
-/** Uploads copies of the files that the user can't read. `onStoring` is called before the first upload. */
-export async function takeCopiedFiles(
+/** Uploads copies of the files that the user can't read. `onUploadStart` is called before the first upload. */
+export async function transferCopiedFiles(
   files: readonly CopiedFile[],
   upload: (file: File) => Promise<Attachment>,
-  onStoring: () => void = () => {},
-): Promise<Taken> {
-  const taken: Taken = { moved: new Map(), missing: 0 }
-  await forEachConcurrent(files, async ({ id, name, copy, isElsewhere, width }) => {
-    const mayRead = !isWithin(id) && (await mayReadFile(id))
-    if (mayRead || (mayRead === null && !copy)) {
-      taken.moved.set(id, { url: `/api/attachments/${id}`, stored: null, isDrawn: false, width: null })
+  onUploadStart: () => void = () => {},
+): Promise<TransferResult> {
+  const result: TransferResult = { transferred: new Map(), missing: 0 }
+  await forEachConcurrent(files, async ({ id, name, copyUrl, isExternal, width }) => {
+    const mayRead = !isLargeEmbeddedImage(id) && (await mayReadFile(id))
+    if (mayRead || (mayRead === null && !copyUrl)) {
+      result.transferred.set(id, { url: `/api/attachments/${id}`, newAttachment: null, isRendered: false, width: null })
       return
     }
     try {
-      if (!copy) throw new Error('The file itself was not copied.')
-      onStoring()
-      const file = await retryUntilConfirmed(() => openCopy(copy, name))
-      const stored = await retryUntilConfirmed(() => upload(file))
-      taken.moved.set(id, { url: stored.url, stored, isDrawn: copy.startsWith('data:') && id !== copy, width })
+      if (!copyUrl) throw new Error('The file itself was not copied.')
+      onUploadStart()
+      const file = await retryUntilConfirmed(() => fetchCopy(copyUrl, name))
+      const newAttachment = await retryUntilConfirmed(() => upload(file))
+      result.transferred.set(id, {
+        url: newAttachment.url,
+        newAttachment,
+        isRendered: copyUrl.startsWith('data:') && id !== copyUrl,
+        width,
+      })
     } catch (error) {
       console.warn('[paste] file of another account not taken along:', error)
-      if (!isElsewhere) taken.missing += 1
+      if (!isExternal) result.missing += 1
     }
   })
-  return taken
+  return result
 }
 
-async function openCopy(copy: string, name: string): Promise<File> {
-  if (copy.startsWith('data:')) return asFile(dataUrlToBlob(copy), name)
-  const response = await fetchFile(copy)
+async function fetchCopy(copyUrl: string, name: string): Promise<File> {
+  if (copyUrl.startsWith('data:')) return toFile(dataUrlToBlob(copyUrl), name)
+  const response = await fetchFile(copyUrl)
   const stored = /filename\*=UTF-8''([^;]+)/i.exec(response.headers.get('Content-Disposition') ?? '')?.[1]
-  return asFile(await response.blob(), stored ? decodeURIComponent(stored) : name)
+  return toFile(await response.blob(), stored ? decodeURIComponent(stored) : name)
 }
 
-function asFile(blob: Blob, name: string): File {
+function toFile(blob: Blob, name: string): File {
   const isPicture = blob.type.startsWith('image/')
   const named = name.trim() || (isPicture ? 'image' : 'file')
   return new File([blob], isPicture ? ensureImageExtension(named, blob.type) : named, { type: blob.type })

@@ -4,7 +4,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { renameFootnotes } from '@/content/mergeFootnotes'
-import { nextNumber } from '@/content/passageFootnotes'
+import { reserveNextNumber } from '@/content/passageFootnotes'
 import { embedPictures } from './copiedPictures'
 import { renumberPassage } from './renumberFootnotes'
 
@@ -13,7 +13,7 @@ import { renumberPassage } from './renumberFootnotes'
  * the selection. In another note, the same identifier may belong to another footnote, or to none.
  */
 
-const written = 'data-footnote-content'
+const contentAttribute = 'data-footnote-content'
 
 export const copiedFootnotes = Extension.create({
   name: 'copiedFootnotes',
@@ -35,50 +35,57 @@ class CopySerializer extends DOMSerializer {
     const footnotes = references.length > 0 ? readFootnotes(this.editor.state.doc.content) : undefined
     for (const reference of references) {
       const content = footnotes?.get(reference.getAttribute('data-footnote-ref') ?? '')
-      if (content) reference.setAttribute(written, content)
+      if (content) reference.setAttribute(contentAttribute, content)
     }
-    const isWhole = !target
-    if (isWhole) embedPictures(copy, this.editor.view)
+    const isTopLevel = !target
+    if (isTopLevel) embedPictures(copy, this.editor.view)
     return copy
   }
 }
 
 /** Adapts a pasted slice to the document, and returns the footnotes that have to be added to it. */
-export function takeFootnotes(passage: Slice, html: string, document: Node): { passage: Slice; footnotes: Node[] } {
+export function adaptFootnotes(passage: Slice, html: string, document: Node): { passage: Slice; footnotes: Node[] } {
   // The HTML is parsed a second time only if it contains footnotes.
-  if (!html.includes(written)) return { passage, footnotes: [] }
+  if (!html.includes(contentAttribute)) return { passage, footnotes: [] }
   const { schema } = document.type
-  const copied = new DOMParser().parseFromString(html, 'text/html').querySelectorAll(`sup[${written}]`)
-  const own = readFootnotes(passage.content)
-  const known = readFootnotes(document.content)
-  const taken = new Set([...own.keys(), ...known.keys()])
-  const names = new Map<string, string>()
+  const copied = new DOMParser().parseFromString(html, 'text/html').querySelectorAll(`sup[${contentAttribute}]`)
+  const passageFootnotes = readFootnotes(passage.content)
+  const documentFootnotes = readFootnotes(document.content)
+  const usedIdentifiers = new Set([...passageFootnotes.keys(), ...documentFootnotes.keys()])
+  const newIdentifiers = new Map<string, string>()
   const footnotes: Node[] = []
   for (const reference of copied) {
     const identifier = reference.getAttribute('data-footnote-ref') ?? ''
-    const content = reference.getAttribute(written) ?? ''
-    if (own.has(identifier) || names.has(identifier) || known.get(identifier) === content) continue
-    const same = [...known].find(([, text]) => text === content)?.[0]
-    const name = same ?? (taken.has(identifier) ? nextNumber(taken) : identifier)
-    names.set(identifier, name)
-    taken.add(name)
-    if (same === undefined) footnotes.push(schema.node('footnoteDefinition', { identifier: name, content }))
+    const content = reference.getAttribute(contentAttribute) ?? ''
+    if (
+      passageFootnotes.has(identifier) ||
+      newIdentifiers.has(identifier) ||
+      documentFootnotes.get(identifier) === content
+    )
+      continue
+    const existingIdentifier = [...documentFootnotes].find(([, text]) => text === content)?.[0]
+    const name =
+      existingIdentifier ?? (usedIdentifiers.has(identifier) ? reserveNextNumber(usedIdentifiers) : identifier)
+    newIdentifiers.set(identifier, name)
+    usedIdentifiers.add(name)
+    if (existingIdentifier === undefined)
+      footnotes.push(schema.node('footnoteDefinition', { identifier: name, content }))
   }
-  if (names.size === 0) return { passage, footnotes }
-  return { passage: Slice.fromJSON(schema, renameFootnotes(passage.toJSON(), names)), footnotes }
+  if (newIdentifiers.size === 0) return { passage, footnotes }
+  return { passage: Slice.fromJSON(schema, renameFootnotes(passage.toJSON(), newIdentifiers)), footnotes }
 }
 
 /** Drops content from another note with its footnotes. Returns false if the default drop is sufficient. */
 export function dropWithFootnotes(view: EditorView, event: DragEvent, dragged: Slice): boolean {
   const { doc, tr } = view.state
-  const pointed = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
-  if (pointed === undefined) return false
-  const place = dropPoint(doc, pointed, dragged) ?? pointed
-  const taken = takeFootnotes(dragged, event.dataTransfer?.getData('text/html') ?? '', doc)
-  const passage = renumberPassage(taken.passage, doc, { from: place, to: place })
-  if (passage === dragged && taken.footnotes.length === 0) return false
-  tr.replaceRange(place, place, passage)
-  if (taken.footnotes.length > 0) tr.insert(tr.doc.content.size, taken.footnotes)
+  const pointerPosition = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
+  if (pointerPosition === undefined) return false
+  const position = dropPoint(doc, pointerPosition, dragged) ?? pointerPosition
+  const adapted = adaptFootnotes(dragged, event.dataTransfer?.getData('text/html') ?? '', doc)
+  const passage = renumberPassage(adapted.passage, doc, { from: position, to: position })
+  if (passage === dragged && adapted.footnotes.length === 0) return false
+  tr.replaceRange(position, position, passage)
+  if (adapted.footnotes.length > 0) tr.insert(tr.doc.content.size, adapted.footnotes)
   view.focus()
   view.dispatch(tr.setMeta('uiEvent', 'drop'))
   return true

@@ -2,14 +2,14 @@ import { type Content, Editor, Extension } from '@tiptap/core'
 import type { EditorProps } from '@tiptap/pm/view'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
-import { keepSelectedText } from '@/shell/selectedText'
+import { rememberSelectedText } from '@/shell/selectedText'
 import { taskCaptureAttributes } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
 import { copiedFootnotes, dropWithFootnotes } from './copiedFootnotes'
 import { copiedPictures, restorePictures } from './copiedPictures'
-import { forgetCut } from './cutLines'
+import { clearCut } from './cutLines'
 import type { EditorSession } from './editorSession'
 import { emptyBlockId } from './emptyBlockId'
 import { editorExtensions } from './extensions'
@@ -19,9 +19,9 @@ import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { restoreMathInHtml } from './paste/normalizeHtml'
-import { keepPastedFiles } from './paste/pastedFiles'
+import { copyPastedFiles } from './paste/pastedFiles'
 import { getCachedPlainText } from './plainText'
-import { moveNoteLinkPicker } from './viewState/noteLinkTrigger'
+import { mapNoteLinkTrigger } from './viewState/noteLinkTrigger'
 import './texts'
 
 interface EditorSettings {
@@ -34,7 +34,7 @@ interface EditorSettings {
 /** Creates an editor with its extensions and event handlers. All rich-text editors are created here. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
   return new NoteEditor({
-    extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId, copiedFootnotes, copiedPictures],
+    extensions: [...editorExtensions(session), sessionUpdater(session), emptyBlockId, copiedFootnotes, copiedPictures],
     editable,
     // The content is parsed here because the editor's schema exists only now.
     onBeforeCreate({ editor }) {
@@ -58,17 +58,17 @@ class NoteEditor extends Editor {
 }
 
 /** Updates the session's anchors and observable values after each transaction. */
-function sessionFollower(session: EditorSession) {
+function sessionUpdater(session: EditorSession) {
   return Extension.create({
     name: 'sornaChanges',
     onTransaction({ editor, transaction, appendedTransactions }) {
       session.anchors.map([transaction, ...appendedTransactions])
-      moveNoteLinkPicker([transaction, ...appendedTransactions], session)
+      mapNoteLinkTrigger([transaction, ...appendedTransactions], session)
       session.listKind.set(getActiveListKind(editor.state))
     },
     onDestroy() {
       const { doc, selection } = this.editor.state
-      keepSelectedText(session.getNote().id, getCachedPlainText(doc.cut(selection.from, selection.to).content))
+      rememberSelectedText(session.getNote().id, getCachedPlainText(doc.cut(selection.from, selection.to).content))
     },
   })
 }
@@ -85,7 +85,7 @@ function editorProps(session: EditorSession): EditorProps {
     transformPastedHTML: (html) => restoreMathInHtml(restorePictures(html)),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
-      copy: forgetCut,
+      copy: clearCut,
       click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(session, event)),
       // ProseMirror would consume Escape, which closes popups and dialogs outside the editor.
       keydown: (_view, event) => event.key === 'Escape' && !isComposing(event),
@@ -97,7 +97,7 @@ function editorProps(session: EditorSession): EditorProps {
       if (moved) return false
       const html = event.dataTransfer?.getData('text/html') ?? ''
       // Runs after the dropped content was inserted.
-      queueMicrotask(() => void keepPastedFiles(session, html))
+      queueMicrotask(() => void copyPastedFiles(session, html))
       return dropWithFootnotes(view, event, slice)
     },
   }

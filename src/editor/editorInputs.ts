@@ -7,7 +7,7 @@ export interface RichTextEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
   onOpenNote?(noteId: string): void
   /** Transfers caret and undo history from the previous editor of this text, and to the next one. */
-  handover?: EditorStateTransfer
+  stateTransfer?: EditorStateTransfer
   /** The search query of the note list; matches are highlighted in the note. */
   searchQuery?: string
   /** The user opened the note by a share link: no tags, and no tools that need an account. */
@@ -19,7 +19,7 @@ export interface RichTextEditorInputs extends NoteEditorInputs {
   /** The editor has no scroll container of its own; the parent scrolls several editors. */
   useParentScrollContainer?: boolean
   /** Container of the toolbars if several editors share one. null: another editor uses it. */
-  toolbarPlace?: Element | null
+  toolbarContainer?: Element | null
   /** Counts of the whole note, if this editor shows only a part of it. */
   noteStats?: TextCounts
 }

@@ -62,11 +62,11 @@ export interface EditorSession {
   readonly noteLinkPicker: ObservableValue<NoteLinkPickerState>
   /** A block to scroll to as soon as it is rendered. */
   readonly blockTarget: ObservableValue<BlockNavigationTarget | null>
-  readonly shownPicture: ObservableValue<Picture | null>
+  readonly openPicture: ObservableValue<Picture | null>
   readonly pictureEdit: ObservableValue<PictureEdit | null>
   /** The sheet for adding images and videos on phones; null if closed. */
   readonly mediaSheet: ObservableValue<MediaSheetRequest | null>
-  readonly aiAssistance: ObservableValue<AiAssistance | null>
+  readonly aiAssistantState: ObservableValue<AiAssistantState | null>
   /** The find-and-replace bar is open. */
   readonly isSearching: ObservableValue<boolean>
   readonly formatPainter: FormatPainter
@@ -86,8 +86,8 @@ interface EditorSessionHost {
 }
 
 /** The selection and position for which the assistant was opened. */
-export interface AiAssistance {
-  asked: PromptRange
+export interface AiAssistantState {
+  promptRange: PromptRange
   /** Tracks the selected text through changes of the note. */
   anchor: InsertAnchor
   /** The selection is code: indentation is kept, and Markdown isn't parsed. */
@@ -103,13 +103,13 @@ export const closedNoteLinkPicker: NoteLinkPickerState = {
 }
 
 export function createEditorSession(host: EditorSessionHost): EditorSession {
-  function liveEditor(): Editor | null {
+  function getLiveEditor(): Editor | null {
     const editor = host.getEditor()
     return editor && !editor.isDestroyed ? editor : null
   }
   return {
     get editor() {
-      return liveEditor()
+      return getLiveEditor()
     },
     getNote: host.getNote,
     isGuest: host.isGuest,
@@ -117,19 +117,19 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     openNote: host.openNote,
     uploadFile: (file) => api.attachments.upload(host.getNote().id, file),
     anchors: createInsertAnchors(
-      () => liveEditor()?.view ?? null,
+      () => getLiveEditor()?.view ?? null,
       () => host.getNote().id,
     ),
     notices: createEditorNotices(),
     listKind: createObservableValue<ListKind | null>(null),
     noteLinkPicker: createObservableValue(closedNoteLinkPicker),
     blockTarget: createObservableValue<BlockNavigationTarget | null>(null),
-    shownPicture: createObservableValue<Picture | null>(null),
+    openPicture: createObservableValue<Picture | null>(null),
     pictureEdit: createObservableValue<PictureEdit | null>(null),
     mediaSheet: createObservableValue<MediaSheetRequest | null>(null),
-    aiAssistance: createObservableValue<AiAssistance | null>(null),
+    aiAssistantState: createObservableValue<AiAssistantState | null>(null),
     isSearching: createObservableValue(false),
-    formatPainter: createFormatPainter(liveEditor),
+    formatPainter: createFormatPainter(getLiveEditor),
     stats: createObservableValue<TextCounts>({ chars: 0, charsNoSpace: 0, words: 0 }),
     isScrolled: createObservableValue(false),
     topOverlay: createObservableValue<Element | null>(null),

@@ -12,17 +12,17 @@ it('the next editor of a note keeps caret and undo history of the editor for a p
   select(part, 'text')
   part.view.focus()
   const handover = createEditorStateTransfer()
-  handover.enter(part)
+  handover.restore(part)
   for (const word of [' one', ' two']) {
     type(part, word)
     // A pause starts a new undo step.
     part.view.dispatch(closeHistory(part.state.tr))
   }
-  handover.leave()
+  handover.capture()
 
   const next = openEditor(doc(above, ...part.getJSON().content, below)).editor
   document.body.append(next.view.dom)
-  handover.enter(next)
+  handover.restore(next)
   type(next, '!')
   expect(outline(next)).toBe('paragraph("above"), paragraph("text one two!"), paragraph("below")')
   next.commands.undo()

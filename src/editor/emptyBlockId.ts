@@ -15,16 +15,16 @@ export const emptyBlockId = Extension.create({
   },
 })
 
-function reconcileEmptyBlockIdTransaction({ state }: Pick<EditorView, 'state'>, replaced: Transaction): Transaction {
-  if (!replaced.docChanged || !isEmptyBlockIdChange(state.doc, replaced.doc)) return replaced
-  const attributes = { ...state.doc.firstChild?.attrs, blockId: replaced.doc.firstChild?.attrs.blockId }
+function reconcileEmptyBlockIdTransaction({ state }: Pick<EditorView, 'state'>, original: Transaction): Transaction {
+  if (!original.docChanged || !isEmptyBlockIdChange(state.doc, original.doc)) return original
+  const attributes = { ...state.doc.firstChild?.attrs, blockId: original.doc.firstChild?.attrs.blockId }
   const transaction = state.tr
     .setNodeMarkup(0, undefined, attributes)
     .setMeta('addToHistory', false)
     .setMeta('sorna:empty-block-id-reconciliation', true)
-  const preventUpdate = replaced.getMeta('preventUpdate')
+  const preventUpdate = original.getMeta('preventUpdate')
   if (preventUpdate !== undefined) transaction.setMeta('preventUpdate', preventUpdate)
-  return replaced.scrolledIntoView ? transaction.scrollIntoView() : transaction
+  return original.scrolledIntoView ? transaction.scrollIntoView() : transaction
 }
 
 function isEmptyBlockIdChange(before: Node, after: Node): boolean {

@@ -10,7 +10,7 @@ import { highlight, textStyleExtras } from '@/content/schema/textStyle'
 import { t } from '@/i18n'
 import { belowText } from './belowText'
 import { blockIds } from './blockIds'
-import { oneList } from './commands/oneList'
+import { mergeIntoList } from './commands/mergeIntoList'
 import type { EditorSession } from './editorSession'
 import { indent } from './keyboard/indent'
 import { createKeyboardExtension } from './keyboard/keyboardRules'
@@ -87,7 +87,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     tableHeader,
     tableCell,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
-    oneList,
+    mergeIntoList,
     indent,
     lineHeight,
     blockIds,

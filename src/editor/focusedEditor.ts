@@ -22,39 +22,39 @@ export type MountedEditor = {
     }
 )
 
-let last: object | null = null
+let lastFocused: object | null = null
 const mounted = new Map<object, MountedEditor>()
 const listeners = createListeners()
 
 /** Call when the editor is mounted. Returns a function that unregisters it. */
-export function registerEditor(editor: object, known: MountedEditor): () => void {
-  mounted.set(editor, known)
+export function registerEditor(editor: object, mountedEditor: MountedEditor): () => void {
+  mounted.set(editor, mountedEditor)
   notifyEditorChanged()
   return () => {
     mounted.delete(editor)
-    if (last === editor) last = null
+    if (lastFocused === editor) lastFocused = null
     notifyEditorChanged()
   }
 }
 
 export function markEditorFocused(editor: object): void {
-  last = editor
+  lastFocused = editor
 }
 
 /** true for the editor focused last. If none was focused yet, a single mounted editor is the target. */
 export function isEditCommandTarget(editor: object): boolean {
-  return last ? last === editor : mounted.size === 1 && mounted.has(editor)
+  return lastFocused ? lastFocused === editor : mounted.size === 1 && mounted.has(editor)
 }
 
 /** The same for commands that don't change the text: if none was focused yet, the first editor is the target. */
-export const isSearchCommandTarget = (editor: object) => (last ?? mounted.keys().next().value) === editor
+export const isSearchCommandTarget = (editor: object) => (lastFocused ?? mounted.keys().next().value) === editor
 
 export const findMountedEditor = (editor: object) => mounted.get(editor)
 
 /** The editor focused last, if it is still mounted. */
-export const lastFocusedEditor = () => (last ? mounted.get(last) : undefined)
+export const getLastFocusedEditor = () => (lastFocused ? mounted.get(lastFocused) : undefined)
 
-export const mountedEditors = () => [...mounted.values()]
+export const getMountedEditors = () => [...mounted.values()]
 
 /** Called when editors mount or unmount and after each change of a text. Listeners run on every key: keep them fast. */
 export const subscribeEditors = listeners.add

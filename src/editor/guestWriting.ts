@@ -5,7 +5,7 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import './texts'
 
 /** Commands that need an account. Toolbars and menus of both editors hide them from guests. */
-const names = new Set<string>([
+const accountCommands = new Set<string>([
   'insertImage',
   'insertVideo',
   'uploadLocalVideo',
@@ -19,15 +19,15 @@ const names = new Set<string>([
   ...JOURNAL_SLASH_ITEMS.map(({ id }) => id),
 ])
 
-export const needsAccount = (name: string) => names.has(name)
+export const needsAccount = (name: string) => accountCommands.has(name)
 
 /**
  * Whether a command menu shows the command. Notes of other users offer no links to the user's own journals, which
  * others can't open; inserting the time is still possible.
  */
-export function isCommandOffered(id: string, isGuest: boolean | undefined, isElsewhere: boolean): boolean {
+export function isCommandOffered(id: string, isGuest: boolean | undefined, isInOtherSpace: boolean): boolean {
   if (isGuest) return !needsAccount(id)
-  return !isElsewhere || !JOURNAL_SLASH_ITEMS.some((item) => item.id === id && item.kind !== 'timestamp')
+  return !isInOtherSpace || !JOURNAL_SLASH_ITEMS.some((item) => item.id === id && item.kind !== 'timestamp')
 }
 
 /** Whether a toolbar shows the button. Quick capture needs write access to the open space. */

@@ -42,7 +42,7 @@ export function clampPosition(document: Node, position: number): number {
 
 export function createInsertAnchors(getView: () => EditorView | null, getNoteId: () => string): InsertAnchors {
   const anchors = new Set<InsertAnchor>()
-  let placing: { anchor: InsertAnchor; transaction: Transaction; end: number } | null = null
+  let currentInsertion: { anchor: InsertAnchor; transaction: Transaction; end: number } | null = null
 
   function release(anchor: InsertAnchor | null): void {
     if (!anchor) return
@@ -55,10 +55,10 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       const view = getView()
       if (!view) return null
       const { selection } = view.state
-      const at = position ?? (selection instanceof NodeSelection ? selection.to : null)
-      const from = at ?? selection.from
-      const to = end ?? at ?? selection.to
-      const selected = at === null ? wordsBetween(view.state.doc, from, to) : undefined
+      const givenPosition = position ?? (selection instanceof NodeSelection ? selection.to : null)
+      const from = givenPosition ?? selection.from
+      const to = end ?? givenPosition ?? selection.to
+      const selected = givenPosition === null ? getTextBetween(view.state.doc, from, to) : undefined
       const anchor = { noteId: getNoteId(), from, to, active: true, selected }
       anchors.add(anchor)
       return anchor
@@ -70,25 +70,25 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       const { state } = view
       const to = clampPosition(state.doc, anchor.to)
       const start = clampPosition(state.doc, anchor.from)
-      const isAsSelected = anchor.selected === undefined || anchor.selected === wordsBetween(state.doc, start, to)
-      const from = isAsSelected ? start : to
-      const caretIsHere = isStillAt(state.selection, from, to)
+      const isUnchanged = anchor.selected === undefined || anchor.selected === getTextBetween(state.doc, start, to)
+      const from = isUnchanged ? start : to
+      const isCaretAtAnchor = isSelectionAt(state.selection, from, to)
       try {
         const transaction = state.tr
         if (content instanceof Slice)
           transaction.replaceRange(from, to, renumberPassage(content, state.doc, { from, to }))
         else transaction.replaceRangeWith(from, to, content)
         const end = insertionEnd(transaction, to)
-        if (caretIsHere) setCaretAfter(transaction, end)
-        placing = { anchor, transaction, end }
+        if (isCaretAtAnchor) setCaretAfter(transaction, end)
+        currentInsertion = { anchor, transaction, end }
         view.dispatch(transaction)
-        if (caretIsHere) showCaret(view)
+        if (isCaretAtAnchor) focusCaret(view)
         return true
       } catch (error) {
         console.warn('Failed to restore async editor insert anchor:', error)
         return false
       } finally {
-        placing = null
+        currentInsertion = null
       }
     },
 
@@ -98,18 +98,18 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
     map(transactions) {
       for (const transaction of transactions) {
         if (!transaction.docChanged) continue
-        const placed = placing?.transaction === transaction ? placing : null
-        let isLater = false
+        const insertion = currentInsertion?.transaction === transaction ? currentInsertion : null
+        let isAfterInserted = false
         for (const anchor of anchors) {
-          if (placed?.anchor === anchor) {
-            anchor.from = placed.end
-            anchor.to = placed.end
-            isLater = true
+          if (insertion?.anchor === anchor) {
+            anchor.from = insertion.end
+            anchor.to = insertion.end
+            isAfterInserted = true
             continue
           }
           if (anchor.from === anchor.to) {
             // Text typed at the anchor stays after it; insertions at the same position keep their order.
-            anchor.from = transaction.mapping.map(anchor.from, isLater ? 1 : -1)
+            anchor.from = transaction.mapping.map(anchor.from, isAfterInserted ? 1 : -1)
             anchor.to = anchor.from
             continue
           }
@@ -122,9 +122,9 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
   }
 }
 
-const wordsBetween = (document: Node, from: number, to: number) => document.textBetween(from, to, '\n', '\ufffc')
+const getTextBetween = (document: Node, from: number, to: number) => document.textBetween(from, to, '\n', '\ufffc')
 
-function isStillAt(selection: Selection, from: number, to: number): boolean {
+function isSelectionAt(selection: Selection, from: number, to: number): boolean {
   if (selection instanceof NodeSelection) return from === to && selection.to === from
   return selection.from === from && selection.to === to
 }
@@ -132,7 +132,7 @@ function isStillAt(selection: Selection, from: number, to: number): boolean {
 /**
  * Focuses the text with the new caret: after a dialog, the browser would restore the caret from before the insertion.
  */
-function showCaret(view: EditorView): void {
+function focusCaret(view: EditorView): void {
   if (document.activeElement === document.body) view.focus()
   else if (!view.hasFocus()) view.dom.addEventListener('focus', () => view.focus(), { once: true })
 }

@@ -5,36 +5,36 @@ export interface DocumentRange {
   to: number
 }
 
-interface Written extends DocumentRange {
+interface InsertedRange extends DocumentRange {
   /** Index of the step map that inserted it. */
   index: number
 }
 
 /** Cached by the list of step maps: undo maps many steps through the same list, and only appends to it. */
-const written = new WeakMap<readonly StepMap[], { stretches: readonly Written[]; until: number }>()
+const insertionCache = new WeakMap<readonly StepMap[], { insertions: readonly InsertedRange[]; mapCount: number }>()
 
 /** Returns where in the current document others have inserted text since the undo step that `mapping` maps. */
 export function findLaterInsertions(mapping: Mappable): readonly DocumentRange[] {
   if (!(mapping instanceof Mapping)) return []
   const { maps, from } = mapping
-  const known = written.get(maps) ?? { stretches: findWritten(mapping), until: maps.length }
-  const added = new Mapping(maps, undefined, known.until)
-  const ranges = known.stretches.flatMap((each) => (each.index === from - 1 ? [] : follow(each, added)))
-  written.set(maps, { stretches: ranges, until: maps.length })
+  const cached = insertionCache.get(maps) ?? { insertions: findInsertions(mapping), mapCount: maps.length }
+  const newMaps = new Mapping(maps, undefined, cached.mapCount)
+  const ranges = cached.insertions.flatMap((each) => (each.index === from - 1 ? [] : mapRange(each, newMaps)))
+  insertionCache.set(maps, { insertions: ranges, mapCount: maps.length })
   return ranges.filter(({ index }) => index >= from)
 }
 
-function findWritten(mapping: Mapping): Written[] {
+function findInsertions(mapping: Mapping): InsertedRange[] {
   return mapping.maps.flatMap((map, index) => {
-    const found: Written[] = []
+    const found: InsertedRange[] = []
     // Undone steps and their inversions are the user's own changes.
     if (mapping.getMirror(index) !== undefined) return found
-    map.forEach((_from, _to, from, to) => void found.push(...follow({ from, to, index }, mapping.slice(index + 1))))
+    map.forEach((_from, _to, from, to) => void found.push(...mapRange({ from, to, index }, mapping.slice(index + 1))))
     return found
   })
 }
 
-function follow(range: Written, mapping: Mapping): Written[] {
+function mapRange(range: InsertedRange, mapping: Mapping): InsertedRange[] {
   const [from, to] = [mapping.map(range.from, 1), mapping.map(range.to, -1)]
   return range.from < range.to && from < to ? [{ ...range, from, to }] : []
 }

@@ -4,10 +4,10 @@ import { t } from '@/i18n'
 import { loadCode, toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
 import { isEditorWritable } from './isEditorWritable'
-import { keepBlockNavigation } from './nodes/links/blockNavigation'
+import { storeBlockNavigation } from './nodes/links/blockNavigation'
 import './texts'
 
-const attachment = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
+const attachmentHref = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
 
 const contactLabels = {
   mailto: 'editor.linkTargets.mail',
@@ -20,7 +20,7 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
   const link = event.target instanceof Element ? event.target.closest('a') : null
   const href = link?.getAttribute('href') ?? ''
   if (!href) return false
-  if (attachment.test(href)) {
+  if (attachmentHref.test(href)) {
     event.preventDefault()
     openAttachmentLink(session, href)
     return true
@@ -41,7 +41,7 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 
 /** Opens an attachment in the file preview if its type is supported, otherwise in a new window. */
 export function openAttachmentLink(session: EditorSession, href: string): void {
-  const [, id] = attachment.exec(href) ?? []
+  const [, id] = attachmentHref.exec(href) ?? []
   async function replaceWordFile(file: File): Promise<void> {
     const command = await loadCode(() => import('./commands/replaceWordFile'))
     // The error keeps the dialog open, so that the user can try again.
@@ -63,7 +63,7 @@ export function openNoteAddress(session: EditorSession, href: string): void {
     session.blockTarget.set({ targetNoteId: noteId, blockId, timestamp: now })
   } else {
     // The editor of the other note reads the block id when it opens.
-    keepBlockNavigation(blockId ? { noteId, blockId, createdAt: now } : null)
+    storeBlockNavigation(blockId ? { noteId, blockId, createdAt: now } : null)
   }
   session.openNote(noteId)
 }

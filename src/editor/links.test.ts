@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { showPromptDialog } from '@/shell/feedback'
-import { detectPhoneOrUrl, editLink, parseLinkAnswer } from './links'
+import { detectPhoneOrUrl, editLink, parseLinkInput } from './links'
 import { block, doc, openEditor, p, select } from './testEditor'
 
 vi.mock('@/shell/feedback', { spy: true })
@@ -26,7 +26,7 @@ it.each([
   ['/here ""', '/here', null],
   ['javascript:alert(1)', 'https://javascript:alert(1)', null],
 ])('parses the input %j', (answer, href, title) => {
-  expect(parseLinkAnswer(answer)).toMatchObject({ href, title })
+  expect(parseLinkInput(answer)).toMatchObject({ href, title })
 })
 
 it('removes class names from links', () => {

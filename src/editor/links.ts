@@ -11,14 +11,14 @@ export interface DetectedTarget {
   href: string
 }
 
-const newLink = 'https://'
+const emptyAddress = 'https://'
 
 /** Finds a phone number (only on touch devices) or a web address in the selected text. */
 export function detectPhoneOrUrl(text: string, isTouch = isTouchDevice()): DetectedTarget | null {
   const phone = isTouch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
   if (phone) return { type: 'phone', value: phone, href: `tel:${phone}` }
-  const run = /\b(?:https?:\/\/|www\.)[^\s<>"'`，。！？；：（）【】]*/i.exec(text)?.[0]
-  const url = run?.replace(/[.,!?;:]+$/, '')
+  const match = /\b(?:https?:\/\/|www\.)[^\s<>"'`，。！？；：（）【】]*/i.exec(text)?.[0]
+  const url = match?.replace(/[.,!?;:]+$/, '')
   return url ? { type: 'url', value: url, href: ensureHttpScheme(url) } : null
 }
 
@@ -41,18 +41,18 @@ export function isHttpUrl(text: string): boolean {
   }
 }
 
-interface LinkAnswer {
+interface ParsedLink {
   address: string
   href: string
   title: string | null
 }
 
 /** Parses `address` or `address "title"`. The scheme is optional for web addresses. */
-export function parseLinkAnswer(answer: string): LinkAnswer {
-  const text = answer.trim()
+export function parseLinkInput(input: string): ParsedLink {
+  const text = input.trim()
   const [, address = text, title = ''] = /^(\S+)(?:\s+"([^"]*)")?$/.exec(text) ?? []
-  const isWhole = /^(?:(?:https?|mailto|tel|sms|note):|\/|#)/i.test(address)
-  return { address, href: isWhole ? address : `https://${address}`, title: title || null }
+  const isComplete = /^(?:(?:https?|mailto|tel|sms|note):|\/|#)/i.test(address)
+  return { address, href: isComplete ? address : `https://${address}`, title: title || null }
 }
 
 /** Opens the link dialog for the selection or the given range. An empty address removes the link. */
@@ -61,28 +61,28 @@ export async function editLink(session: EditorSession, range?: { from: number; t
   if (!editor) return
   if (range && range.from < range.to) editor.commands.setTextSelection(range)
   const { href, title } = getMarkAttributes(editor.state, 'link')
-  const place = session.anchors.create()
+  const anchor = session.anchors.create()
   try {
     const answer = await showPromptDialog({
       title: t('tiptap.link'),
       placeholder: t('editor.linkPlaceholder'),
-      defaultValue: href ? `${href}${title ? ` "${title}"` : ''}` : newLink,
+      defaultValue: href ? `${href}${title ? ` "${title}"` : ''}` : emptyAddress,
       confirmText: t('common.confirm'),
       allowEmpty: true,
     })
     // The unchanged default value isn't an address.
-    if (answer === null || answer.trim() === newLink) return
-    if (!place?.active || !session.editor) {
+    if (answer === null || answer.trim() === emptyAddress) return
+    if (!anchor?.active || !session.editor) {
       toast.error(t('tiptap.attachmentInsertPositionLost'))
       return
     }
-    const { from, to } = place
+    const { from, to } = anchor
     const chain = editor.chain().focus().setTextSelection({ from, to })
     if (!answer.trim()) {
       chain.extendMarkRange('link').unsetLink().run()
       return
     }
-    const link = parseLinkAnswer(answer)
+    const link = parseLinkInput(answer)
     const attrs = { href: link.href, title: link.title }
     if (from === to && !href) {
       chain
@@ -91,6 +91,6 @@ export async function editLink(session: EditorSession, range?: { from: number; t
         .run()
     } else chain.extendMarkRange('link').setLink(attrs).run()
   } finally {
-    session.anchors.release(place)
+    session.anchors.release(anchor)
   }
 }

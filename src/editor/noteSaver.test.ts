@@ -39,7 +39,7 @@ function setUp(content = marked('one', 'two')) {
     actions: {
       setActiveNote: (note) => {
         active = note
-        if (note) saver.noteShown(note)
+        if (note) saver.onNoteShown(note)
         return undefined as never
       },
       updateNoteInList: vi.fn(),
@@ -48,7 +48,7 @@ function setUp(content = marked('one', 'two')) {
       setLastSynced: vi.fn(),
     },
   }
-  saver.noteShown(active)
+  saver.onNoteShown(active)
   const detach = saver.attach(host)
   const answer = async (_: unknown, init?: RequestInit) => {
     const { operationId, operations, expectedNoteVersion } = JSON.parse(String(init?.body))

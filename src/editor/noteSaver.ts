@@ -13,7 +13,7 @@ import {
   ancestryOf,
   cacheNoteContent,
   confirmNoteSave,
-  isSharedHere,
+  isEditedInDocument,
   isTextQueued,
   keepSent,
   loadDraft,
@@ -36,7 +36,7 @@ export interface BlockFormat {
   editorMode: NoteDraft['editorMode']
   logTag: string
   /** The operations that change the server's text to the edited one; null if the whole text must be sent. */
-  plan(stored: string, written: string): Pick<BlockPatchRequest, 'operations'> | null
+  plan(storedText: string, editedText: string): Pick<BlockPatchRequest, 'operations'> | null
   send(noteId: string, request: BlockPatchRequest): Promise<BlockPatchResult>
 }
 
@@ -53,39 +53,39 @@ export interface SaverHost {
 }
 
 export function openNoteSaver(noteId: string): NoteSaver {
-  const known = savers.get(noteId)
-  const saver = known instanceof NoteSaver ? known : new NoteSaver(noteId)
+  const existing = savers.get(noteId)
+  const saver = existing instanceof NoteSaver ? existing : new NoteSaver(noteId)
   savers.set(noteId, saver)
   return saver
 }
 
 /** An update that isn't confirmed yet, with the callbacks for its result. */
-interface Waiting {
+interface PendingUpdate {
   update: EditorUpdate
   settle: ((isSafe: boolean) => void)[]
   /** The pane has taken over this text, regardless of the patch's result. */
-  isTaken?: true
+  isTakenByPane?: true
 }
 
 export class NoteSaver {
   private host: SaverHost | null = null
   private isAttached = false
   /** The server's last known text and its version. */
-  private known: { version: number; content: string } | null = null
+  private serverText: { version: number; content: string } | null = null
   private note: Note | null = null
-  private waiting: Waiting | null = null
+  private queued: PendingUpdate | null = null
   /** The text of the current patch request. */
-  private sent: Waiting | null = null
+  private inFlight: PendingUpdate | null = null
   private wholeSaves = 0
   /**
    * The next save goes to the pane, as a whole note: the server refused a patch, or the pane still has older text that
    * it would send over the patch later.
    */
-  private isRefused = false
+  private mustSaveWhole = false
   /** After the last patch, the server still lacks a part of the text. */
-  private isCompleting = false
+  private isSendingRest = false
   /** A request that timed out. The server may have applied it, so it is repeated before any other. */
-  private unanswered: { request: BlockPatchRequest; update: EditorUpdate } | null = null
+  private unconfirmed: { request: BlockPatchRequest; update: EditorUpdate } | null = null
 
   constructor(private readonly noteId: string) {}
 
@@ -94,107 +94,108 @@ export class NoteSaver {
     savers.set(this.noteId, this)
     this.host = host
     this.isAttached = true
-    this.isRefused ||= isTextQueued(this.noteId) || loadDraft(this.noteId) !== null
+    this.mustSaveWhole ||= isTextQueued(this.noteId) || loadDraft(this.noteId) !== null
     return () => {
       if (this.host !== host) return
       this.isAttached = false
       this.flush()
-      this.retire()
+      this.unregisterIfIdle()
     }
   }
 
   /** Only the first text seen for a version is the server's; later ones may include local edits. */
-  noteShown(note: Note): void {
+  onNoteShown(note: Note): void {
     const { version, content } = note
     this.note = note
     // In collaborative editing, the page is always ahead of the stored version.
-    if (isSharedHere(this.noteId)) this.known = null
-    else if (this.known?.version !== version) this.known = { version, content }
+    if (isEditedInDocument(this.noteId)) this.serverText = null
+    else if (this.serverText?.version !== version) this.serverText = { version, content }
   }
 
   /** Resolves to true if the text was confirmed by the server or stored in the offline queue. */
   save(update: EditorUpdate): Promise<boolean> {
     return new Promise((resolve) => {
-      this.wait({ update, settle: [resolve] })
-      if (this.sent) this.saveDraft(this.waiting?.update ?? update)
+      this.enqueue({ update, settle: [resolve] })
+      if (this.inFlight) this.saveDraft(this.queued?.update ?? update)
       else this.sendNext()
     })
   }
 
   /** See `takeUnsentText`. */
   takeText(): UnsentText | null {
-    const held = [this.sent, this.waiting].filter((text) => text !== null)
-    const update = Object.assign({}, ...held.map(({ update }) => update)) as EditorUpdate
+    const unsaved = [this.inFlight, this.queued].filter((text) => text !== null)
+    const update = Object.assign({}, ...unsaved.map(({ update }) => update)) as EditorUpdate
     const { title, content, contentText = '' } = update
-    if (content === undefined || !this.known || !this.host) return null
-    const { _baseVersion: baseVersion = this.known.version } = update
+    if (content === undefined || !this.serverText || !this.host) return null
+    const { _baseVersion: baseVersion = this.serverText.version } = update
     // The request may still succeed: the text is stored to be recognised later, also after a reload.
-    if (this.sent) keepSent(this.noteId, this.sent.update.content, ancestryOf(this.noteId, this.known.version))
-    for (const text of held) {
-      text.isTaken = true
+    if (this.inFlight)
+      keepSent(this.noteId, this.inFlight.update.content, ancestryOf(this.noteId, this.serverText.version))
+    for (const text of unsaved) {
+      text.isTakenByPane = true
       for (const settle of text.settle) settle(false)
     }
-    this.sent = null
-    this.waiting = null
-    this.unanswered = null
-    this.isRefused = true
+    this.inFlight = null
+    this.queued = null
+    this.unconfirmed = null
+    this.mustSaveWhole = true
     const contentFormat = this.host.blocks.editorMode === 'md' ? 'markdown' : 'tiptap-json'
     return { title, content, contentText, contentFormat, baseVersion }
   }
 
   /** Sends text that is still waiting after a failed request. */
   flush(): void {
-    if (!this.sent) this.sendNext()
+    if (!this.inFlight) this.sendNext()
   }
 
   /**
    * Merges the update into the waiting one: a new title keeps waiting text, and the title's merge base stays the older
    * one.
    */
-  private wait({ update, settle }: Waiting): void {
-    const older = this.waiting?.update
-    this.waiting = {
+  private enqueue({ update, settle }: PendingUpdate): void {
+    const older = this.queued?.update
+    this.queued = {
       update: { ...older, ...update, _baseTitle: older?._baseTitle ?? update._baseTitle },
-      settle: [...(this.waiting?.settle ?? []), ...settle],
+      settle: [...(this.queued?.settle ?? []), ...settle],
     }
   }
 
   private sendNext(): void {
-    const waiting = this.waiting
-    if (!waiting) {
-      this.retire()
+    const queued = this.queued
+    if (!queued) {
+      this.unregisterIfIdle()
       return
     }
-    this.waiting = null
-    if (this.unanswered && this.isAttached) void this.repeatUnanswered(waiting)
+    this.queued = null
+    if (this.unconfirmed && this.isAttached) void this.repeatUnconfirmed(queued)
     else {
-      const request = this.isRefused ? null : this.plan(waiting.update)
-      if (request) void this.sendPatch(waiting, request)
-      else void this.saveWhole(waiting)
+      const request = this.mustSaveWhole ? null : this.plan(queued.update)
+      if (request) void this.sendPatch(queued, request)
+      else void this.saveWhole(queued)
     }
   }
 
   private plan({ title, content, _baseVersion }: EditorUpdate): BlockPatchRequest | null {
     const note = this.host?.getActiveNote()
     if (!this.isAttached || !this.host?.savesBlocks || this.wholeSaves > 0) return null
-    if (!this.known || note?.id !== this.noteId || content === undefined) return null
-    if (note.version !== this.known.version || note.title !== title) return null
+    if (!this.serverText || note?.id !== this.noteId || content === undefined) return null
+    if (note.version !== this.serverText.version || note.title !== title) return null
     // The text is based on an older version: as a patch, it would delete changes of others.
-    if (_baseVersion !== undefined && _baseVersion !== this.known.version) return null
-    const plan = this.host.blocks.plan(this.known.content, content)
+    if (_baseVersion !== undefined && _baseVersion !== this.serverText.version) return null
+    const plan = this.host.blocks.plan(this.serverText.content, content)
     return (
       plan && {
-        expectedNoteVersion: this.known.version,
+        expectedNoteVersion: this.serverText.version,
         operationId: createBlockPatchOperationId(),
         operations: plan.operations,
       }
     )
   }
 
-  private async saveWhole({ update, settle }: Waiting): Promise<void> {
-    this.isRefused = false
-    this.isCompleting = false
-    this.unanswered = null
+  private async saveWhole({ update, settle }: PendingUpdate): Promise<void> {
+    this.mustSaveWhole = false
+    this.isSendingRest = false
+    this.unconfirmed = null
     this.wholeSaves += 1
     let isSafe = false
     try {
@@ -203,127 +204,131 @@ export class NoteSaver {
       console.warn(`${this.host?.blocks.logTag} whole-save fallback failed:`, error)
     }
     this.wholeSaves -= 1
-    this.isRefused ||= !isSafe
-    for (const answer of settle) answer(isSafe)
-    this.retire()
+    this.mustSaveWhole ||= !isSafe
+    for (const notify of settle) notify(isSafe)
+    this.unregisterIfIdle()
   }
 
-  private post(request: BlockPatchRequest): Promise<BlockPatchResult> {
+  private sendRequest(request: BlockPatchRequest): Promise<BlockPatchResult> {
     const { blocks } = this.host as SaverHost
     return blocks.send(this.noteId, request)
   }
 
-  private async sendPatch(sent: Waiting, request: BlockPatchRequest): Promise<void> {
-    this.sent = sent
-    this.saveDraft(sent.update)
-    rememberOwnText(this.noteId, request.expectedNoteVersion, sent.update)
-    traceStep(this.noteId, 'blocks.sent', { own: sent.update, base: this.known })
+  private async sendPatch(inFlight: PendingUpdate, request: BlockPatchRequest): Promise<void> {
+    this.inFlight = inFlight
+    this.saveDraft(inFlight.update)
+    rememberOwnText(this.noteId, request.expectedNoteVersion, inFlight.update)
+    traceStep(this.noteId, 'blocks.sent', { own: inFlight.update, base: this.serverText })
     this.host?.actions.setSyncStatus('saving')
     const sentAt = Date.now()
     try {
-      const answer = await this.post(request).catch((error) => {
+      const response = await this.sendRequest(request).catch((error) => {
         if (!isRetryableBlockPatchError(error)) throw error
-        return this.post(request)
+        return this.sendRequest(request)
       })
-      if (sent.isTaken) this.store(answer)
-      else this.confirmed(answer, sent, sentAt)
+      if (inFlight.isTakenByPane) this.cacheResponse(response)
+      else this.onConfirmed(response, inFlight, sentAt)
     } catch (error) {
-      if (!sent.isTaken) this.failed(error, sent, request)
+      if (!inFlight.isTakenByPane) this.onFailed(error, inFlight, request)
     }
   }
 
-  private async repeatUnanswered(newest: Waiting): Promise<void> {
-    const { request, update } = this.unanswered as { request: BlockPatchRequest; update: EditorUpdate }
-    this.unanswered = null
-    this.sent = newest
+  private async repeatUnconfirmed(newest: PendingUpdate): Promise<void> {
+    const { request, update } = this.unconfirmed as { request: BlockPatchRequest; update: EditorUpdate }
+    this.unconfirmed = null
+    this.inFlight = newest
     this.saveDraft(newest.update)
     const sentAt = Date.now() - 1 // keeps the draft just saved: the response may confirm only the older text
     try {
-      const answer = await this.post(request)
-      if (newest.isTaken) {
-        this.store(answer)
+      const response = await this.sendRequest(request)
+      if (newest.isTakenByPane) {
+        this.cacheResponse(response)
         return
       }
       if (newest.update.content === update.content && newest.update.title === update.title) {
-        this.confirmed(answer, newest, sentAt)
+        this.onConfirmed(response, newest, sentAt)
         return
       }
-      this.putBack(newest)
-      this.confirmed(answer, { update, settle: [] }, sentAt)
+      this.requeue(newest)
+      this.onConfirmed(response, { update, settle: [] }, sentAt)
     } catch {
-      if (newest.isTaken) return
+      if (newest.isTakenByPane) return
       // Second timeout or a refusal: the pane saves the whole note, keeps a draft and resolves conflicts.
-      this.sent = null
-      this.isRefused = true
-      this.putBack(newest)
+      this.inFlight = null
+      this.mustSaveWhole = true
+      this.requeue(newest)
       this.sendNext()
     }
   }
 
   /** Puts an unsent update back in the queue; newer updates take precedence. */
-  private putBack(older: Waiting): void {
-    const newer = this.waiting
-    this.waiting = older
-    if (newer) this.wait(newer)
+  private requeue(older: PendingUpdate): void {
+    const newer = this.queued
+    this.queued = older
+    if (newer) this.enqueue(newer)
   }
 
-  private confirmed(answer: BlockPatchResult, sent: Waiting, sentAt: number): void {
-    this.sent = null
-    this.known = { version: answer.version, content: answer.content }
-    const isComplete = answer.content === sent.update.content
-    traceStep(this.noteId, isComplete ? 'blocks.confirmed' : 'blocks.incomplete', { own: sent.update, server: answer })
-    this.show(answer, isComplete ? sentAt : null, sent.update._saveGeneration)
+  private onConfirmed(response: BlockPatchResult, inFlight: PendingUpdate, sentAt: number): void {
+    this.inFlight = null
+    this.serverText = { version: response.version, content: response.content }
+    const isComplete = response.content === inFlight.update.content
+    traceStep(this.noteId, isComplete ? 'blocks.confirmed' : 'blocks.incomplete', {
+      own: inFlight.update,
+      server: response,
+    })
+    this.showResponse(response, isComplete ? sentAt : null, inFlight.update._saveGeneration)
     if (isComplete) {
-      this.isCompleting = false
+      this.isSendingRest = false
       // Text typed since is based on the version just saved.
-      if (this.waiting) this.waiting.update._baseVersion = answer.version
-      for (const settle of sent.settle) settle(true)
-      if (!this.waiting) {
+      if (this.queued) this.queued.update._baseVersion = response.version
+      for (const settle of inFlight.settle) settle(true)
+      if (!this.queued) {
         this.host?.actions.setSyncStatus('saved')
         this.host?.actions.setLastSynced(new Date().toISOString())
       }
     } else {
       // The server didn't have the whole merge base yet: the rest is sent now, the second time as a whole note.
-      this.isRefused = this.isCompleting
-      this.isCompleting = true
-      this.putBack(sent)
+      this.mustSaveWhole = this.isSendingRest
+      this.isSendingRest = true
+      this.requeue(inFlight)
     }
     this.sendNext()
   }
 
   /** Updates the cached note with the server's response: a reopened note is read from the cache first. */
-  private store(answer: BlockPatchResult): Note | null {
+  private cacheResponse(response: BlockPatchResult): Note | null {
     const active = this.host?.getActiveNote()
     const note = active?.id === this.noteId ? active : this.note
     if (!note) return null
-    const { version, updatedAt, content, contentText } = answer
+    const { version, updatedAt, content, contentText } = response
     const stored: Note = {
       ...note,
       content,
       contentText,
       version,
       updatedAt,
-      title: answer.title || note.title,
-      contentFormat: answer.contentFormat || note.contentFormat,
-      notebookId: answer.notebookId ?? note.notebookId,
+      title: response.title || note.title,
+      contentFormat: response.contentFormat || note.contentFormat,
+      notebookId: response.notebookId ?? note.notebookId,
     }
     void cacheNoteContent(stored)
     return stored
   }
 
   /** Updates the displayed note. `sentAt` is null while the server lacks a part of the text. */
-  private show(answer: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
+  private showResponse(response: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
     const active = this.host?.getActiveNote()
     const isActive = active?.id === this.noteId
-    const shown = isActive ? active : this.note
-    const stored = this.store(answer)
-    if (!shown || !stored) return
-    const saved = sentAt === null ? { ...stored, content: shown.content, contentText: shown.contentText } : stored
+    const displayed = isActive ? active : this.note
+    const stored = this.cacheResponse(response)
+    if (!displayed || !stored) return
+    const saved =
+      sentAt === null ? { ...stored, content: displayed.content, contentText: displayed.contentText } : stored
     const { id, title, content, contentText, version, updatedAt, contentFormat, isLocked, isTrashed, notebookId } =
       saved
     if (sentAt !== null) {
       confirmNoteSave(saved, sentAt)
-      const preserveLocalEditor = this.waiting !== null
+      const preserveLocalEditor = this.queued !== null
       this.host?.acknowledge?.({ noteId: id, version, content, saveGeneration, preserveLocalEditor })
     }
     if (isActive) this.host?.actions.setActiveNote(saved)
@@ -331,46 +336,46 @@ export class NoteSaver {
     this.host?.actions.updateNoteTab({ id, title, updatedAt, contentFormat, isLocked, isTrashed, notebookId })
   }
 
-  private failed(error: unknown, sent: Waiting, request: BlockPatchRequest): void {
-    this.sent = null
-    const hasNewer = this.waiting !== null
-    traceStep(this.noteId, 'blocks.refused', { own: sent.update, why: getSendFailureReason(error) })
-    this.putBack(sent)
+  private onFailed(error: unknown, inFlight: PendingUpdate, request: BlockPatchRequest): void {
+    this.inFlight = null
+    const hasNewer = this.queued !== null
+    traceStep(this.noteId, 'blocks.refused', { own: inFlight.update, why: getSendFailureReason(error) })
+    this.requeue(inFlight)
     if (isBlockPatchFallbackError(error) || ['offline', 'unconfirmed'].includes(classifyFailure(error))) {
-      this.isRefused = true
+      this.mustSaveWhole = true
       this.sendNext()
       return
     }
     console.warn(`${this.host?.blocks.logTag} confirmed save unavailable; local content preserved`, error)
-    if (isBlockPatchTimeout(error)) this.unanswered = { request, update: sent.update }
-    else this.isRefused = true
+    if (isBlockPatchTimeout(error)) this.unconfirmed = { request, update: inFlight.update }
+    else this.mustSaveWhole = true
     if (hasNewer || !this.isAttached) {
       this.sendNext()
       return
     }
     this.host?.actions.setSyncStatus('error')
-    for (const settle of this.waiting?.settle.splice(0) ?? []) settle(false)
+    for (const settle of this.queued?.settle.splice(0) ?? []) settle(false)
   }
 
   /** Stores a local draft, so that a reload doesn't lose text that the server doesn't have yet. */
   saveDraft({ title, content, contentText = '', _baseVersion }: EditorUpdate): void {
-    if (content === undefined || !this.known || !this.host) return
+    if (content === undefined || !this.serverText || !this.host) return
     const { editorMode } = this.host.blocks
-    const baseVersion = _baseVersion ?? this.known.version
+    const baseVersion = _baseVersion ?? this.serverText.version
     const savedAt = Date.now()
     saveDraft({ noteId: this.noteId, editorMode, title, content, contentText, baseVersion, savedAt })
   }
 
   /** true while there is sent or waiting text that the pane doesn't know about. */
   get holdsText(): boolean {
-    return this.sent !== null || this.waiting !== null
+    return this.inFlight !== null || this.queued !== null
   }
 
   get isIdle(): boolean {
     return !this.holdsText && this.wholeSaves === 0
   }
 
-  private retire(): void {
+  private unregisterIfIdle(): void {
     if (this.isIdle && !this.isAttached && savers.get(this.noteId) === this) savers.delete(this.noteId)
   }
 }

@@ -4,14 +4,19 @@ import { EditorState, type Transaction } from '@tiptap/pm/state'
 import type { Note } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
 import { mergeRichText } from '@/content/mergeRichText'
+import { applyRemoteDocument } from './applyRemoteDocument'
 import { withBlockIds } from './blockIds'
-import { changeDocument } from './changeDocument'
-import { rememberCut, undoCut } from './cutLines'
-import { documentText, toStoredJson } from './documentText'
-import { followTitles, type TitleFollower, type TitleSource } from './linkTitles/followTitles'
+import { recordCut, updateCutAfterUndo } from './cutLines'
+import { serializeDocument, toStoredJson } from './documentText'
+import { createTitleUpdater, type TitleSource, type TitleUpdater } from './linkTitles/titleUpdater'
 import { onInPlaceDraft } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
-import { rememberArrived, rememberDeleted, removeUndoDuplicates, type UndoMemory } from './removeUndoDuplicates'
+import {
+  rememberDeletedLines,
+  rememberRemoteLines,
+  removeUndoDuplicates,
+  type UndoMemory,
+} from './removeUndoDuplicates'
 import { renumberFootnotes } from './renumberFootnotes'
 import {
   type EditorSnapshot,
@@ -42,7 +47,7 @@ interface NoteSyncOptions {
 }
 
 const saveDelay = 500
-const earlierKept = 8
+const maxEarlierBases = 8
 
 /**
  * Synchronises an editor with its note. Edits are emitted as updates (see `SaveScheduler`), at the latest when another
@@ -50,19 +55,19 @@ const earlierKept = 8
  */
 export class NoteSync {
   /** Pending while the document has changes that were not emitted yet. */
-  private readonly pace: SaveScheduler<ReturnType<NoteEditorInputs['onUpdate']>>
+  private readonly saveScheduler: SaveScheduler<ReturnType<NoteEditorInputs['onUpdate']>>
   private generation = 0
   private title: TitleDraft
   private lastEmittedContent: string | null = null
   private ack: SaveAcknowledgement | null = null
   /** The merge base: the last document shared by editor and note, with its version. */
-  private common: { document: Node; version: number }
+  private mergeBase: { document: Node; version: number }
   /** Earlier merge bases, newest last. */
-  private earlier: Node[] = []
-  private undoMemory: UndoMemory = { unsent: new Map(), arrived: new Set() }
+  private earlierBases: Node[] = []
+  private undoMemory: UndoMemory = { unsentLines: new Map(), remoteIds: new Set() }
   /** The note has changes that couldn't be merged into the document yet. */
-  private isBehind = false
-  private readonly titles: TitleFollower
+  private hasUnmergedChanges = false
+  private readonly linkTitles: TitleUpdater
   /** The note shown in the editor. Updated only after the text of a new one was loaded. */
   private note: Note
 
@@ -70,19 +75,21 @@ export class NoteSync {
     this.note = options.note
     this.title = new TitleDraft(options.titleField, options.note.title)
     const { view, state } = options.editor
-    this.common = { document: state.doc, version: options.note.version }
-    this.pace = new SaveScheduler({
+    this.mergeBase = { document: state.doc, version: options.note.version }
+    this.saveScheduler = new SaveScheduler({
       pause: saveDelay,
       dom: view.dom,
       isComposing: () => view.composing,
       saveDraft: () => this.options.saveDraft?.(this.read()),
       save: () => this.emitContent(),
     })
-    this.titles = followTitles(options.editor, options.linkTitles, (before) => this.titlesShown(before))
-    void this.titles.refresh()
-    options.editor.on('transaction', this.followCut)
+    this.linkTitles = createTitleUpdater(options.editor, options.linkTitles, (before) =>
+      this.onLinkTitlesChanged(before),
+    )
+    void this.linkTitles.refresh()
+    options.editor.on('transaction', this.onTransaction)
     onInPlaceDraft(options.editor, (document) =>
-      this.options.saveDraft?.({ ...this.read(), content: documentText(document) }),
+      this.options.saveDraft?.({ ...this.read(), content: serializeDocument(document) }),
     )
   }
 
@@ -93,48 +100,54 @@ export class NoteSync {
   // ---- from the editor to the note ----
 
   documentChanged(): void {
-    this.pace.changed()
+    this.saveScheduler.scheduleSave()
   }
 
-  private readonly followCut = ({ transaction }: { transaction: Transaction }): void => {
+  private readonly onTransaction = ({ transaction }: { transaction: Transaction }): void => {
     const { view } = this.options.editor
     if (transaction.getMeta('addToHistory') !== false) {
-      rememberDeleted(this.undoMemory, transaction, this.common.document)
+      rememberDeletedLines(this.undoMemory, transaction, this.mergeBase.document)
     }
     if (transaction.getMeta('uiEvent') === 'cut') {
-      const left = rememberCut(this.note.id, transaction, this.common.document)
-      if (left === null) return
-      view.dispatch(view.state.tr.setNodeAttribute(left.position, 'blockId', left.id).setMeta('addToHistory', false))
+      const remainingLine = recordCut(this.note.id, transaction, this.mergeBase.document)
+      if (remainingLine === null) return
+      view.dispatch(
+        view.state.tr
+          .setNodeAttribute(remainingLine.position, 'blockId', remainingLine.id)
+          .setMeta('addToHistory', false),
+      )
     } else {
-      const known =
-        removeUndoDuplicates(transaction, view.state, this.undoMemory) ?? undoCut(this.note.id, transaction, view.state)
-      if (known) view.dispatch(known)
+      const correction =
+        removeUndoDuplicates(transaction, view.state, this.undoMemory) ??
+        updateCutAfterUndo(this.note.id, transaction, view.state)
+      if (correction) view.dispatch(correction)
     }
   }
 
   private read(): EditorUpdate & { content: string } {
-    const content = documentText(this.options.editor.state.doc)
-    const about = { title: this.title.text, _noteId: this.note.id, _baseVersion: this.common.version }
-    return { content, contentText: this.options.plainText(), ...about }
+    const content = serializeDocument(this.options.editor.state.doc)
+    const metadata = { title: this.title.text, _noteId: this.note.id, _baseVersion: this.mergeBase.version }
+    return { content, contentText: this.options.plainText(), ...metadata }
   }
 
   private emitContent(): ReturnType<NoteEditorInputs['onUpdate']> {
-    const update = { ...this.read(), ...this.title.take() }
+    const update = { ...this.read(), ...this.title.takeUpdate() }
     this.lastEmittedContent = update.content
-    this.setCommon(this.options.editor.state.doc, this.common.version)
+    this.setMergeBase(this.options.editor.state.doc, this.mergeBase.version)
     return this.options.emit({ ...update, _saveGeneration: ++this.generation })
   }
 
   /** Updated link titles aren't an edit: the merge base gets them, too. */
-  private titlesShown(before: Node): void {
-    const { document } = this.common
-    this.common.document = document === before ? this.options.editor.state.doc : this.titles.shown(document)
+  private onLinkTitlesChanged(before: Node): void {
+    const { document } = this.mergeBase
+    this.mergeBase.document = document === before ? this.options.editor.state.doc : this.linkTitles.withTitles(document)
     this.options.onDocumentReplaced()
   }
 
-  private setCommon(document: Node, version: number): void {
-    if (document !== this.common.document) this.earlier = [...this.earlier, this.common.document].slice(-earlierKept)
-    this.common = { document, version }
+  private setMergeBase(document: Node, version: number): void {
+    if (document !== this.mergeBase.document)
+      this.earlierBases = [...this.earlierBases, this.mergeBase.document].slice(-maxEarlierBases)
+    this.mergeBase = { document, version }
   }
 
   /** Call when the title field loses the focus. */
@@ -142,20 +155,20 @@ export class NoteSync {
     this.emitTitle({ isLeft: true })
   }
 
-  private emitTitle(place?: { isLeft: boolean }): void {
-    const typed = this.title.takeTyped(place)
+  private emitTitle(options?: { isLeft: boolean }): void {
+    const typed = this.title.takeChange(options)
     if (typed) void this.options.emit({ ...typed, _noteId: this.note.id })
   }
 
   flush(): void {
-    if (this.pace.isPending) void this.pace.saveNow()
+    if (this.saveScheduler.isPending) void this.saveScheduler.saveNow()
     else this.emitTitle()
   }
 
   /** Emits the whole note, changed or not. Returns false if the host reports that it isn't saved. */
   async saveNow(): Promise<boolean> {
     try {
-      return (await this.pace.saveNow()) !== false
+      return (await this.saveScheduler.saveNow()) !== false
     } catch {
       return false // The host reports the error to the user.
     }
@@ -166,18 +179,18 @@ export class NoteSync {
     this.dropPending()
     const { view } = this.options.editor
     view.dispatch(forgetHistory(view.state.tr))
-    this.undoMemory = { unsent: new Map(), arrived: new Set() }
+    this.undoMemory = { unsentLines: new Map(), remoteIds: new Set() }
   }
 
   private dropPending(): void {
-    this.pace.cancel()
+    this.saveScheduler.cancel()
     this.ack = null
     this.lastEmittedContent = null
   }
 
   snapshot(): EditorSnapshot {
     return {
-      content: documentText(this.options.editor.state.doc),
+      content: serializeDocument(this.options.editor.state.doc),
       contentText: this.options.plainText(),
       title: this.options.titleField.read() || this.note.title,
     }
@@ -193,8 +206,8 @@ export class NoteSync {
   applyNoteChange(next: Note): void {
     const before = this.note
     if (next.id !== before.id) this.switchNote(next)
-    else if (next.content !== before.content) this.takeContent(next)
-    else if (!this.isBehind) this.common.version = next.version
+    else if (next.content !== before.content) this.applyContent(next)
+    else if (!this.hasUnmergedChanges) this.mergeBase.version = next.version
     this.note = next
     this.title.noteChanged(next.title)
   }
@@ -209,38 +222,38 @@ export class NoteSync {
     // A new state without history: undo must not restore the other note.
     const doc = withBlockIds(parseRichTextContent(next.content, schema), next.id)
     editor.view.updateState(EditorState.create({ doc, plugins }))
-    this.common = { document: doc, version: next.version }
-    this.earlier = []
-    this.undoMemory = { unsent: new Map(), arrived: new Set() }
-    this.isBehind = false
-    this.titles.forget()
-    void this.titles.refresh()
+    this.mergeBase = { document: doc, version: next.version }
+    this.earlierBases = []
+    this.undoMemory = { unsentLines: new Map(), remoteIds: new Set() }
+    this.hasUnmergedChanges = false
+    this.linkTitles.reset()
+    void this.linkTitles.refresh()
     this.options.onDocumentReplaced()
   }
 
-  private takeContent(next: Note): void {
+  private applyContent(next: Note): void {
     const { state } = this.options.editor
     const { id: noteId, version: noteVersion, content: noteContent } = next
     // The host writes each update into the note at once; the user may have typed more since.
-    const isOwn =
+    const isOwnUpdate =
       noteContent === this.lastEmittedContent ||
       shouldPreserveLocalEditor({ noteChanged: false, noteId, noteVersion, noteContent, ack: this.ack })
-    if (isOwn) {
+    if (isOwnUpdate) {
       if (noteContent !== this.lastEmittedContent) this.ack = null
-      this.common.version = noteVersion
-      this.isBehind = false
+      this.mergeBase.version = noteVersion
+      this.hasUnmergedChanges = false
       return
     }
-    const isSame = noteContent === documentText(state.doc)
+    const isSame = noteContent === serializeDocument(state.doc)
     const document = isSame
       ? state.doc
-      : this.titles.shown(withBlockIds(parseRichTextContent(noteContent, state.schema), noteId))
-    this.isBehind = !this.takeDocument(document)
-    if (this.isBehind) return
-    void this.titles.refresh()
+      : this.linkTitles.withTitles(withBlockIds(parseRichTextContent(noteContent, state.schema), noteId))
+    this.hasUnmergedChanges = !this.applyDocument(document)
+    if (this.hasUnmergedChanges) return
+    void this.linkTitles.refresh()
     // Prefers the displayed document, which shares unchanged nodes with the previous one.
     const shown = this.options.editor.state.doc
-    this.setCommon(shown.eq(document) ? shown : document, noteVersion)
+    this.setMergeBase(shown.eq(document) ? shown : document, noteVersion)
     this.lastEmittedContent = null
     if (!isSame) this.options.onDocumentReplaced()
   }
@@ -249,43 +262,43 @@ export class NoteSync {
    * Merges a new version of the document, and keeps blocks with unsaved edits. Returns false if one of those was
    * changed remotely, too, or has an IME composition; the next save then names the older version as its merge base.
    */
-  private takeDocument(document: Node): boolean {
+  private applyDocument(document: Node): boolean {
     const { state, view } = this.options.editor
-    const target = this.pace.isPending ? this.joinTyped(document) : document
+    const target = this.saveScheduler.isPending ? this.mergeTypedText(document) : document
     if (!target) return false
     if (target.eq(state.doc)) return true
-    const transaction = changeDocument(state, target)
+    const transaction = applyRemoteDocument(state, target)
     // Replacing or moving the line of an IME composition would lose the composed text.
     const { $head } = state.selection
     const isTouched =
       !transaction.selection.$head.parent.eq($head.parent) || transaction.mapping.mapResult($head.start()).deletedBefore
     if (view.composing && isTouched) {
-      const takeLater = () => setTimeout(() => this.isBehind && this.takeContent(this.note))
-      view.dom.addEventListener('compositionend', takeLater, { once: true })
+      const applyLater = () => setTimeout(() => this.hasUnmergedChanges && this.applyContent(this.note))
+      view.dom.addEventListener('compositionend', applyLater, { once: true })
       return false
     }
     // Footnotes are renumbered in a separate step first, so that an open edit box stays with its footnote.
-    const numbers = state.tr.setMeta('preventUpdate', true).setMeta('addToHistory', false)
-    renumberFootnotes(numbers, target)
-    if (numbers.docChanged) view.dispatch(numbers)
-    const change = numbers.docChanged ? changeDocument(view.state, target) : transaction
+    const renumbering = state.tr.setMeta('preventUpdate', true).setMeta('addToHistory', false)
+    renumberFootnotes(renumbering, target)
+    if (renumbering.docChanged) view.dispatch(renumbering)
+    const change = renumbering.docChanged ? applyRemoteDocument(view.state, target) : transaction
     view.dispatch(change)
-    rememberArrived(this.undoMemory, change)
+    rememberRemoteLines(this.undoMemory, change)
     return true
   }
 
-  private joinTyped(document: Node): Node | null {
+  private mergeTypedText(document: Node): Node | null {
     const { doc: typed, schema } = this.options.editor.state
-    const [base, own, other] = [this.common.document, typed, document].map(toStoredJson) as Versions
-    const { doc, clashes } = mergeRichText(base, own, other, [], () => this.earlier.map(toStoredJson))
-    return clashes ? null : this.titles.shown(schema.nodeFromJSON(doc))
+    const [base, own, other] = [this.mergeBase.document, typed, document].map(toStoredJson) as Versions
+    const { doc, hasConflicts } = mergeRichText(base, own, other, [], () => this.earlierBases.map(toStoredJson))
+    return hasConflicts ? null : this.linkTitles.withTitles(schema.nodeFromJSON(doc))
   }
 
   /** Emits pending edits first. */
   destroy(): void {
     this.flush()
     this.dropPending()
-    this.options.editor.off('transaction', this.followCut)
-    this.pace.end()
+    this.options.editor.off('transaction', this.onTransaction)
+    this.saveScheduler.destroy()
   }
 }

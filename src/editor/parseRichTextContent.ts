@@ -14,11 +14,11 @@ export function parseRichTextContent(content: string | null | undefined, schema:
   const text = content ?? ''
   const format = detectFormat(text)
   if (format === 'empty') return emptyDocument(schema)
-  for (const read of readers(text, format, schema)) {
+  for (const parse of createParsers(text, format, schema)) {
     try {
-      const document = schema.nodeFromJSON(read())
+      const document = schema.nodeFromJSON(parse())
       checkDocument(document)
-      if (format === 'tiptap-json' || holdsSomething(document)) return document
+      if (format === 'tiptap-json' || hasContent(document)) return document
     } catch {
       // Tries the next parser, which is more tolerant.
     }
@@ -37,32 +37,39 @@ function isPlainLine({ type, marks, childCount, firstChild }: Node): boolean {
   return isPlain && marks.length === 0 && childCount === 1 && !!firstChild?.isText && firstChild.marks.length === 0
 }
 
-function readers(text: string, format: 'tiptap-json' | 'html' | 'md', schema: Schema): (() => RichTextNode)[] {
+function createParsers(text: string, format: 'tiptap-json' | 'html' | 'md', schema: Schema): (() => RichTextNode)[] {
   const fromHtml = (html: string) => htmlToRichText(html, getInlineImageSchema())
   if (format === 'html') return [() => fromHtml(text)]
   // Broken JSON is detected as Markdown, which would remove some of its characters.
   if (format === 'md') return /^\s*[{[]/.test(text) ? [] : [() => fromHtml(markdownToHtml(text, 'document'))]
-  const stored = () => asDocument(JSON.parse(text) as RichTextNode)
+  const parseStored = () => asDocument(JSON.parse(text) as RichTextNode)
   // The last resort is a conversion through HTML, which loses some block attributes.
-  return [stored, () => tidy(stored()), () => withKnownTypes(tidy(stored()), schema), () => repaired(stored())]
+  return [
+    parseStored,
+    () => normalizeNode(parseStored()),
+    () => withKnownTypes(normalizeNode(parseStored()), schema),
+    () => repair(parseStored()),
+  ]
 }
 
 const asDocument = (node: RichTextNode) => (node.type === 'doc' ? node : { type: 'doc', content: [node] })
 
 /** Removes empty text nodes, and wraps block images in paragraphs: other programs create both. */
-function tidy(node: RichTextNode): RichTextNode {
+function normalizeNode(node: RichTextNode): RichTextNode {
   if (!Array.isArray(node.content)) return node
   const isText = node.type === 'paragraph' || node.type === 'heading'
   const content = node.content.filter(({ text }) => text !== '')
   if (isText) return { ...node, content }
   return {
     ...node,
-    content: content.map((child) => (child.type === 'image' ? { type: 'paragraph', content: [child] } : tidy(child))),
+    content: content.map((child) =>
+      child.type === 'image' ? { type: 'paragraph', content: [child] } : normalizeNode(child),
+    ),
   }
 }
 
-function repaired(document: RichTextNode): RichTextNode {
-  const result = tiptapSchemaRepair(tidy(document) as RichTextDocument)
+function repair(document: RichTextNode): RichTextNode {
+  const result = tiptapSchemaRepair(normalizeNode(document) as RichTextDocument)
   if (isBlank(result) && !isBlank(document)) throw new Error('The repair lost everything')
   return result
 }
@@ -73,6 +80,6 @@ function isBlank(node: RichTextNode): boolean {
   return ['doc', 'paragraph', 'text'].includes(node.type) && (node.content ?? []).every(isBlank)
 }
 
-const holdsSomething = (document: Node) => !isBlank(document.toJSON() as RichTextNode)
+const hasContent = (document: Node) => !isBlank(document.toJSON() as RichTextNode)
 
 const emptyDocument = (schema: Schema) => schema.topNodeType.createAndFill() as Node

@@ -6,14 +6,14 @@ import { leafText } from '@/content/nodeKinds'
 /** Modifies the pasted content in the same transaction. `replaced`: the selection before the paste. */
 export type FinishPaste = (transaction: Transaction, replaced: Selection) => void
 
-const known = new WeakMap<Fragment, string>()
+const textCache = new WeakMap<Fragment, string>()
 
 /** Plain text with one line per block; nodes without text become line breaks. Cached, as fragments are immutable. */
 export function getCachedPlainText(fragment: Fragment): string {
-  let text = known.get(fragment)
+  let text = textCache.get(fragment)
   if (text === undefined) {
     text = fragment.textBetween(0, fragment.size, '\n', ({ type, attrs }) => leafText(type.name, attrs) || '\n')
-    known.set(fragment, text)
+    textCache.set(fragment, text)
   }
   return text
 }
@@ -25,10 +25,14 @@ export function getCachedPlainText(fragment: Fragment): string {
 export function parseOpenSlice(schema: Schema, html: HTMLElement, options?: ParseOptions): Slice {
   const parsed = DOMParser.fromSchema(schema).parseSlice(html, options)
   const { content, openStart, openEnd } = Slice.maxOpen(parsed.content, false)
-  return new Slice(content, isLongCode(content.firstChild) ? 0 : openStart, isLongCode(content.lastChild) ? 0 : openEnd)
+  return new Slice(
+    content,
+    isMultilineCode(content.firstChild) ? 0 : openStart,
+    isMultilineCode(content.lastChild) ? 0 : openEnd,
+  )
 }
 
-const isLongCode = (node: Node | null) => !!node?.type.spec.code && node.textContent.includes('\n')
+const isMultilineCode = (node: Node | null) => !!node?.type.spec.code && node.textContent.includes('\n')
 
 /** Creates one paragraph for each line. */
 export function paragraphsOf(schema: Schema, text: string): Node[] {

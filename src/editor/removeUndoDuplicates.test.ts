@@ -1,14 +1,14 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { beforeEach, expect, it } from 'vitest'
-import { forgetCut } from './cutLines'
-import { block, named, openAmongOthers, select, type } from './testEditor'
+import { clearCut } from './cutLines'
+import { block, openSharedEditor, pWithId, select, type } from './testEditor'
 
-beforeEach(forgetCut)
+beforeEach(clearCut)
 
-const item = (text: string) => ({ ...block('listItem', named(text)), attrs: { blockId: `item ${text}` } })
+const item = (text: string) => ({ ...block('listItem', pWithId(text)), attrs: { blockId: `item ${text}` } })
 const list = (...texts: string[]) => block('bulletList', ...texts.map(item))
-const row = (...texts: string[]) => block('tableRow', ...texts.map((text) => block('tableCell', named(text))))
+const row = (...texts: string[]) => block('tableRow', ...texts.map((text) => block('tableCell', pWithId(text))))
 const table = (...rows: JSONContent[]) => ({ ...block('table', ...rows), attrs: { blockId: 'table' } })
 
 function remove(editor: Editor, first: string, last = first): void {
@@ -20,17 +20,17 @@ function remove(editor: Editor, first: string, last = first): void {
   editor.commands.deleteRange({ from: from - 1, to: to + 1 })
 }
 
-const abc = [named('a'), named('b'), named('c')]
-const later = named('b, later', 'b')
+const abc = [pWithId('a'), pWithId('b'), pWithId('c')]
+const later = pWithId('b, later', 'b')
 
 it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], string]>([
-  ['a paragraph', abc, (editor) => remove(editor, 'b'), [named('a'), later, named('c')], 'a / b, later / c'],
+  ['a paragraph', abc, (editor) => remove(editor, 'b'), [pWithId('a'), later, pWithId('c')], 'a / b, later / c'],
   ['one of several paragraphs', abc, (editor) => remove(editor, 'a', 'c'), [later], 'a / b, later / c'],
   [
     'a paragraph that was moved',
     abc,
     (editor) => remove(editor, 'a', 'b'),
-    [named('c'), named('new'), later],
+    [pWithId('c'), pWithId('new'), later],
     'a / c / new / b, later',
   ],
   [
@@ -64,22 +64,22 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], stri
 ])(
   'undoing the deletion of %s that was restored with remote changes does not duplicate it',
   async (_, before, act, back, expected) => {
-    const { editor, written, save, receive } = openAmongOthers(...before)
+    const { editor, readText, save, receive } = openSharedEditor(...before)
     select(editor, 'b')
     act(editor)
-    expect(written()).not.toContain('b')
+    expect(readText()).not.toContain('b')
     await save()
     receive(...back)
     for (const _time of [1, 2]) {
       editor.commands.undo()
-      expect(written()).toBe(expected)
+      expect(readText()).toBe(expected)
       editor.commands.redo()
     }
   },
 )
 
 it('with text that had not been sent to others when it was deleted', async () => {
-  const { editor, written, save, receive } = openAmongOthers(table(row('a', 'b')))
+  const { editor, readText, save, receive } = openSharedEditor(table(row('a', 'b')))
   select(editor, 'a')
   type(editor, ' mine')
   editor.view.dispatch(closeHistory(editor.state.tr))
@@ -87,32 +87,32 @@ it('with text that had not been sent to others when it was deleted', async () =>
   await save()
   receive(table({ ...row('a'), content: [...row('a').content!, block('tableCell', later)] }))
   editor.commands.undo()
-  expect(written()).toBe('a mine / b, later')
+  expect(readText()).toBe('a mine / b, later')
 })
 
 it('changes of others are kept when undo removes the empty cell in which they were restored', async () => {
-  const { editor, written, save, receive } = openAmongOthers(table(row('a', 'b'), row('c', 'd')))
+  const { editor, readText, save, receive } = openSharedEditor(table(row('a', 'b'), row('c', 'd')))
   remove(editor, 'a', 'b')
   await save()
   const left = editor.getJSON().content[1] as JSONContent
-  left.content?.[0]?.content?.[0]?.content?.push(named('a, later', 'a'))
+  left.content?.[0]?.content?.[0]?.content?.push(pWithId('a, later', 'a'))
   receive(left)
-  expect(written()).toBe(' / a, later /  / c / d')
+  expect(readText()).toBe(' / a, later /  / c / d')
   editor.commands.undo()
-  expect(written()).toBe('a, later / b / c / d')
+  expect(readText()).toBe('a, later / b / c / d')
 })
 
 it('repeated undo restores cut lines around a line that others are editing', async () => {
-  const { editor, written, save, receive } = openAmongOthers(...abc)
+  const { editor, readText, save, receive } = openSharedEditor(...abc)
   editor.commands.setTextSelection({ from: 8, to: 12 })
   editor.view.dispatch(editor.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))
   await save()
   const left = editor.getJSON().content[1] as JSONContent
-  receive(left, named('a, later', 'a'), named('c'))
-  expect(written()).toBe(' / a, later / c')
+  receive(left, pWithId('a, later', 'a'), pWithId('c'))
+  expect(readText()).toBe(' / a, later / c')
   for (const _time of [1, 2]) {
     editor.commands.undo()
-    expect(written()).toBe('a, later / b / c')
+    expect(readText()).toBe('a, later / b / c')
     editor.commands.redo()
   }
 })

@@ -1,13 +1,13 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { expect, it } from 'vitest'
-import { changeDocument } from './changeDocument'
+import { applyRemoteDocument } from './applyRemoteDocument'
 import { block, doc, openEditor, outline, p, press, select, type } from './testEditor'
 
 const named = (text: string, id = text) => p(text, { blockId: id })
 const [a, taken, b] = [named('a'), named('taken'), named('b')]
 
 function receive(editor: Editor, ...content: JSONContent[]): void {
-  editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(doc(...content))))
+  editor.view.dispatch(applyRemoteDocument(editor.state, editor.schema.nodeFromJSON(doc(...content))))
 }
 
 /** An editor with the caret in a paragraph that another user has just cut. */

@@ -13,7 +13,7 @@ import { findCaretAfterSplitOrJoin } from './splitOrJoinParagraph'
  * starts a new paragraph.
  */
 
-interface CaretHome {
+interface BlockOffset {
   id: string
   offset: number
 }
@@ -21,88 +21,93 @@ interface CaretHome {
 /** The caret while its block is removed. Any user action replaces this selection, which ends the waiting. */
 class WaitingCaret extends GapCursor {
   constructor(
-    $place: ResolvedPos,
-    readonly home: CaretHome,
+    $pos: ResolvedPos,
+    readonly blockOffset: BlockOffset,
   ) {
-    super($place)
+    super($pos)
   }
 
   override map(document: Node, mapping: Mappable): Selection {
-    return waitAt(document, mapping.map(this.head, -1), this.home)
+    return selectGap(document, mapping.map(this.head, -1), this.blockOffset)
   }
 
   /** Lets undo restore this selection. */
   override getBookmark(): SelectionBookmark {
-    return bookmark(this.head, this.home)
+    return bookmark(this.head, this.blockOffset)
   }
 }
 
-function bookmark(position: number, home: CaretHome): SelectionBookmark {
+function bookmark(position: number, blockOffset: BlockOffset): SelectionBookmark {
   return {
-    map: (mapping) => bookmark(mapping.map(position, -1), home),
-    resolve: (document) => waitAt(document, position, home),
+    map: (mapping) => bookmark(mapping.map(position, -1), blockOffset),
+    resolve: (document) => selectGap(document, position, blockOffset),
   }
 }
 
-function waitAt(document: Node, position: number, home: CaretHome): Selection {
-  const $place = document.resolve(position)
+function selectGap(document: Node, position: number, blockOffset: BlockOffset): Selection {
+  const $pos = document.resolve(position)
   // Text can't be typed between the rows and cells of a table.
-  if (/^(?:table|row)$/.test($place.parent.type.spec.tableRole)) return waitAt(document, $place.after(), home)
+  if (/^(?:table|row)$/.test($pos.parent.type.spec.tableRole)) return selectGap(document, $pos.after(), blockOffset)
   const { firstChild, childCount } = document
   const isEmpty = childCount === 1 && firstChild?.isTextblock && firstChild.childCount === 0
-  return isEmpty || !findNewBlock($place) ? Selection.near($place) : new WaitingCaret($place, home)
+  return isEmpty || !findWrappers($pos) ? Selection.near($pos) : new WaitingCaret($pos, blockOffset)
 }
 
 /** The node types needed to insert text at this position, such as list item and paragraph in a list. */
-function findNewBlock($place: ResolvedPos): readonly NodeType[] | null {
-  const { text } = $place.doc.type.schema.nodes
-  if (!text || $place.parent.inlineContent) return null
-  return $place.parent.contentMatchAt($place.index()).findWrapping(text)
+function findWrappers($pos: ResolvedPos): readonly NodeType[] | null {
+  const { text } = $pos.doc.type.schema.nodes
+  if (!text || $pos.parent.inlineContent) return null
+  return $pos.parent.contentMatchAt($pos.index()).findWrapping(text)
 }
 
 /** The caret's position in its block, also while the block is removed. */
-export function findCaretHome(selection: Selection): CaretHome | null {
-  if (selection instanceof WaitingCaret) return selection.home
+export function getBlockOffset(selection: Selection): BlockOffset | null {
+  if (selection instanceof WaitingCaret) return selection.blockOffset
   const { $head, empty } = selection
   const id: string | null = $head.parent.attrs.blockId ?? null
   return id && empty ? { id, offset: $head.parentOffset } : null
 }
 
-const isInBlock = ({ $head }: Selection, { id }: CaretHome) => $head.parent.attrs.blockId === id
+const isInBlock = ({ $head }: Selection, { id }: BlockOffset) => $head.parent.attrs.blockId === id
 
 /** Call for remote changes: keeps caret or selection even if the change removes their blocks. */
-export function holdSelection(before: Selection, transaction: Transaction): void {
+export function preserveSelection(before: Selection, transaction: Transaction): void {
   if (before.empty || !(before instanceof TextSelection)) {
-    holdCaret(before, transaction)
+    preserveCaret(before, transaction)
     return
   }
   const { $anchor, $head } = transaction.selection
-  const anchor = holdEnd(before.$anchor, $anchor, transaction)
-  const head = holdEnd(before.$head, $head, transaction)
+  const anchor = preserveEnd(before.$anchor, $anchor, transaction)
+  const head = preserveEnd(before.$head, $head, transaction)
   if (anchor instanceof WaitingCaret && head instanceof WaitingCaret) return
   transaction.setSelection(TextSelection.between(anchor.$head, head.$head))
 }
 
-function holdEnd($before: ResolvedPos, $now: ResolvedPos, transaction: Transaction): Selection {
-  holdCaret(new TextSelection($before), transaction.setSelection(Selection.near($now)))
+function preserveEnd($before: ResolvedPos, $mapped: ResolvedPos, transaction: Transaction): Selection {
+  preserveCaret(new TextSelection($before), transaction.setSelection(Selection.near($mapped)))
   return transaction.selection
 }
 
-function holdCaret(before: Selection, transaction: Transaction): void {
-  const home = findCaretHome(before)
-  if (!home || before instanceof WaitingCaret) return
-  const parted = findCaretAfterSplitOrJoin(before, transaction)
-  if (parted) transaction.setSelection(parted)
-  if (parted || isInBlock(transaction.selection, home)) return
+function preserveCaret(before: Selection, transaction: Transaction): void {
+  const blockOffset = getBlockOffset(before)
+  if (!blockOffset || before instanceof WaitingCaret) return
+  const afterSplitOrJoin = findCaretAfterSplitOrJoin(before, transaction)
+  if (afterSplitOrJoin) transaction.setSelection(afterSplitOrJoin)
+  if (afterSplitOrJoin || isInBlock(transaction.selection, blockOffset)) return
   const { $head } = before
   const { doc, mapping } = transaction
   const [from, to] = [mapping.map($head.before(), -1), mapping.map($head.after(), 1)]
-  const successor = findWords(doc, from, to, $head)
-  transaction.setSelection(successor ?? waitAt(doc, from, home))
+  const successor = findBlockByText(doc, from, to, $head)
+  transaction.setSelection(successor ?? selectGap(doc, from, blockOffset))
 }
 
 /** Finds a block by its text: changes made through the API may have no block ids. */
-function findWords(document: Node, from: number, to: number, { parent, parentOffset }: ResolvedPos): Selection | null {
+function findBlockByText(
+  document: Node,
+  from: number,
+  to: number,
+  { parent, parentOffset }: ResolvedPos,
+): Selection | null {
   const text = parent.textBetween(0, parentOffset) || parent.textContent
   let found: Selection | null = null
   document.nodesBetween(from, to, (node, position) => {
@@ -120,25 +125,25 @@ export const removedBlockCaret = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        handleTextInput: (view, _from, _to, text) => beginBlock(view, text),
+        handleTextInput: (view, _from, _to, text) => insertBlockAtCaret(view, text),
         handleKeyDown(view, { key }) {
-          if (key === 'Enter') return beginBlock(view)
+          if (key === 'Enter') return insertBlockAtCaret(view)
           return (key === 'Backspace' || key === 'Delete') && view.state.selection instanceof WaitingCaret
         },
         handleDOMEvents: {
           compositionstart(view) {
-            beginBlock(view)
+            insertBlockAtCaret(view)
             return false
           },
           paste(view) {
-            beginBlock(view)
+            insertBlockAtCaret(view)
             return false
           },
           // Phones and dictation send no key events.
           beforeinput(view, event) {
             const [kind] = /^(?:insert|delete)/.exec(event.inputType) ?? []
             if (!kind || event.isComposing || !(view.state.selection instanceof WaitingCaret)) return false
-            if (kind === 'insert') beginBlock(view, insertedText(event) ?? '')
+            if (kind === 'insert') insertBlockAtCaret(view, insertedText(event) ?? '')
             event.preventDefault()
             return true
           },
@@ -148,11 +153,14 @@ export const removedBlockCaret = Extension.create({
   ],
 })
 
-function beginBlock(view: EditorView, text = ''): boolean {
+function insertBlockAtCaret(view: EditorView, text = ''): boolean {
   const { selection, tr } = view.state
   if (!view.editable || !(selection instanceof WaitingCaret)) return false
-  const around = findNewBlock(selection.$head) ?? []
-  const block = around.reduceRight((content, type) => Fragment.from(type.createAndFill(null, content)), Fragment.empty)
+  const wrappers = findWrappers(selection.$head) ?? []
+  const block = wrappers.reduceRight(
+    (content, type) => Fragment.from(type.createAndFill(null, content)),
+    Fragment.empty,
+  )
   tr.insert(selection.head, block)
   tr.setSelection(Selection.near(tr.doc.resolve(selection.head + 1)))
   view.dispatch((text ? tr.insertText(text) : tr).scrollIntoView())

@@ -1,7 +1,7 @@
 import { type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { type Footnotes, findRenumbered, renameFootnotes } from '@/content/mergeFootnotes'
-import { type FootnoteUse, findConflictingNumbers } from '@/content/passageFootnotes'
+import { type FootnotePositions, findRenumbered, renameFootnotes } from '@/content/mergeFootnotes'
+import { type FootnoteIdentifiers, findConflictingNumbers } from '@/content/passageFootnotes'
 
 /** Renumbers a new footnote if another user has used the same number. Its edit box stays open. */
 export function renumberFootnotes(transaction: Transaction, next: Node): void {
@@ -18,28 +18,31 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
 
 /** Renumbers the footnotes of a slice that is inserted into a document, to avoid duplicate numbers. */
 export function renumberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
-  const own = readUse(passage.content)
-  if (own.defined.size === 0) return passage
+  const used = collectFootnoteUse(passage.content)
+  if (used.defined.size === 0) return passage
   const names = findConflictingNumbers(
-    own,
-    readUse(document.content, (position) => position < from || position >= to),
+    used,
+    collectFootnoteUse(document.content, (position) => position < from || position >= to),
   )
   if (names.size === 0) return passage
   return Slice.fromJSON(document.type.schema, renameFootnotes(passage.toJSON(), names))
 }
 
-function readUse(content: Fragment, isMeant: (position: number) => boolean = () => true): FootnoteUse {
-  const use: FootnoteUse = { defined: new Set(), referred: new Set() }
+function collectFootnoteUse(
+  content: Fragment,
+  isIncluded: (position: number) => boolean = () => true,
+): FootnoteIdentifiers {
+  const use: FootnoteIdentifiers = { defined: new Set(), referenced: new Set() }
   content.descendants(({ type, attrs }, position) => {
-    if (!type.name.startsWith('footnote') || !isMeant(position)) return
-    use[type.name === 'footnoteDefinition' ? 'defined' : 'referred'].add(attrs.identifier)
+    if (!type.name.startsWith('footnote') || !isIncluded(position)) return
+    use[type.name === 'footnoteDefinition' ? 'defined' : 'referenced'].add(attrs.identifier)
   })
   return use
 }
 
-function readFootnotes(document: Node): Footnotes {
+function readFootnotes(document: Node): FootnotePositions {
   const definitions = document.children.filter(({ type }) => type.name === 'footnoteDefinition')
-  const footnotes: Footnotes = new Map(definitions.map(({ attrs }) => [attrs.identifier, {}]))
+  const footnotes: FootnotePositions = new Map(definitions.map(({ attrs }) => [attrs.identifier, {}]))
   if (footnotes.size === 0) return footnotes
   document.descendants((line) => {
     if (!line.isTextblock) return true

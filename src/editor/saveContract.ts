@@ -63,9 +63,9 @@ export interface EditorHandle {
    * Starts collaborative editing: the editor uses the shared text, merged with local edits. Returns false while text is
    * still being saved to the note; try again later.
    */
-  joinText?(shared: SharedText): boolean
+  startCollaboration?(shared: SharedText): boolean
   /** Ends collaborative editing: the editor uses the note's own text again. */
-  leaveText?(): void
+  endCollaboration?(): void
 }
 
 export interface DocumentHeading {
@@ -103,11 +103,12 @@ export function buildSaveAck(save: {
   fallbackContentText: string
 }): { content: string; contentText: string; preserveLocalEditor: boolean } {
   const content = save.serverContent ?? save.sentContent
-  const shown = save.editorSnapshot?.content
+  const editorContent = save.editorSnapshot?.content
   return {
     content,
     contentText: save.serverContentText ?? save.sentContentText ?? save.fallbackContentText,
-    preserveLocalEditor: shown !== undefined && (shown !== save.sentContent || shown === content),
+    preserveLocalEditor:
+      editorContent !== undefined && (editorContent !== save.sentContent || editorContent === content),
   }
 }
 

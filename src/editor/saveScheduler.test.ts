@@ -26,7 +26,7 @@ function open(save: () => unknown = () => {}) {
   })
   const write = async (seconds: number) => {
     for (let key = 0; key < seconds * 5; key += 1) {
-      pace.changed()
+      pace.scheduleSave()
       await vi.advanceTimersByTimeAsync(200)
     }
   }

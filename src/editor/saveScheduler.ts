@@ -1,8 +1,8 @@
-interface PaceHost<T> {
+interface SaveSchedulerOptions<T> {
   /** Saves after this pause in typing, in ms. */
   pause: number
   /** Saves at the latest after this time of continuous typing, in ms. */
-  saveWithin?: number
+  maxDelay?: number
   dom: HTMLElement
   isComposing(): boolean
   /** Stores the current text as a local draft, including an unfinished composition. */
@@ -12,41 +12,41 @@ interface PaceHost<T> {
 }
 
 /** In ms: a crash loses at most the text typed in this time. */
-const keepWithin = 800
+const draftDelay = 800
 /** In ms: other users see changes at the latest after this time. */
 const saveWithin = 2000
 const idleTimeout = 250
 /** In ms: checks again, because a composition may end without an event. */
-const wordTimeout = 500
+const compositionRetryDelay = 500
 
 /** Schedules saves while the user types: after each pause, and regularly without one. */
 export class SaveScheduler<T> {
   /** Time of the first unsaved change. */
-  private since: number | undefined
+  private firstChangeAt: number | undefined
   private saveTimer: ReturnType<typeof setTimeout> | undefined
-  private keepTimer: ReturnType<typeof setTimeout> | undefined
+  private draftTimer: ReturnType<typeof setTimeout> | undefined
   private isDue = false
-  private onTheirWay = 0
+  private runningSaves = 0
 
-  constructor(private readonly host: PaceHost<T>) {
-    host.dom.addEventListener('compositionend', this.wordEnded)
+  constructor(private readonly host: SaveSchedulerOptions<T>) {
+    host.dom.addEventListener('compositionend', this.onCompositionEnd)
   }
 
   get isPending(): boolean {
-    return this.since !== undefined
+    return this.firstChangeAt !== undefined
   }
 
-  /** Call after each change. `notBefore`: minimum delay of the save in ms. */
-  changed(notBefore = 0): void {
+  /** Call after each change. `minDelay`: minimum delay of the save in ms. */
+  scheduleSave(minDelay = 0): void {
     const now = Date.now()
-    this.since ??= now
-    this.keepTimer ??= setTimeout(() => {
-      this.keepTimer = undefined
-      whenIdle(() => this.since !== undefined && this.host.saveDraft())
-    }, keepWithin)
+    this.firstChangeAt ??= now
+    this.draftTimer ??= setTimeout(() => {
+      this.draftTimer = undefined
+      whenIdle(() => this.firstChangeAt !== undefined && this.host.saveDraft())
+    }, draftDelay)
     if (this.isDue) return
-    const rest = Math.min(this.host.pause, Math.max(0, this.since + (this.host.saveWithin ?? saveWithin) - now))
-    this.saveAfter(Math.max(rest, notBefore))
+    const delay = Math.min(this.host.pause, Math.max(0, this.firstChangeAt + (this.host.maxDelay ?? saveWithin) - now))
+    this.saveAfter(Math.max(delay, minDelay))
   }
 
   private saveAfter(delay: number): void {
@@ -57,13 +57,13 @@ export class SaveScheduler<T> {
   /** Waits for IME compositions and for a running save, so that the next one is based on its result. */
   private saveWhenPossible(): void {
     this.isDue = true
-    if (this.host.isComposing()) this.saveAfter(wordTimeout)
-    else if (this.onTheirWay === 0) void this.saveNow()
+    if (this.host.isComposing()) this.saveAfter(compositionRetryDelay)
+    else if (this.runningSaves === 0) void this.saveNow()
   }
 
   /** Saves between two compositions, even if the next one starts at once. */
-  private readonly wordEnded = (): void => {
-    if (!this.isDue || this.onTheirWay > 0) return
+  private readonly onCompositionEnd = (): void => {
+    if (!this.isDue || this.runningSaves > 0) return
     clearTimeout(this.saveTimer)
     // Delayed until the editor has processed the composed text.
     this.saveTimer = setTimeout(() => void this.saveNow())
@@ -71,29 +71,29 @@ export class SaveScheduler<T> {
 
   saveNow(): T {
     this.cancel()
-    const answer = this.host.save()
-    if (!(answer instanceof Promise)) return answer
-    this.onTheirWay += 1
-    const arrived = () => {
-      this.onTheirWay -= 1
+    const result = this.host.save()
+    if (!(result instanceof Promise)) return result
+    this.runningSaves += 1
+    const onFinished = () => {
+      this.runningSaves -= 1
       if (this.isDue) this.saveWhenPossible()
     }
-    answer.then(arrived, arrived)
-    return answer
+    result.then(onFinished, onFinished)
+    return result
   }
 
   /** Cancels the scheduled save: the caller saves or discards the changes. */
   cancel(): void {
     clearTimeout(this.saveTimer)
-    clearTimeout(this.keepTimer)
-    this.keepTimer = undefined
-    this.since = undefined
+    clearTimeout(this.draftTimer)
+    this.draftTimer = undefined
+    this.firstChangeAt = undefined
     this.isDue = false
   }
 
-  end(): void {
+  destroy(): void {
     this.cancel()
-    this.host.dom.removeEventListener('compositionend', this.wordEnded)
+    this.host.dom.removeEventListener('compositionend', this.onCompositionEnd)
   }
 }
 

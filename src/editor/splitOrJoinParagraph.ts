@@ -16,36 +16,42 @@ interface Line {
 /** The caret after a remote change that split or joined its paragraph; null for other changes. */
 export function findCaretAfterSplitOrJoin({ $head, empty }: Selection, transaction: Transaction): Selection | null {
   const id: unknown = $head.parent.attrs.blockId
-  const [left, right] = [textOf($head.parent, 0, $head.parentOffset), textOf($head.parent, $head.parentOffset)]
+  const [textBefore, textAfter] = [
+    textOf($head.parent, 0, $head.parentOffset),
+    textOf($head.parent, $head.parentOffset),
+  ]
   const { parent, parentOffset } = transaction.selection.$head
-  if (!empty || !id || (parent.attrs.blockId === id && textOf(parent, 0, parentOffset) === left)) return null
+  if (!empty || !id || (parent.attrs.blockId === id && textOf(parent, 0, parentOffset) === textBefore)) return null
   const [before, after] = [transaction.before, transaction.doc].map(readLines) as [Line[], Line[]]
-  const at = before.findIndex((line) => line.id === id)
-  const places = new Map(after.map((line, index) => [line.id, index]))
-  const place = (line: Line | undefined) => (line ? places.get(line.id) : undefined)
-  const own = after[place(before[at]) ?? -1]
-  const found = own ? findDivided(own) : findJoined()
+  const lineIndex = before.findIndex((line) => line.id === id)
+  const indexById = new Map(after.map((line, index) => [line.id, index]))
+  const findNewIndex = (line: Line | undefined) => (line ? indexById.get(line.id) : undefined)
+  const sameLine = after[findNewIndex(before[lineIndex]) ?? -1]
+  const found = sameLine ? findSplitPosition(sameLine) : findJoinedPosition()
   return found === null ? null : Selection.near(transaction.doc.resolve(found))
 
-  function findJoined(): number | null {
-    const host = after[place(before.slice(0, at).findLast((line) => place(line) !== undefined)) ?? -1]
-    const from = left || right ? host?.text.lastIndexOf(left + right) : undefined
-    return !host || from === undefined || from === -1 ? null : host.start + from + left.length
+  function findJoinedPosition(): number | null {
+    const lineAbove =
+      after[findNewIndex(before.slice(0, lineIndex).findLast((line) => findNewIndex(line) !== undefined)) ?? -1]
+    const from = textBefore || textAfter ? lineAbove?.text.lastIndexOf(textBefore + textAfter) : undefined
+    return !lineAbove || from === undefined || from === -1 ? null : lineAbove.start + from + textBefore.length
   }
 
-  function findDivided(own: Line): number | null {
-    const known = new Set(before.map((line) => line.id))
-    const behind = after.slice((places.get(id) as number) + 1)
-    const end = behind.findIndex((line) => known.has(line.id))
-    const added = end === -1 ? behind : behind.slice(0, end)
-    if (own.text.startsWith(left)) {
-      const next = before[at + 1]
-      const hasGrown = next && place(next) === undefined && own.text.endsWith(next.text)
-      return hasGrown || added.some(({ text }) => text && right.endsWith(text)) ? own.start + left.length : null
+  function findSplitPosition(sameLine: Line): number | null {
+    const previousIds = new Set(before.map((line) => line.id))
+    const followingLines = after.slice((indexById.get(id) as number) + 1)
+    const end = followingLines.findIndex((line) => previousIds.has(line.id))
+    const addedLines = end === -1 ? followingLines : followingLines.slice(0, end)
+    if (sameLine.text.startsWith(textBefore)) {
+      const next = before[lineIndex + 1]
+      const wasJoinedWithNext = next && findNewIndex(next) === undefined && sameLine.text.endsWith(next.text)
+      return wasJoinedWithNext || addedLines.some(({ text }) => text && textAfter.endsWith(text))
+        ? sameLine.start + textBefore.length
+        : null
     }
-    for (const { text, start } of added) {
-      const offset = text.length - right.length
-      if (offset > 0 && text.endsWith(right) && left.endsWith(text.slice(0, offset))) return start + offset
+    for (const { text, start } of addedLines) {
+      const offset = text.length - textAfter.length
+      if (offset > 0 && text.endsWith(textAfter) && textBefore.endsWith(text.slice(0, offset))) return start + offset
     }
     return null
   }
@@ -62,32 +68,34 @@ export function splitOrJoinParagraph(
   const start = pos - parentOffset
   if (!id || !text) return
   const after = readLines(next)
-  const at = after.findIndex((line) => line.id === id)
-  const own = after[at]
-  if (own?.text.includes(text)) return
+  const lineIndex = after.findIndex((line) => line.id === id)
+  const sameLine = after[lineIndex]
+  if (sameLine?.text.includes(text)) return
   const before = readLines(transaction.doc)
-  if (!own) {
-    const places = new Map(after.map((line) => [line.id, line]))
+  if (!sameLine) {
+    const linesById = new Map(after.map((line) => [line.id, line]))
     const above = before
       .slice(
         0,
         before.findIndex((line) => line.id === id),
       )
-      .findLast((line) => places.has(line.id))
-    const joined = places.get(above?.id)?.text
+      .findLast((line) => linesById.has(line.id))
+    const joined = linesById.get(above?.id)?.text
     if (!above || !joined?.includes(text) || joined.length < above.text.length + text.length) return
     transaction.delete(above.start + above.text.length, start)
     return
   }
-  const rest = text.slice(own.text.length)
-  const below = after[at + 1]
-  if (!below?.text.includes(rest) || !text.startsWith(own.text) || before.some((line) => line.id === below.id)) return
-  const [$own, $below] = [next.resolve(own.start), next.resolve(below.start)]
-  const shared = $own.sharedDepth(below.start)
-  const around = Array.from({ length: $below.depth - shared }, (_, index) => $below.node(shared + 1 + index))
-  const end = start + own.text.length
-  if ($own.depth !== depth || $below.depth !== depth || !canSplit(transaction.doc, end, around.length, around)) return
-  transaction.split(end, around.length, around)
+  const rest = text.slice(sameLine.text.length)
+  const below = after[lineIndex + 1]
+  if (!below?.text.includes(rest) || !text.startsWith(sameLine.text) || before.some((line) => line.id === below.id))
+    return
+  const [$line, $below] = [next.resolve(sameLine.start), next.resolve(below.start)]
+  const shared = $line.sharedDepth(below.start)
+  const splitTypes = Array.from({ length: $below.depth - shared }, (_, index) => $below.node(shared + 1 + index))
+  const end = start + sameLine.text.length
+  if ($line.depth !== depth || $below.depth !== depth || !canSplit(transaction.doc, end, splitTypes.length, splitTypes))
+    return
+  transaction.split(end, splitTypes.length, splitTypes)
 }
 
 const textOf = (block: Node, from: number, to = block.content.size) => block.textBetween(from, to, null, '\uFFFC')

@@ -15,7 +15,7 @@ export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent =
 })
 
 /** A paragraph with a block id. */
-export const named = (text: string, id = text): JSONContent => p(text, { blockId: id })
+export const pWithId = (text: string, id = text): JSONContent => p(text, { blockId: id })
 
 export const block = (type: string, ...content: JSONContent[]): JSONContent => ({ type, content })
 
@@ -42,8 +42,8 @@ export function openEditor(content: JSONContent | string, editable = true): { ed
 }
 
 /** An editor that is synchronised with a simulated second user. */
-export function openAmongOthers(...content: JSONContent[]) {
-  const text = doc(named('first'), ...content, named('end'))
+export function openSharedEditor(...content: JSONContent[]) {
+  const text = doc(pWithId('first'), ...content, pWithId('end'))
   const { editor } = openEditor(text)
   const sync: NoteSync = new NoteSync({
     editor,
@@ -57,7 +57,7 @@ export function openAmongOthers(...content: JSONContent[]) {
   return {
     editor,
     sync,
-    written: () => {
+    readText: () => {
       const lines: string[] = []
       editor.state.doc.descendants((node) => {
         if (node.isTextblock) lines.push(node.textContent)
@@ -67,7 +67,7 @@ export function openAmongOthers(...content: JSONContent[]) {
     save: () => sync.saveNow(),
     receive(...others: JSONContent[]) {
       version += 1
-      const next = doc(named('first'), ...others, named('end'))
+      const next = doc(pWithId('first'), ...others, pWithId('end'))
       sync.applyNoteChange(testNote(next, { version }))
     },
   }
@@ -77,12 +77,12 @@ export function openAmongOthers(...content: JSONContent[]) {
 export const outline = (editor: Editor): string => editor.state.doc.toString().replace(/^doc\((.*)\)$/, '$1')
 
 /** Places the caret after a text, or selects it. */
-export function select(editor: Editor, text: string, whole = false): void {
+export function select(editor: Editor, text: string, selectsText = false): void {
   editor.state.doc.descendants((node, position) => {
-    const at = node.isText ? (node.text ?? '').indexOf(text) : -1
-    if (at >= 0) {
-      const from = position + at
-      editor.commands.setTextSelection({ from: whole ? from : from + text.length, to: from + text.length })
+    const offset = node.isText ? (node.text ?? '').indexOf(text) : -1
+    if (offset >= 0) {
+      const from = position + offset
+      editor.commands.setTextSelection({ from: selectsText ? from : from + text.length, to: from + text.length })
     }
   })
 }

@@ -13,7 +13,7 @@ it.each([
   const title = new TitleDraft({ read: () => text, write, isComposing: () => false }, 'Plan')
   title.noteChanged(others)
   text += more
-  expect(title.takeTyped()).toEqual(handedOver)
+  expect(title.takeChange()).toEqual(handedOver)
 })
 
 it('a title of spaces counts as empty', () => {
@@ -21,6 +21,6 @@ it('a title of spaces counts as empty', () => {
   handle.input.current = document.createElement('textarea')
   handle.input.current.value = '  '
   const title = new TitleDraft(titleDraftField(handle), 'Plan')
-  expect(title.takeTyped()).toBeNull()
-  expect(title.takeTyped({ isLeft: true })).toEqual({ title: '', _baseTitle: 'Plan' })
+  expect(title.takeChange()).toBeNull()
+  expect(title.takeChange({ isLeft: true })).toEqual({ title: '', _baseTitle: 'Plan' })
 })

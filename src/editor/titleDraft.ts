@@ -10,7 +10,7 @@ export interface TitleDraftField {
   isComposing(): boolean
 }
 
-export interface HalfWord {
+export interface UnfinishedWord {
   word: string
   /** The merge base, without this word. */
   base: string
@@ -40,12 +40,12 @@ function writeAroundCaret(area: HTMLTextAreaElement, title: string): void {
 }
 
 /** Maps an offset in a text to the same position in its new version. */
-export function mapTextOffset(text: string, at: number, next: string): number {
-  const [before, behind] = [text.slice(0, at), text.slice(at)]
-  const isStill = next.startsWith(before)
-  if (isStill && /\S$/.test(before) && !/^\S/.test(next.slice(at))) return at
+export function mapTextOffset(text: string, offset: number, next: string): number {
+  const [before, behind] = [text.slice(0, offset), text.slice(offset)]
+  const hasSameStart = next.startsWith(before)
+  if (hasSameStart && /\S$/.test(before) && !/^\S/.test(next.slice(offset))) return offset
   if (next.endsWith(behind)) return next.length - behind.length
-  if (isStill) return at
+  if (hasSameStart) return offset
   const word = /\S*\s*$/.exec(before)?.[0] ?? ''
   const found = next.lastIndexOf(word)
   return found === -1 ? next.length : found + word.length
@@ -59,55 +59,55 @@ export class TitleDraft {
   /** Merge base of the field: the note's title, or the title emitted last. */
   private base: string
   /** A new title of the note that isn't merged into the field yet. */
-  private news: string | null = null
+  private remoteTitle: string | null = null
   /** The last, unfinished word, if another user has added the same one. When completed, it is a different word. */
-  private half: HalfWord | null = null
+  private unfinishedWord: UnfinishedWord | null = null
 
   constructor(
     private readonly field: TitleDraftField,
-    private ofNote: string,
+    private noteTitle: string,
   ) {
-    this.base = ofNote
+    this.base = noteTitle
   }
 
   noteChanged(title: string): void {
-    if (title === this.ofNote) return
-    this.ofNote = title
-    this.news = title
-    this.takeNews()
+    if (title === this.noteTitle) return
+    this.noteTitle = title
+    this.remoteTitle = title
+    this.mergeRemoteTitle()
   }
 
   /** Merges the new title into the field. Postponed during an IME composition until the text is next read. */
-  private takeNews(): void {
-    const { news, base, field } = this
-    if (news === null || field.isComposing()) return
+  private mergeRemoteTitle(): void {
+    const { remoteTitle, base, field } = this
+    if (remoteTitle === null || field.isComposing()) return
     const typed = field.read() ?? base
-    const grownFrom = this.baseOf(typed)
-    const joined = typed === base ? news : mergeTexts(grownFrom, typed, news)
-    if (typed !== base) this.half = findHalfWord(typed, news, grownFrom)
+    const mergeBase = this.getMergeBase(typed)
+    const merged = typed === base ? remoteTitle : mergeTexts(mergeBase, typed, remoteTitle)
+    if (typed !== base) this.unfinishedWord = findUnfinishedWord(typed, remoteTitle, mergeBase)
     // Keeps the trailing space before the next word.
-    const title = typed !== base && /\s$/.test(typed) && !/\s$/.test(joined) ? `${joined} ` : joined
+    const title = typed !== base && /\s$/.test(typed) && !/\s$/.test(merged) ? `${merged} ` : merged
     if (title !== typed) field.write(title)
-    this.base = news
-    this.news = null
+    this.base = remoteTitle
+    this.remoteTitle = null
   }
 
-  private baseOf(title: string): string {
-    return titleMergeBase(title, this.base, this.half)
+  private getMergeBase(title: string): string {
+    return titleMergeBase(title, this.base, this.unfinishedWord)
   }
 
   /** The current title. Uses the note's title while the field is empty or has an IME composition. */
   get text(): string {
-    this.takeNews()
-    return (!this.field.isComposing() && this.field.read()) || this.ofNote
+    this.mergeRemoteTitle()
+    return (!this.field.isComposing() && this.field.read()) || this.noteTitle
   }
 
   /** Returns the title and its merge base for an update with text. */
-  take(): Pick<EditorUpdate, 'title' | '_baseTitle'> {
+  takeUpdate(): Pick<EditorUpdate, 'title' | '_baseTitle'> {
     const { text } = this
-    const base = this.baseOf(text)
-    this.half = null
-    if (text === this.ofNote) return { title: text, _baseTitle: text }
+    const base = this.getMergeBase(text)
+    this.unfinishedWord = null
+    if (text === this.noteTitle) return { title: text, _baseTitle: text }
     this.base = text
     return { title: text, _baseTitle: base }
   }
@@ -115,30 +115,31 @@ export class TitleDraft {
   /**
    * Returns a changed title with its merge base; null if unchanged. An empty title counts only when the field was left.
    */
-  takeTyped({ isLeft = false } = {}): Pick<EditorUpdate, 'title' | '_baseTitle'> | null {
-    this.takeNews()
+  takeChange({ isLeft = false } = {}): Pick<EditorUpdate, 'title' | '_baseTitle'> | null {
+    this.mergeRemoteTitle()
     const title = this.field.read()
-    const base = this.baseOf(title ?? '')
-    if (isLeft) this.half = null
+    const base = this.getMergeBase(title ?? '')
+    if (isLeft) this.unfinishedWord = null
     if (title === null || title === this.base || (!title && !isLeft) || this.field.isComposing()) return null
-    this.half = null
+    this.unfinishedWord = null
     this.base = title
     return { title, _baseTitle: base }
   }
 }
 
 /** The last word of the typed title, if another user has added the same word. */
-export function findHalfWord(typed: string, others: string, base: string): HalfWord | null {
+export function findUnfinishedWord(typed: string, remoteTitle: string, base: string): UnfinishedWord | null {
   const word = /\S+$/.exec(typed)?.[0] ?? ''
-  const isShared = splitWords(others).includes(word) && !splitWords(base).includes(word)
+  const isShared = splitWords(remoteTitle).includes(word) && !splitWords(base).includes(word)
   return isShared ? { word, base } : null
 }
 
 const splitWords = (title: string) => title.split(/\s+/)
 
 /** The merge base of an edited title. If the unfinished word was completed, it is no longer the other user's word. */
-export function titleMergeBase(title: string, base: string, half: HalfWord | null): string {
+export function titleMergeBase(title: string, base: string, unfinishedWord: UnfinishedWord | null): string {
   const words = splitWords(title)
-  const isOther = half && !words.includes(half.word) && words.some((word) => word.startsWith(half.word))
-  return isOther ? half.base : base
+  const isCompleted =
+    unfinishedWord && !words.includes(unfinishedWord.word) && words.some((word) => word.startsWith(unfinishedWord.word))
+  return isCompleted ? unfinishedWord.base : base
 }

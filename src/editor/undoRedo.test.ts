@@ -2,9 +2,12 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { expect, it } from 'vitest'
 import { dispatchSearch, replaceAllMatches } from './search/replaceMatches'
-import { block, named, openAmongOthers, p, select, type } from './testEditor'
+import { block, openSharedEditor, p, pWithId, select, type } from './testEditor'
 
-const item = (text: string, id = text) => ({ ...block('listItem', named(text, id)), attrs: { blockId: `item ${id}` } })
+const item = (text: string, id = text) => ({
+  ...block('listItem', pWithId(text, id)),
+  attrs: { blockId: `item ${id}` },
+})
 
 /** Remote changes of the displayed text. */
 type Others = (blocks: JSONContent[]) => JSONContent[]
@@ -17,7 +20,7 @@ const add =
 it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>([
   [
     'a sentence',
-    named('I'),
+    pWithId('I'),
     (editor) => type(editor, ' bring the tickets today'),
     add('tickets', ' and food'),
     'I and food',
@@ -33,15 +36,15 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
   ],
   [
     'several paragraphs',
-    named('I'),
+    pWithId('I'),
     ({ commands }) => commands.insertContentAt(10, [p('one'), p('two'), p('three')]),
-    (blocks) => [...add('two', ' and food')(blocks.slice(0, 3)), named('between'), ...blocks.slice(3)],
+    (blocks) => [...add('two', ' and food')(blocks.slice(0, 3)), pWithId('between'), ...blocks.slice(3)],
     'I /  and food / between',
     'I / one / two and food / between / three',
   ],
   [
     'a table',
-    named('I'),
+    pWithId('I'),
     (editor) => {
       editor.commands.insertTable({ rows: 3, cols: 2 })
       type(editor, 'bring')
@@ -52,7 +55,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
   ],
   [
     'text that replaced older text',
-    named('I'),
+    pWithId('I'),
     (editor) => {
       select(editor, 'I', true)
       type(editor, 'we all bring')
@@ -63,7 +66,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
   ],
   [
     '"Replace all"',
-    named('I and I'),
+    pWithId('I and I'),
     (editor) => {
       dispatchSearch(editor, { query: 'I' })
       replaceAllMatches(editor, 'we all')
@@ -73,57 +76,57 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
     'we two all and we all',
   ],
 ])('undoing %s keeps text that others have added since', async (_, before, act, others, undone, redone) => {
-  const { editor, written, save, receive } = openAmongOthers(before)
+  const { editor, readText, save, receive } = openSharedEditor(before)
   select(editor, 'I')
   act(editor)
   await save()
   receive(...others(editor.getJSON().content.slice(1, -1)))
   for (const _time of [1, 2]) {
     editor.commands.undo()
-    expect(written()).toBe(undone)
+    expect(readText()).toBe(undone)
     editor.commands.redo()
-    expect(written()).toBe(redone)
+    expect(readText()).toBe(redone)
   }
 })
 
 it('redoing a deletion keeps text that others have added after the undo', async () => {
-  const { editor, written, save, receive } = openAmongOthers(named('one'), named('two'), named('three'))
+  const { editor, readText, save, receive } = openSharedEditor(pWithId('one'), pWithId('two'), pWithId('three'))
   editor.commands.deleteRange({ from: 9, to: 19 })
-  expect(written()).toBe('ohree')
+  expect(readText()).toBe('ohree')
   editor.commands.undo()
   await save()
-  receive(named('one'), named('two and food', 'two'), named('between'), named('three'))
+  receive(pWithId('one'), pWithId('two and food', 'two'), pWithId('between'), pWithId('three'))
   editor.commands.redo()
-  expect(written()).toBe('o /  and food / between / hree')
+  expect(readText()).toBe('o /  and food / between / hree')
   editor.commands.undo()
-  expect(written()).toBe('one / two and food / between / three')
+  expect(readText()).toBe('one / two and food / between / three')
 })
 
 it('undo does not restore text a second time that others have restored already', async () => {
-  const { editor, written, save, receive } = openAmongOthers(named('I bring the tickets', 'I'))
+  const { editor, readText, save, receive } = openSharedEditor(pWithId('I bring the tickets', 'I'))
   select(editor, ' the', true)
   editor.commands.deleteSelection()
   await save()
-  receive(named('I bring the tickets', 'I'))
+  receive(pWithId('I bring the tickets', 'I'))
   editor.commands.undo()
-  expect(written()).toBe('I bring the tickets')
+  expect(readText()).toBe('I bring the tickets')
 })
 
 it('replacing the text clears the undo history', async () => {
-  const { editor, written, save, receive, sync } = openAmongOthers(named('I bring the tickets', 'I'))
+  const { editor, readText, save, receive, sync } = openSharedEditor(pWithId('I bring the tickets', 'I'))
   select(editor, 'I bring the tickets', true)
   type(editor, 'Only this')
   await save()
   sync.discard()
-  receive(named('I bring', 'I'))
+  receive(pWithId('I bring', 'I'))
   expect(editor.can().undo()).toBe(false)
   type(editor, '!')
   editor.commands.undo()
-  expect(written()).toBe('I bring')
+  expect(readText()).toBe('I bring')
 })
 
 it('several undo steps are applied at the right positions after remote changes', async () => {
-  const { editor, written, save, receive } = openAmongOthers(named('I'))
+  const { editor, readText, save, receive } = openSharedEditor(pWithId('I'))
   select(editor, 'I')
   for (const word of [' bring', ' the', ' tickets']) {
     type(editor, word)
@@ -133,7 +136,7 @@ it('several undo steps are applied at the right positions after remote changes',
     select(editor, word)
   }
   const [undone, redone] = (['undo', 'redo'] as const).map((name) =>
-    [1, 2, 3].map(() => editor.commands[name]() && written()),
+    [1, 2, 3].map(() => editor.commands[name]() && readText()),
   )
   expect(undone).toEqual(['I bring the 8 4 6', 'I bring 8 4 6', 'I 8 4 6'])
   expect(redone).toEqual(['I bring 8 4 6', 'I bring the 8 4 6', 'I bring the tickets 8 4 6'])

@@ -13,23 +13,23 @@ import { linesWithin } from './removeUndoDuplicates'
 export const undoRedo = UndoRedo.extend({
   addProseMirrorPlugins() {
     const plugins = this.parent?.() ?? []
-    return plugins.map(({ spec }) => new Plugin({ ...spec, state: spec.state && ofOwnSteps(spec.state) }))
+    return plugins.map(({ spec }) => new Plugin({ ...spec, state: spec.state && withCollaborativeHistory(spec.state) }))
   },
 })
 
-const isNewBeginning = 'sorna:newHistory'
+const resetHistoryKey = 'sorna:newHistory'
 
 /** Internal state of prosemirror-history: the undo and redo stacks. */
-interface Past {
-  done: { addMaps(maps: readonly StepMap[]): Past['done'] }
-  undone: Past['done']
+interface HistoryState {
+  done: { addMaps(maps: readonly StepMap[]): HistoryState['done'] }
+  undone: HistoryState['done']
 }
 
-const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
+const withCollaborativeHistory = (field: StateField<HistoryState>): StateField<HistoryState> => ({
   ...field,
-  apply(transaction, past, before, after) {
-    if (transaction.getMeta(isNewBeginning)) return field.init({ doc: after.doc }, after)
-    const next = field.apply(withOwnSteps(transaction), past, before, after)
+  apply(transaction, history, oldState, newState) {
+    if (transaction.getMeta(resetHistoryKey)) return field.init({ doc: newState.doc }, newState)
+    const next = field.apply(withCollaborativeSteps(transaction), history, oldState, newState)
     const undone = transaction.getMeta('appendedTransaction')?.getMeta('history$')
     if (!undone || !transaction.docChanged) return next
     // The library records changes appended to an undo, such as a table repair, in one stack. The other needs their maps.
@@ -38,10 +38,10 @@ const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
   },
 })
 
-export const forgetHistory = (transaction: Transaction): Transaction => transaction.setMeta(isNewBeginning, true)
+export const forgetHistory = (transaction: Transaction): Transaction => transaction.setMeta(resetHistoryKey, true)
 
 /** Replaces the steps with `CollaborativeUndoStep`s: the history stores the result of their `invert()`. */
-function withOwnSteps(transaction: Transaction): Transaction {
+function withCollaborativeSteps(transaction: Transaction): Transaction {
   const lines = findRemovedLines(transaction)
   const steps = transaction.steps.map((step) => (isReplacement(step) ? new CollaborativeUndoStep([step], lines) : step))
   return Object.create(transaction, { steps: { value: steps } })

@@ -19,6 +19,6 @@ export function useNoteSaver(note: NoteEditorInputs['note'], blocks: BlockFormat
   Object.assign(host, latest)
 
   useEffect(() => saver.attach(host), [saver, host])
-  useEffect(() => saver.noteShown(note), [saver, note])
+  useEffect(() => saver.onNoteShown(note), [saver, note])
   return saver
 }

@@ -6,7 +6,7 @@ import { findNoteLinkMarkup, isAutoTitleRel, noteLinkLabel, parseNoteLink } from
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { createYieldToMain } from '@/lib/yieldToMain'
 import { encodePath } from './archiveNames'
-import { eachOutsideCode, replaceInSteps } from './inSteps'
+import { eachOutsideCode, replaceInSteps } from './longTexts'
 
 /*
  * Replaces links between the notes of an archive by relative file paths, which any program can follow. Links without a
@@ -28,21 +28,24 @@ interface FoundLink extends MarkdownRange {
   form: LinkForm
   href: string
   /** Returns the link with the file's path. */
-  write(address: string): string
+  createLink(url: string): string
 }
 
-const target = 'note:[\\da-f-]{36}(?:#blk:[\\w-]+)?'
-const inBrackets = new RegExp(`(?:\\]\\(<?|^ {0,3}\\[[^\\]\\n]+\\]:[ \\t]*<?)(${target})(?=[>)\\s]|$)`, 'gim')
-const inTag = new RegExp(`<a\\b[^<>]{0,500}?\\shref=["'](${target})(["'][^<>]{0,500}>)([^<]*)`, 'gi')
+const noteUrlPattern = 'note:[\\da-f-]{36}(?:#blk:[\\w-]+)?'
+const bracketLinkPattern = new RegExp(
+  `(?:\\]\\(<?|^ {0,3}\\[[^\\]\\n]+\\]:[ \\t]*<?)(${noteUrlPattern})(?=[>)\\s]|$)`,
+  'gim',
+)
+const anchorTagPattern = new RegExp(`<a\\b[^<>]{0,500}?\\shref=["'](${noteUrlPattern})(["'][^<>]{0,500}>)([^<]*)`, 'gi')
 /** Some footnotes store their text in an attribute, where links must stay unchanged. */
-const inFootnoteTag = /<(?:div|sup)\b[^<>]*\sdata-footnote-[^<>]*$/
-const maxTag = 2000
+const footnoteTagPattern = /<(?:div|sup)\b[^<>]*\sdata-footnote-[^<>]*$/
+const maxTagLength = 2000
 
 /**
  * Replaces the links of the note at `path`. `find` returns the notes of the same archive; other links stay.
  * `forms`: see `ArchivedPlace.links`.
  */
-export async function linkToFiles(
+export async function replaceNoteLinks(
   markdown: string,
   path: string,
   find: (noteId: string) => LinkedFile | undefined,
@@ -51,7 +54,11 @@ export async function linkToFiles(
   const titleOf = (href: string) => linkTitleText(find(parseNoteLink(href)?.noteId ?? '')?.title)
   const pause = createYieldToMain()
   const found: FoundLink[] = []
-  for (const links of [addressesIn(markdown), tagsIn(markdown, titleOf), wikiLinksIn(markdown, titleOf)]) {
+  for (const links of [
+    findBracketLinks(markdown),
+    findAnchorTags(markdown, titleOf),
+    findWikiLinks(markdown, titleOf),
+  ]) {
     for (const link of links) {
       found.push(link)
       await pause()
@@ -62,13 +69,13 @@ export async function linkToFiles(
   const text = await replaceInSteps(
     markdown,
     found.sort((a, b) => a.from - b.from),
-    ({ from, to, form, href, write }) => {
+    ({ from, to, form, href, createLink }) => {
       const link = parseNoteLink(href)
       const note = link && find(link.noteId)
       if (!note || from < end) return null
       end = to
       forms += form
-      return write(encodePath(pathFrom(path, note.file)) + (link.blockId ? `#^${link.blockId}` : ''))
+      return createLink(encodePath(getRelativePath(path, note.file)) + (link.blockId ? `#^${link.blockId}` : ''))
     },
   )
   return { text, forms }
@@ -89,42 +96,47 @@ export async function findLinkedBlocks(
   return blocks
 }
 
-function* addressesIn(markdown: string): Generator<FoundLink> {
-  for (const { href, from } of eachOutsideCode(markdown, matchesIn(markdown, inBrackets))) {
-    yield { form: 'p', href, from, to: from + href.length, write: (address) => address }
+function* findBracketLinks(markdown: string): Generator<FoundLink> {
+  for (const { href, from } of eachOutsideCode(markdown, findMatches(markdown, bracketLinkPattern))) {
+    yield { form: 'p', href, from, to: from + href.length, createLink: (url) => url }
   }
 }
 
-function* tagsIn(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
-  for (const { href, from, to, groups } of eachOutsideCode(markdown, matchesIn(markdown, inTag))) {
+function* findAnchorTags(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
+  for (const { href, from, to, groups } of eachOutsideCode(markdown, findMatches(markdown, anchorTagPattern))) {
     const [rest = '', label = ''] = groups
     const isTitle = label === noteLinkLabel && isAutoTitleRel(/\srel=["']([^"']*)/i.exec(rest)?.[1])
-    const shown = isTitle ? escapeHtmlText(titleOf(href)) : label
-    yield { form: 'p', href, from, to, write: (address) => address + rest + shown }
+    const linkText = isTitle ? escapeHtmlText(titleOf(href)) : label
+    yield { form: 'p', href, from, to, createLink: (url) => url + rest + linkText }
   }
 }
 
-function* wikiLinksIn(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
+function* findWikiLinks(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
   for (const { href, alias, isEmbed, from, to } of findNoteLinkMarkup(markdown)) {
-    if (isEmbed || inFootnoteTag.test(markdown.slice(Math.max(0, from - maxTag), from))) continue
+    if (isEmbed || footnoteTagPattern.test(markdown.slice(Math.max(0, from - maxTagLength), from))) continue
     const label = alias.trim()
-    const write = (address: string) => `[${escapeLinkText(label || titleOf(href))}](${address})`
+    const createLink = (url: string) => `[${escapeLinkText(label || titleOf(href))}](${url})`
     const hasBackslash = markdown.startsWith('\\|', from + '[['.length + href.length)
-    yield { form: !label ? 't' : hasBackslash ? 'b' : 'w', href, from, to, write }
+    yield { form: !label ? 't' : hasBackslash ? 'b' : 'w', href, from, to, createLink }
   }
 }
 
 /** Matches, starting at the URL in the first group. */
-function* matchesIn(markdown: string, pattern: RegExp) {
-  for (const { 0: whole, 1: href = '', index, ...match } of markdown.matchAll(pattern)) {
-    const from = index + whole.indexOf(href)
-    yield { href, from, to: index + whole.length, groups: [match[2], match[3]] }
+function* findMatches(markdown: string, pattern: RegExp) {
+  for (const { 0: matchedText, 1: href = '', index, ...match } of markdown.matchAll(pattern)) {
+    const from = index + matchedText.indexOf(href)
+    yield { href, from, to: index + matchedText.length, groups: [match[2], match[3]] }
   }
 }
 
-function pathFrom(from: string, to: string): string {
-  const [here, there] = [from.split('/').slice(0, -1), to.split('/')]
+function getRelativePath(from: string, to: string): string {
+  const [sourceFolders, targetSegments] = [from.split('/').slice(0, -1), to.split('/')]
   let shared = 0
-  while (shared < here.length && shared < there.length - 1 && here[shared] === there[shared]) shared += 1
-  return [...here.slice(shared).map(() => '..'), ...there.slice(shared)].join('/')
+  while (
+    shared < sourceFolders.length &&
+    shared < targetSegments.length - 1 &&
+    sourceFolders[shared] === targetSegments[shared]
+  )
+    shared += 1
+  return [...sourceFolders.slice(shared).map(() => '..'), ...targetSegments.slice(shared)].join('/')
 }

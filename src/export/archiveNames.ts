@@ -1,18 +1,18 @@
 /* File and folder names that are valid on all systems. Shared by the archives of the client and the server. */
 
 /** In bytes. File systems allow 255; the rest is for a number. */
-const maxSize = 200
+const maxNameBytes = 200
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 /** Names that programs hide or reserve. */
 const hiddenName = /^(?:\.|(?:node_modules|__macosx|thumbs\.db|desktop\.ini)$)/i
 
 /** Replaces invalid characters by underscores. */
-export function sanitizeFileName(name: string | null | undefined, whenEmpty: string): string {
+export function sanitizeFileName(name: string | null | undefined, fallback: string): string {
   const clean = (name ?? '')
     .replace(/\s+/g, ' ')
     .replace(/[/\\?<>:*|"\p{Cc}\p{Cs}]/gu, '_')
     .trim()
-  return clean || whenEmpty
+  return clean || fallback
 }
 
 export type ArchiveFolder = ReturnType<typeof createArchiveFolder>
@@ -22,20 +22,20 @@ export function createArchiveFolder(name: string) {
   const notes = createFolderNames()
   const assets = createFolderNames()
   const paths = new Map<string, string>()
-  notes.take('assets')
+  notes.reserveName('assets')
   return {
     name,
     noteCount: () => count,
     /** Returns the file name of the next note. If the title is taken, adds the note's position in the folder. */
-    nextNote(title: string): string {
+    addNote(title: string): string {
       count += 1
-      return notes.take(`${title}.md`, count)
+      return notes.reserveName(`${title}.md`, count)
     },
     /** The path of a file that was already added, by its `key`. */
     pathOf: (key: string): string | undefined => paths.get(key),
     /** Reserves a path for a new file. Call only if `pathOf` has none, so that each file is stored once. */
-    placeAsset(key: string, wanted: string): string {
-      const path = `assets/${assets.take(wanted)}`
+    reserveAssetPath(key: string, requestedName: string): string {
+      const path = `assets/${assets.reserveName(requestedName)}`
       paths.set(key, path)
       return path
     },
@@ -43,35 +43,36 @@ export function createArchiveFolder(name: string) {
 }
 
 /**
- * Unique names within a folder, ignoring case and Unicode normalization, as some file systems do. `take` returns the
+ * Unique names within a folder, ignoring case and Unicode normalization, as some file systems do. `reserveName` returns the
  * given name, or adds the first free number from `number` on.
  */
 function createFolderNames() {
-  const taken = new Set<string>()
+  const reservedNames = new Set<string>()
   return {
-    take(wanted: string, number = 2): string {
-      const name = unpackableName(wanted)
-      const [stem, ending] = splitExtension(name)
-      let free = name
-      for (let next = number; taken.has(keyOf(free)); next += 1) free = `${stem}_${next}${ending}`
-      taken.add(keyOf(free))
-      return free
+    reserveName(requestedName: string, number = 2): string {
+      const name = toPortableName(requestedName)
+      const [stem, extension] = splitExtension(name)
+      let uniqueName = name
+      for (let next = number; reservedNames.has(keyOf(uniqueName)); next += 1)
+        uniqueName = `${stem}_${next}${extension}`
+      reservedNames.add(keyOf(uniqueName))
+      return uniqueName
     },
   }
 }
 
 /** Shortens the name to 200 bytes, and changes reserved and hidden names. */
-function unpackableName(name: string): string {
+function toPortableName(name: string): string {
   if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
-  const [stem, ending] = splitExtension(name)
+  const [stem, extension] = splitExtension(name)
   let short = ''
-  let remaining = maxSize - ending.length
+  let remaining = maxNameBytes - extension.length
   for (const character of stem) {
     remaining -= bytesOf(character)
     if (remaining < 0) break
     short += character
   }
-  return (short + ending)
+  return (short + extension)
     .replace(/[. ]+$/, (end) => '_'.repeat(end.length))
     .replace(deviceName, '_$&')
     .replace(hiddenName, '_$&')
@@ -82,8 +83,8 @@ const keyOf = (name: string) => name.normalize('NFC').toLowerCase()
 const bytesOf = (text: string) => new TextEncoder().encode(text).length
 
 function splitExtension(name: string): [stem: string, ending: string] {
-  const ending = /(?<=.)\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ''
-  return [name.slice(0, name.length - ending.length), ending]
+  const extension = /(?<=.)\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ''
+  return [name.slice(0, name.length - extension.length), extension]
 }
 
 export function createArchiveFolders() {
@@ -91,11 +92,11 @@ export function createArchiveFolders() {
   const byName = new Map<string, ArchiveFolder>()
   return {
     open(name: string): ArchiveFolder {
-      const known = byName.get(name)
-      if (known) return known
-      const unpackable = unpackableName(sanitizeFileName(name, '_'))
-      const folder = folders.get(keyOf(unpackable)) ?? createArchiveFolder(unpackable)
-      folders.set(keyOf(unpackable), folder)
+      const existing = byName.get(name)
+      if (existing) return existing
+      const portableName = toPortableName(sanitizeFileName(name, '_'))
+      const folder = folders.get(keyOf(portableName)) ?? createArchiveFolder(portableName)
+      folders.set(keyOf(portableName), folder)
       byName.set(name, folder)
       return folder
     },
@@ -105,7 +106,7 @@ export function createArchiveFolders() {
   }
 }
 
-export const addressOfAsset = (path: string) => `./${encodePath(path)}`
+export const getAssetUrl = (path: string) => `./${encodePath(path)}`
 
 /** Encodes a path for Markdown and HTML. Letters of all languages stay readable. */
 export function encodePath(path: string): string {

@@ -11,7 +11,7 @@ import { listLinkableBlocks, listRichTextBlocks } from '@/content/noteBlocks'
 import { isAutoTitleRel, noteLinkRel } from '@/content/noteLink'
 import { randomMarkdown, randomRichText, visibleContentOf } from '@/content/randomTexts'
 import { startI18n } from '@/i18n'
-import { importNotes } from '@/import/pipeline'
+import { importNotes } from '@/import/importFiles'
 import { readMarkdownFromZipWithMeta } from '@/import/readers/readFiles'
 import { replaceIds } from '@/lib/replaceIds'
 import { exportNotebook } from './folder'
@@ -88,7 +88,7 @@ it('restores all kinds of links', async () => {
     [note(jam, 'Jam', links, 'markdown', 'Kitchen'), note(plums, 'Plums', 'Ripe ^blk_123456', 'markdown', 'Garden')],
     'markdown',
   )
-  expect(result).toMatchObject({ count: 2, lost: [] })
+  expect(result).toMatchObject({ count: 2, problems: [] })
   const code = `\`[[note:${plums}]]\``
   const id = arrived.get('Plums')?.id ?? ''
   const expected = links.replaceAll(plums, id)
@@ -204,7 +204,7 @@ it('reads older archives, whose links contain note ids', async () => {
 it('restores notes and folders whose names look like system files', async () => {
   const homes = ['.config', 'node_modules', '.git', '__MACOSX', 'Kitchen']
   const sent = homes.map((home, index) => note(`${index}${jam.slice(1)}`, `.NET ${index}`, 'Ripe', 'markdown', home))
-  expect(await sentRound(sent, 'markdown')).toMatchObject({ count: homes.length, lost: [] })
+  expect(await sentRound(sent, 'markdown')).toMatchObject({ count: homes.length, problems: [] })
   const { files } = await readMarkdownFromZipWithMeta(new File([saved.blob], 'All.zip'))
   expect(files.map(({ title }) => title)).toEqual(sent.map(({ title }) => title))
   expect(files.map(({ name }) => name).filter((name) => /(?:^|\/)(?:\.|node_modules|__MACOSX\/)/.test(name))).toEqual(

@@ -7,9 +7,9 @@ import { findPictureAddresses, type MarkdownRange } from '@/content/markdownTarg
 import { messageOf } from '@/lib/errors'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
-import { assetName, type ExportImageStats } from './archiveForm'
-import { type ArchiveFolder, addressOfAsset, sanitizeFileName } from './archiveNames'
-import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentAddresses'
+import { assetName, type ExportImageStats } from './archiveMetadata'
+import { type ArchiveFolder, getAssetUrl, sanitizeFileName } from './archiveNames'
+import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentUrls'
 import { extensionForMime } from './fileTypes'
 
 /* Exports images and files of notes: as files of an archive, or embedded in the text. */
@@ -20,22 +20,25 @@ export interface ExportAsset {
   base64: string
 }
 
-const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
-const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
+const dataImagePattern = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
+const imageSrcPattern = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
 
 /** Replaces `data:` images by file paths. Returns the images that the folder doesn't contain yet. */
 export function extractDataUriImages(html: string, folder: ArchiveFolder): { html: string; images: ExportAsset[] } {
   if (!/\bsrc\s*=\s*["']data:image\//i.test(html)) return { html, images: [] }
   const images: ExportAsset[] = []
-  const rewritten = html.replace(dataPicture, (_, start: string, quote: string, subtype: string, base64: string) => {
-    const key = `${subtype} ${sha1Hex(base64)}`
-    let relPath = folder.pathOf(key)
-    if (!relPath) {
-      relPath = folder.placeAsset(key, `${nameOfData(base64)}.${extensionForMime(`image/${subtype}`) || 'bin'}`)
-      images.push({ relPath, base64 })
-    }
-    return `${start}${quote}${addressOfAsset(relPath)}${quote}`
-  })
+  const rewritten = html.replace(
+    dataImagePattern,
+    (_, start: string, quote: string, subtype: string, base64: string) => {
+      const key = `${subtype} ${sha1Hex(base64)}`
+      let relPath = folder.pathOf(key)
+      if (!relPath) {
+        relPath = folder.reserveAssetPath(key, `${nameOfData(base64)}.${extensionForMime(`image/${subtype}`) || 'bin'}`)
+        images.push({ relPath, base64 })
+      }
+      return `${start}${quote}${getAssetUrl(relPath)}${quote}`
+    },
+  )
   return { html: rewritten, images }
 }
 
@@ -48,16 +51,16 @@ function nameOfData(text: string): string {
 const sha1Hex = (text: string) => bytesToHex(sha1(utf8ToBytes(text)))
 
 /** Removes the origin from URLs of our own server, so that it finds the files under any address. */
-export function withBareAddresses(markdown: string): string {
-  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) ? attachmentPath(mention.id) : mention.address))
+export function removeServerOrigin(markdown: string): string {
+  return rewriteAttachments(markdown, (mention) => (getServerUrl(mention) ? attachmentPath(mention.id) : mention.url))
 }
 
 /** The URL without origin and signature, which still works after an import on another server. */
 const attachmentPath = (id: string) => `/api/attachments/${id}`
 
 /** The URL for downloading a file of our own server or this device. null for other servers. */
-function ownAddress({ id, address }: AttachmentMention): string | null {
-  const resolved = resolveAttachmentUrl(address)
+function getServerUrl({ id, url }: AttachmentMention): string | null {
+  const resolved = resolveAttachmentUrl(url)
   const origin = new URL(getBaseUrl(), location.href).origin
   const isOwn = resolved.startsWith('blob:') || parseAddress(resolved)?.origin === origin
   // Built anew, since the signature of a stored URL may have expired.
@@ -70,7 +73,7 @@ interface NoteContext {
 }
 
 /**
- * Downloads all files of our own server in the text, four at a time. Passes each to `keep` at once, to save memory.
+ * Downloads all files of our own server in the text, four at a time. Passes each to `onFile` at once, to save memory.
  * Returns the text with the paths of the files.
  */
 export async function collectMarkdownAttachments(
@@ -78,30 +81,30 @@ export async function collectMarkdownAttachments(
   folder: ArchiveFolder,
   stats: ExportImageStats,
   context: NoteContext,
-  keep: (relPath: string, bytes: Uint8Array<ArrayBuffer>) => void,
+  onFile: (relPath: string, bytes: Uint8Array<ArrayBuffer>) => void,
 ): Promise<string> {
   const paths = new Map<string, string>()
   await forEachConcurrent(findAttachments(markdown), async (mention) => {
-    const { id, address } = mention
-    const source = ownAddress(mention)
+    const { id, url } = mention
+    const source = getServerUrl(mention)
     if (!source) return
     try {
       if (!folder.pathOf(id)) {
         const { bytes, mimeType, filename } = await download(source)
         // Another note may have added the file during the download.
         if (!folder.pathOf(id)) {
-          keep(folder.placeAsset(id, sanitizeFileName(assetName({ id, filename, mimeType }), id)), bytes)
+          onFile(folder.reserveAssetPath(id, sanitizeFileName(assetName({ id, filename, mimeType }), id)), bytes)
           stats.ok += 1
         }
       }
-      paths.set(id, addressOfAsset(folder.pathOf(id) as string))
+      paths.set(id, getAssetUrl(folder.pathOf(id) as string))
     } catch (error) {
-      console.warn('[exportService] failed to download attachment for zip:', address, error)
-      recordFailure(stats, { src: address, ...context, phase: 'download' }, error)
+      console.warn('[exportService] failed to download attachment for zip:', url, error)
+      recordFailure(stats, { src: url, ...context, phase: 'download' }, error)
       paths.set(id, attachmentPath(id))
     }
   })
-  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) && paths.get(mention.id)) || mention.address)
+  return rewriteAttachments(markdown, (mention) => (getServerUrl(mention) && paths.get(mention.id)) || mention.url)
 }
 
 function recordFailure(
@@ -113,24 +116,24 @@ function recordFailure(
   stats.failures.push({ ...failure, error: messageOf(error) })
 }
 
-interface Downloaded {
+interface DownloadedFile {
   bytes: Uint8Array<ArrayBuffer>
   mimeType: string
   /** From the `Content-Disposition` header. */
   filename: string | null
 }
 
-function download(address: string): Promise<Downloaded> {
-  return fetchFileAsUser(address, { credentials: 'include' }, async (response) => {
+function download(url: string): Promise<DownloadedFile> {
+  return fetchFileAsUser(url, { credentials: 'include' }, async (response) => {
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
     const bytes = new Uint8Array(await response.arrayBuffer())
     if (bytes.length === 0) throw new Error('empty body')
     const mimeType = response.headers.get('content-type') ?? 'application/octet-stream'
-    return { bytes, mimeType, filename: nameIn(response.headers.get('content-disposition') ?? '') }
+    return { bytes, mimeType, filename: readFileName(response.headers.get('content-disposition') ?? '') }
   })
 }
 
-function nameIn(disposition: string): string | null {
+function readFileName(disposition: string): string | null {
   const extended = /filename\*\s*=\s*[^']*'[^']*'([^;]+)/i.exec(disposition)?.[1]
   try {
     if (extended) return decodeURIComponent(extended.trim().replace(/^"|"$/g, ''))
@@ -149,41 +152,41 @@ export async function inlineRemoteImages(
 ): Promise<string> {
   if (!/api\/attachments\//i.test(text)) return text
   const ranges = isMarkdown ? findPictureAddresses(text) : findHtmlPictures(text)
-  const pictures = ranges.flatMap(({ from: at, to }) => {
-    const address = text.slice(at, to)
-    const mention = address.startsWith('data:') ? undefined : findAttachments(address)[0]
-    const source = mention && ownAddress(mention)
-    return source ? [{ id: mention.id, address, source, at }] : []
+  const pictures = ranges.flatMap(({ from: offset, to }) => {
+    const url = text.slice(offset, to)
+    const mention = url.startsWith('data:') ? undefined : findAttachments(url)[0]
+    const source = mention && getServerUrl(mention)
+    return source ? [{ id: mention.id, url, source, offset }] : []
   })
-  const inlined = new Map<string, string>()
-  const each = new Map(pictures.map((picture) => [picture.id, picture]))
+  const dataUrls = new Map<string, string>()
+  const uniquePictures = new Map(pictures.map((picture) => [picture.id, picture]))
   await forEachConcurrent(
-    [...each.values()],
-    async ({ id, address, source }) => {
+    [...uniquePictures.values()],
+    async ({ id, url, source }) => {
       try {
         const { bytes, mimeType } = await download(source)
         const type = /^image\//i.test(mimeType) ? (mimeType.split(';')[0] ?? '').trim() : 'image/png'
-        inlined.set(id, await readAsDataUrl(new Blob([bytes], { type })))
+        dataUrls.set(id, await readAsDataUrl(new Blob([bytes], { type })))
         stats.ok += 1
       } catch (error) {
-        console.warn('[exportService] failed to inline image:', address, error)
-        recordFailure(stats, { src: address, ...context, phase: 'inline' }, error)
-        inlined.set(id, attachmentPath(id))
+        console.warn('[exportService] failed to inline image:', url, error)
+        recordFailure(stats, { src: url, ...context, phase: 'inline' }, error)
+        dataUrls.set(id, attachmentPath(id))
       }
     },
     6,
   )
-  let done = 0
-  const parts = pictures.map(({ id, address, at }) => {
-    const before = text.slice(done, at)
-    done = at + address.length
-    return before + (inlined.get(id) ?? address)
+  let position = 0
+  const parts = pictures.map(({ id, url, offset }) => {
+    const before = text.slice(position, offset)
+    position = offset + url.length
+    return before + (dataUrls.get(id) ?? url)
   })
-  return parts.join('') + text.slice(done)
+  return parts.join('') + text.slice(position)
 }
 
 function findHtmlPictures(html: string): MarkdownRange[] {
-  return Array.from(html.matchAll(htmlPicture), ({ index, 0: whole, 1: start = '' }) => {
-    return { from: index + start.length, to: index + whole.length }
+  return Array.from(html.matchAll(imageSrcPattern), ({ index, 0: match, 1: start = '' }) => {
+    return { from: index + start.length, to: index + match.length }
   })
 }

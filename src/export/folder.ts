@@ -5,21 +5,21 @@ import { t } from '@/i18n'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import type { OnProgress } from '@/lib/transferProgress'
 import { sendWaitingNotes } from '@/offline'
+import { findLinkedBlocks, type LinkedFile, replaceNoteLinks } from './archiveLinks'
 import {
-  type ArchivedPlace,
+  type ArchivedNote,
   buildFrontMatter,
+  createFormatCounter,
+  createImageStats,
+  createMetadataFile,
+  createWarningsFile,
   type ExportImageStats,
-  formatCounter,
-  metadataFile,
-  noImagesYet,
-  warningsFile,
-} from './archiveForm'
-import { findLinkedBlocks, type LinkedFile, linkToFiles } from './archiveLinks'
+} from './archiveMetadata'
 import { type ArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
+import { type ArchiveWriter, createArchiveWriter, maxArchiveSize } from './archiveWriter'
 import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
-import { foldersFromTop } from './foldersFromTop'
+import { getFolderPaths } from './folderPaths'
 import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
-import { createPageArchive, maxArchive, type PageArchive } from './pageArchive'
 import { describeExportResult, describeMissingImages, reportExportFailure } from './progress'
 import './texts'
 
@@ -41,11 +41,11 @@ interface PackOptions extends MarkdownOptions {
   linkedBlocks?: ReadonlySet<string>
 }
 
-interface NotePlace {
+interface NoteLocation {
   folder: ArchiveFolder
   path: string
   /** All notes of the archive by id, for links between them. */
-  beside?: ReadonlyMap<string, LinkedFile>
+  notesById?: ReadonlyMap<string, LinkedFile>
 }
 
 const maxConcurrentNotes = 3
@@ -58,64 +58,74 @@ export async function exportNotebook(
 ): Promise<boolean | 'cancelled'> {
   try {
     onProgress({ phase: 'fetching', current: 0, total: 0, message: t('export.fetchingData') })
-    const waiting = await sendWaitingNotes()
-    const { notes: found, lockedCount } = await readNotebook(notebook)
-    const paths = await pathsBelow(notebook)
-    const order = new Map([...paths.keys()].map((id, index) => [id, index]))
-    const placeOf = ({ notebookId = '' }: ExportedNote) => order.get(notebookId) ?? order.size
-    const notes = [...found].sort((a, b) => placeOf(a) - placeOf(b))
+    const unsentIds = await sendWaitingNotes()
+    const { notes: unsortedNotes, lockedCount } = await readNotebook(notebook)
+    const folderPaths = await readFolderPaths(notebook)
+    const order = new Map([...folderPaths.keys()].map((id, index) => [id, index]))
+    const folderIndexOf = ({ notebookId = '' }: ExportedNote) => order.get(notebookId) ?? order.size
+    const notes = [...unsortedNotes].sort((a, b) => folderIndexOf(a) - folderIndexOf(b))
     if (notes.length === 0) {
       onProgress({ phase: 'error', current: 0, total: 0, message: t('export.noNotesToExport') })
       return false
     }
-    if (sizeOf(notes) > maxArchive) throw new Error(t('export.tooLarge'))
+    if (sumAttachmentSizes(notes) > maxArchiveSize) throw new Error(t('export.tooLarge'))
     const { notebookId, notebookName } = notebook
     const total = notes.length
     const folders = createArchiveFolders()
-    const archive = createPageArchive()
-    const images = noImagesYet()
-    const formats = formatCounter()
+    const archive = createArchiveWriter()
+    const imageStats = createImageStats()
+    const formats = createFormatCounter()
     // All paths are assigned before the first note is written, since notes link to one another.
-    const places = notes.map(({ id, title, notebookId, notebookName: own }): ArchivedPlace => {
-      const folder = folders.open(own || notebookName)
-      const file = `${folder.name}/${folder.nextNote(sanitizeFileName(title, t('common.untitledNote')))}`
-      return { id, title, file, folders: paths.get(notebookId ?? '') ?? [notebookName, own || notebookName] }
+    const archivedNotes = notes.map(({ id, title, notebookId, notebookName: folderName }): ArchivedNote => {
+      const folder = folders.open(folderName || notebookName)
+      const file = `${folder.name}/${folder.addNote(sanitizeFileName(title, t('common.untitledNote')))}`
+      return {
+        id,
+        title,
+        file,
+        folders: folderPaths.get(notebookId ?? '') ?? [notebookName, folderName || notebookName],
+      }
     })
-    const beside = new Map(places.map((place) => [place.id, place]))
+    const notesById = new Map(archivedNotes.map((archivedNote) => [archivedNote.id, archivedNote]))
     const linkedBlocks = await findLinkedBlocks(notes)
     let position = 0
     await forEachConcurrent(
       notes,
       async (note) => {
-        const place = places[position] as ArchivedPlace
+        const archivedNote = archivedNotes[position] as ArchivedNote
         position += 1
         const message = t('export.converting', { title: note.title })
         onProgress({ phase: 'converting', current: position, total, message })
         formats.count(note.contentFormat)
         const folder = folders.open(note.notebookName || notebookName)
-        const links = await packNote(archive, { folder, path: place.file, beside }, note, images, {
+        const links = await packNote(archive, { folder, path: archivedNote.file, notesById }, note, imageStats, {
           ...options,
           linkedBlocks: linkedBlocks.get(note.id),
         })
-        if (links) place.links = links
+        if (links) archivedNote.links = links
       },
       maxConcurrentNotes,
     )
     onProgress({ phase: 'packing', current: total, total, message: t('export.generatingZip') })
     const scope = { scope: 'notebook', rootNotebookId: notebookId, rootNotebookName: notebookName } as const
-    const content = { totalNotes: total, notebooks: folders.counts(), imageStats: images, formatStats: formats.stats }
-    await archive.add('metadata.json', metadataFile({ ...scope, ...content, places }))
-    if (images.failed > 0) await archive.add('export-warnings.json', warningsFile(scope, images))
+    const statistics = {
+      totalNotes: total,
+      notebooks: folders.counts(),
+      imageStats: imageStats,
+      formatStats: formats.stats,
+    }
+    await archive.add('metadata.json', createMetadataFile({ ...scope, ...statistics, places: archivedNotes }))
+    if (imageStats.failed > 0) await archive.add('export-warnings.json', createWarningsFile(scope, imageStats))
     const blob = await archive.finish()
     onProgress({ phase: 'packing', current: 100, total: 100, message: t('export.compressing', { percent: 100 }) })
     const day = new Date().toISOString().slice(0, 10)
     const name = `${sanitizeFileName(notebookName, t('common.untitledNote'))}_${day}.zip`
     if (!(await saveBlob(blob, name))) return 'cancelled'
-    if (images.failed > 0) {
-      const message = describeMissingImages(images)
-      onProgress({ phase: 'error', current: images.failed, total: images.ok + images.failed, message })
+    if (imageStats.failed > 0) {
+      const message = describeMissingImages(imageStats)
+      onProgress({ phase: 'error', current: imageStats.failed, total: imageStats.ok + imageStats.failed, message })
     }
-    const missing = notes.filter(({ id }) => waiting.has(id)).length
+    const missing = notes.filter(({ id }) => unsentIds.has(id)).length
     onProgress({ phase: 'done', current: total, total, message: describeExportResult(missing, lockedCount) })
     return true
   } catch (error) {
@@ -125,9 +135,9 @@ export async function exportNotebook(
 }
 
 /** The names from the top for the notebook and each subfolder, by id, in the order of the tree. */
-async function pathsBelow({ notebookId, notebookName }: NotebookExport): Promise<Map<string, string[]>> {
+async function readFolderPaths({ notebookId, notebookName }: NotebookExport): Promise<Map<string, string[]>> {
   const notebooks = await api.getNotebooks()
-  return foldersFromTop(notebooks, notebookId, [notebookName])
+  return getFolderPaths(notebooks, notebookId, [notebookName])
 }
 
 async function readNotebook({
@@ -149,7 +159,7 @@ async function readNotebook({
   return { notes: notes.filter(({ notebookName }) => names.has(notebookName ?? '')), lockedCount: 0 }
 }
 
-function sizeOf(notes: readonly ExportedNote[]): number {
+function sumAttachmentSizes(notes: readonly ExportedNote[]): number {
   const sizes = new Map(notes.flatMap(({ attachmentSizes }) => Object.entries(attachmentSizes ?? {})))
   return [...sizes.values()].reduce((sum, size) => sum + size, 0)
 }
@@ -161,10 +171,10 @@ interface DatedNote extends NoteText {
   updatedAt: string
 }
 
-/** Adds a note and its files to the archive. Returns the original syntax of its links: see `ArchivedPlace.links`. */
+/** Adds a note and its files to the archive. Returns the original syntax of its links: see `ArchivedNote.links`. */
 export async function packNote(
-  archive: PageArchive,
-  { folder, path, beside }: NotePlace,
+  archive: ArchiveWriter,
+  { folder, path, notesById }: NoteLocation,
   note: DatedNote,
   images: ExportImageStats,
   { inlineImages, linkedBlocks }: PackOptions,
@@ -172,23 +182,23 @@ export async function packNote(
   const directory = path.slice(0, path.lastIndexOf('/') + 1)
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
-  if (inlineImages) text = await withPicturesInside(note, images)
+  if (inlineImages) text = await toMarkdownWithImages(note, images)
   else {
-    const { markdown, images: pasted } = noteToExportMarkdown(note, folder, linkedBlocks)
-    for (const { relPath, base64 } of pasted) await archive.add(directory + relPath, bytesOfBase64(base64))
-    const kept: Promise<void>[] = []
+    const { markdown, images: embeddedImages } = noteToExportMarkdown(note, folder, linkedBlocks)
+    for (const { relPath, base64 } of embeddedImages) await archive.add(directory + relPath, decodeBase64(base64))
+    const writes: Promise<void>[] = []
     text = await collectMarkdownAttachments(markdown, folder, images, context, (relPath, bytes) => {
-      kept.push(archive.add(directory + relPath, bytes))
+      writes.push(archive.add(directory + relPath, bytes))
     })
-    await Promise.all(kept)
+    await Promise.all(writes)
   }
-  const linked = await linkToFiles(text, path, (id) => beside?.get(id))
+  const linked = await replaceNoteLinks(text, path, (id) => notesById?.get(id))
   await archive.add(path, buildFrontMatter(note) + linked.text)
   return linked.forms
 }
 
 /** The note as a single Markdown text, with its images embedded. */
-export async function withPicturesInside(note: DatedNote, images: ExportImageStats): Promise<string> {
+export async function toMarkdownWithImages(note: DatedNote, images: ExportImageStats): Promise<string> {
   const context = { noteId: note.id, noteTitle: note.title }
   if (note.contentFormat === 'markdown') {
     return inlineRemoteImages(note.content || note.contentText || '', images, context, { isMarkdown: true })
@@ -198,7 +208,7 @@ export async function withPicturesInside(note: DatedNote, images: ExportImageSta
 }
 
 /** Tolerates line breaks and truncated data, as in some pasted images. */
-function bytesOfBase64(base64: string): Uint8Array {
+function decodeBase64(base64: string): Uint8Array {
   const text = base64.replace(/[^A-Za-z\d+/]/g, '')
   return Uint8Array.from(atob(text.length % 4 === 1 ? text.slice(0, -1) : text), (character) => character.charCodeAt(0))
 }

@@ -38,9 +38,9 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
   try {
     await document.fonts.ready
     // Reserves space for the formula's number at the right edge.
-    const tag = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
-    const lineOfTag = tag > 0 && formula.querySelector<HTMLElement>('.katex-display .katex-html')
-    if (lineOfTag) lineOfTag.style.paddingRight = `${tag + 2 * fontSize}px`
+    const tagWidth = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
+    const tagLine = tagWidth > 0 && formula.querySelector<HTMLElement>('.katex-display .katex-html')
+    if (tagLine) tagLine.style.paddingRight = `${tagWidth + 2 * fontSize}px`
     const typeset = formula.querySelector<HTMLElement>('.katex')
     if (typeset && formula.getBoundingClientRect().width > maxWidth) {
       formula.style.width = `${lineWidth}px`
@@ -49,24 +49,24 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
       const widest = Math.max(...[...formula.querySelectorAll('.katex-base')].map(({ scrollWidth }) => scrollWidth))
       if (widest > lineWidth) formula.style.width = `${widest + margin}px`
     }
-    const { top: start, width } = formula.getBoundingClientRect()
+    const { top: formulaTop, width } = formula.getBoundingClientRect()
     // Crops the line height above and below the formula.
     const parts = [...formula.querySelectorAll('.katex-base')].map((part) => part.getBoundingClientRect())
-    const offset = Math.floor(Math.min(...parts.map(({ top }) => top)) - start) - margin
-    const bottom = Math.ceil(Math.max(...parts.map(({ bottom }) => bottom)) - start) + margin
+    const offset = Math.floor(Math.min(...parts.map(({ top }) => top)) - formulaTop) - margin
+    const bottom = Math.ceil(Math.max(...parts.map(({ bottom }) => bottom)) - formulaTop) + margin
     const size = { width: Math.ceil(width), height: bottom - offset }
     const page = { article: formula, styleText: style.textContent, background: 'transparent', width: size.width }
     const canvas = await paintPreviewSlice(page, { offset, height: size.height }, scale)
-    const depth = start + bottom - baseline.getBoundingClientRect().bottom
+    const depth = formulaTop + bottom - baseline.getBoundingClientRect().bottom
     if (isBlock) return { address: canvas.toDataURL('image/png'), ...size, depth }
-    const blank = blankEdges(canvas)
+    const blankRows = countBlankRows(canvas)
     // Some programs ignore `depth` and put images on the baseline, so blank rows below it are removed.
-    const below = Math.min(blank.below, Math.max(0, Math.floor(depth)))
-    const cut = cutRows(canvas, blank.above, below)
+    const below = Math.min(blankRows.below, Math.max(0, Math.floor(depth)))
+    const cropped = cropRows(canvas, blankRows.above, below)
     return {
-      address: cut.toDataURL('image/png'),
+      address: cropped.toDataURL('image/png'),
       ...size,
-      height: size.height - blank.above - below,
+      height: size.height - blankRows.above - below,
       depth: depth - below,
     }
   } finally {
@@ -75,19 +75,19 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
 }
 
 /** The number of transparent rows at the top and the bottom, in CSS pixels. */
-function blankEdges(canvas: HTMLCanvasElement): { above: number; below: number } {
+function countBlankRows(canvas: HTMLCanvasElement): { above: number; below: number } {
   const { width, height } = canvas
   const pixels = new Uint32Array(canvas.getContext('2d')?.getImageData(0, 0, width, height).data.buffer ?? [])
   const first = pixels.findIndex(Boolean)
   if (first < 0) return { above: 0, below: 0 }
-  const rows = (count: number) => Math.floor(count / width / scale)
-  return { above: rows(first), below: rows(pixels.length - 1 - pixels.findLastIndex(Boolean)) }
+  const toCssPixels = (count: number) => Math.floor(count / width / scale)
+  return { above: toCssPixels(first), below: toCssPixels(pixels.length - 1 - pixels.findLastIndex(Boolean)) }
 }
 
-function cutRows(canvas: HTMLCanvasElement, above: number, below: number): HTMLCanvasElement {
-  const cut = document.createElement('canvas')
-  cut.width = canvas.width
-  cut.height = canvas.height - (above + below) * scale
-  cut.getContext('2d')?.drawImage(canvas, 0, -above * scale)
-  return cut
+function cropRows(canvas: HTMLCanvasElement, above: number, below: number): HTMLCanvasElement {
+  const cropped = document.createElement('canvas')
+  cropped.width = canvas.width
+  cropped.height = canvas.height - (above + below) * scale
+  cropped.getContext('2d')?.drawImage(canvas, 0, -above * scale)
+  return cropped
 }

@@ -1,8 +1,9 @@
-import { force } from './tables'
+import { setImportantStyles } from './tables'
 
 /** Lets a long formula wrap between its parts. */
 export function breakFormula(typeset: HTMLElement): void {
-  force(typeset, { 'white-space': 'normal' })
+  setImportantStyles(typeset, { 'white-space': 'normal' })
   // Keeps exponents from touching the fractions of the line above.
-  for (const part of typeset.querySelectorAll<HTMLElement>('.katex-base')) force(part, { margin: '0.5em 0' })
+  for (const part of typeset.querySelectorAll<HTMLElement>('.katex-base'))
+    setImportantStyles(part, { margin: '0.5em 0' })
 }

@@ -25,7 +25,7 @@ export async function openHiddenFrame(
  * Adds `host` to the page, invisible and in a shadow root, so that it can be measured without the application's styles.
  * Returns a function that removes it.
  */
-export function layOut(host: HTMLElement, styleText: string, width: number, background: string): () => void {
+export function mountForMeasuring(host: HTMLElement, styleText: string, width: number, background: string): () => void {
   const container = document.createElement('div')
   container.setAttribute('aria-hidden', 'true')
   container.inert = true
@@ -45,7 +45,7 @@ export async function waitForPictures(root: ParentNode): Promise<void> {
     await wait(50)
     return
   }
-  const all = pictures.map(
+  const loads = pictures.map(
     (picture) =>
       picture.complete ||
       new Promise((resolve) => {
@@ -53,5 +53,5 @@ export async function waitForPictures(root: ParentNode): Promise<void> {
         picture.addEventListener('error', resolve, { once: true })
       }),
   )
-  await Promise.race([Promise.all(all), wait(pictureTimeout)])
+  await Promise.race([Promise.all(loads), wait(pictureTimeout)])
 }

@@ -6,10 +6,10 @@ import { statusOf } from '@/lib/errors'
 import { wait } from '@/lib/wait'
 import './texts'
 
-interface Waiting {
-  pause: number
-  timeout: TextIn<'export'>
-  onLook?(job: MarkdownExportJob): void
+interface WaitOptions {
+  pollDelay: number
+  timeoutText: TextIn<'export'>
+  onPoll?(job: MarkdownExportJob): void
 }
 
 type FinishedJob = MarkdownExportJob & { downloadToken: string }
@@ -20,18 +20,18 @@ const maxSilence = 20_000
 
 export async function waitForMarkdownExportJob(
   job: MarkdownExportJob,
-  { pause, timeout, onLook }: Waiting = { pause: 300, timeout: 'jobTimeout' },
+  { pollDelay, timeoutText, onPoll }: WaitOptions = { pollDelay: 300, timeoutText: 'jobTimeout' },
 ): Promise<FinishedJob> {
   const start = Date.now()
   let latest = job
   let lastResponse = start
   while (latest.state === 'queued' || latest.state === 'building') {
-    if (Date.now() - start > jobTimeout) throw new Error(t(`export.${timeout}`))
-    await wait(pause)
+    if (Date.now() - start > jobTimeout) throw new Error(t(`export.${timeoutText}`))
+    await wait(pollDelay)
     try {
       latest = (await api.getMarkdownExportJob(job.id)).job
       lastResponse = Date.now()
-      onLook?.(latest)
+      onPoll?.(latest)
     } catch (error) {
       if (statusOf(error) === 404) throw new Error(t('export.jobLost'))
       if (classifyFailure(error) === 'rejected' || Date.now() - lastResponse > maxSilence) throw error

@@ -1,9 +1,9 @@
 import { expect, it, vi } from 'vitest'
-import { noImagesYet } from './archiveForm'
-import { addressOfAsset, createArchiveFolder, createArchiveFolders, sanitizeFileName } from './archiveNames'
+import { createImageStats } from './archiveMetadata'
+import { createArchiveFolder, createArchiveFolders, getAssetUrl, sanitizeFileName } from './archiveNames'
 import { inlineRemoteImages } from './assets'
-import { findAttachments, rewriteAttachments } from './attachmentAddresses'
-import { piecesOf } from './inSteps'
+import { findAttachments, rewriteAttachments } from './attachmentUrls'
+import { splitText } from './longTexts'
 import { htmlToExportMarkdown, noteToExportMarkdown, richTextContentToHtml } from './noteText'
 
 it.each([
@@ -76,7 +76,7 @@ it('creates file names that are valid on all systems', () => {
   expect(sanitizeFileName(' a/b:c\u0007 \n d ', 'none')).toBe('a_b_c_ d')
   expect(sanitizeFileName('  ', 'none')).toBe('none')
   const folder = createArchiveFolder('')
-  expect(['A', 'a', 'b', 'A', 'CON', '..', 'assets'].map((title) => folder.nextNote(title))).toEqual([
+  expect(['A', 'a', 'b', 'A', 'CON', '..', 'assets'].map((title) => folder.addNote(title))).toEqual([
     'A.md',
     'a_2.md',
     'b.md',
@@ -85,7 +85,7 @@ it('creates file names that are valid on all systems', () => {
     '_...md',
     'assets.md',
   ])
-  expect(addressOfAsset('assets/100% #1 (ü).pdf')).toBe('./assets/100%25%20%231%20%28ü%29.pdf')
+  expect(getAssetUrl('assets/100% #1 (ü).pdf')).toBe('./assets/100%25%20%231%20%28ü%29.pdf')
   const folders = createArchiveFolders()
   expect(folders.open('Work')).toBe(folders.open('work'))
   expect(folders.open('..').name).toBe('__')
@@ -95,7 +95,12 @@ it('embeds images in Markdown, except in code', async () => {
   vi.stubGlobal('fetch', async () => new Response('x', { headers: { 'content-type': 'image/png' } }))
   const file = '/api/attachments/0a1b2c3d-1111-4222-8333-444455556666'
   const text = `![a](${file}) ![b][b] <img src=${file}> [link](${file}) \`![](${file})\`\n\n[b]: <${file}> "B"`
-  const inside = await inlineRemoteImages(text, noImagesYet(), { noteId: 'n', noteTitle: 'N' }, { isMarkdown: true })
+  const inside = await inlineRemoteImages(
+    text,
+    createImageStats(),
+    { noteId: 'n', noteTitle: 'N' },
+    { isMarkdown: true },
+  )
   const data = 'data:image/png;base64,eA=='
   expect(inside).toBe(`![a](${data}) ![b][b] <img src=${data}> [link](${file}) \`![](${file})\`\n\n[b]: <${data}> "B"`)
 })
@@ -103,7 +108,7 @@ it('embeds images in Markdown, except in code', async () => {
 it('splits long texts outside of code', () => {
   const fence = `\n\`\`\`\n${'x\n'.repeat(300_000)}\`\`\`\n`
   const text = `${'a b\n'.repeat(130_000)}${fence}${'word '.repeat(300_000)}`
-  const pieces = [...piecesOf(text)]
+  const pieces = [...splitText(text)]
   expect(pieces.join('') === text).toBe(true)
   expect(pieces.length).toBeGreaterThan(3)
   expect(pieces.every((piece) => (piece.split('```').length - 1) % 2 === 0)).toBe(true)

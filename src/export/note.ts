@@ -5,14 +5,14 @@ import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
-import { buildFrontMatter, noImagesYet, warningsFile } from './archiveForm'
+import { buildFrontMatter, createImageStats, createWarningsFile } from './archiveMetadata'
 import { createArchiveFolder, sanitizeFileName } from './archiveNames'
-import { withBareAddresses } from './assets'
-import { findAttachments, isBareAddress } from './attachmentAddresses'
-import { type MarkdownOptions, packNote, withPicturesInside } from './folder'
+import { createArchiveWriter } from './archiveWriter'
+import { removeServerOrigin } from './assets'
+import { findAttachments, isRelativeUrl } from './attachmentUrls'
+import { type MarkdownOptions, packNote, toMarkdownWithImages } from './folder'
 import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
-import { createPageArchive } from './pageArchive'
 import { describeMissingImages, reportExportFailure } from './progress'
 import './texts'
 
@@ -31,28 +31,32 @@ export async function exportSingleNote(
   let isSaved: boolean
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
-    const whenEmpty = note.contentFormat === 'markdown' ? '未命名' : t('common.untitledNote')
-    const name = sanitizeFileName(note.title, whenEmpty)
-    const images = noImagesYet()
+    const fallbackName = note.contentFormat === 'markdown' ? '未命名' : t('common.untitledNote')
+    const name = sanitizeFileName(note.title, fallbackName)
+    const imageStats = createImageStats()
     if (inlineImages) {
-      isSaved = await saveText(name, note, await withPicturesInside(note, images))
-      if (images.failed > 0) {
-        console.warn('[exportSingleNote]', images.failed, 'image(s) failed to inline; src normalized to relative path.')
+      isSaved = await saveText(name, note, await toMarkdownWithImages(note, imageStats))
+      if (imageStats.failed > 0) {
+        console.warn(
+          '[exportSingleNote]',
+          imageStats.failed,
+          'image(s) failed to inline; src normalized to relative path.',
+        )
       }
     } else {
-      const { markdown, images: pasted } = noteToExportMarkdown(note, createArchiveFolder(name))
-      const text = withBareAddresses(markdown)
-      if (pasted.length === 0 && !findAttachments(text).some(isBareAddress)) {
+      const { markdown, images: embeddedImages } = noteToExportMarkdown(note, createArchiveFolder(name))
+      const text = removeServerOrigin(markdown)
+      if (embeddedImages.length === 0 && !findAttachments(text).some(isRelativeUrl)) {
         isSaved = await saveText(name, note, markdown)
-      } else isSaved = await saveWithFiles(name, note, { markdown: text, inlineAssets: pasted }, onProgress)
+      } else isSaved = await saveWithFiles(name, note, { markdown: text, inlineAssets: embeddedImages }, onProgress)
     }
     if (!isSaved) return 'cancelled'
-    if (images.failed > 0) {
+    if (imageStats.failed > 0) {
       onProgress({
         phase: 'error',
-        current: images.failed,
-        total: images.failed,
-        message: describeMissingImages(images),
+        current: imageStats.failed,
+        total: imageStats.failed,
+        message: describeMissingImages(imageStats),
       })
     }
     onProgress({ phase: 'done', current: 1, total: 1, message: t('export.exportComplete') })
@@ -65,13 +69,13 @@ export async function exportSingleNote(
 
 function saveText(name: string, note: Note, markdown: string): Promise<boolean> {
   const file = new Blob([buildFrontMatter(note), markdown], { type: 'text/markdown;charset=utf-8' })
-  return saveBlob(file, createArchiveFolder('').nextNote(name))
+  return saveBlob(file, createArchiveFolder('').addNote(name))
 }
 
-type Converted = Pick<ExportNoteRecord, 'markdown' | 'inlineAssets'>
+type ConvertedText = Pick<ExportNoteRecord, 'markdown' | 'inlineAssets'>
 
 /** Lets the server create the archive. If it is unreachable, creates it here with the files on this device. */
-async function saveWithFiles(name: string, note: Note, text: Converted, onProgress: OnProgress): Promise<boolean> {
+async function saveWithFiles(name: string, note: Note, text: ConvertedText, onProgress: OnProgress): Promise<boolean> {
   const { id, title, createdAt, updatedAt, contentFormat } = note
   const record = { id, title, notebookName: null, createdAt, updatedAt, contentFormat, ...text }
   try {
@@ -84,21 +88,26 @@ async function saveWithFiles(name: string, note: Note, text: Converted, onProgre
     return true
   } catch (error) {
     if (classifyFailure(error) === 'rejected') throw error
-    return packHere(name, note, onProgress)
+    return saveLocalArchive(name, note, onProgress)
   }
 }
 
-async function packHere(name: string, note: Note, onProgress: OnProgress): Promise<boolean> {
-  const archive = createPageArchive()
-  const images = noImagesYet()
+async function saveLocalArchive(name: string, note: Note, onProgress: OnProgress): Promise<boolean> {
+  const archive = createArchiveWriter()
+  const imageStats = createImageStats()
   const folder = createArchiveFolder('')
-  await packNote(archive, { folder, path: folder.nextNote(name) }, note, images, {})
-  if (images.failed > 0) {
+  await packNote(archive, { folder, path: folder.addNote(name) }, note, imageStats, {})
+  if (imageStats.failed > 0) {
     const scope = { scope: 'notebook', rootNotebookId: null, rootNotebookName: null } as const
-    await archive.add('export-warnings.json', warningsFile(scope, images))
+    await archive.add('export-warnings.json', createWarningsFile(scope, imageStats))
   }
   const isSaved = await saveBlob(await archive.finish(), `${name}.zip`)
-  if (!isSaved || images.failed === 0) return isSaved
-  onProgress({ phase: 'error', current: images.failed, total: images.failed, message: describeMissingImages(images) })
+  if (!isSaved || imageStats.failed === 0) return isSaved
+  onProgress({
+    phase: 'error',
+    current: imageStats.failed,
+    total: imageStats.failed,
+    message: describeMissingImages(imageStats),
+  })
   return true
 }

@@ -23,14 +23,14 @@ export function richTextContentToHtml(
   content: string | null | undefined,
   contentText: string | null | undefined,
   schema?: Schema,
-  change = (document: RichTextDocument) => document,
+  transform = (document: RichTextDocument) => document,
 ): string {
   const text = content?.trim()
   if (text && !/^[{[]/.test(text)) return content as string
   try {
     const document = text ? JSON.parse(text) : null
     if (document?.type === 'doc' || Array.isArray(document?.content)) {
-      return richTextToHtml(change(document), schema)
+      return richTextToHtml(transform(document), schema)
     }
   } catch (error) {
     console.warn('[exportService] document not readable, its plain text is exported:', error)
@@ -59,10 +59,10 @@ export function noteToExportMarkdown(
   linkedBlocks?: ReadonlySet<string>,
 ): { markdown: string; images: ExportAsset[] } {
   if (contentFormat === 'markdown') return { markdown: content || contentText || '', images: [] }
-  const whole = richTextContentToHtml(content, contentText, undefined, (document) =>
+  const fullHtml = richTextContentToHtml(content, contentText, undefined, (document) =>
     linkedBlocks ? withDerivedIds(id, document) : document,
   )
-  const { html, images } = folder ? extractDataUriImages(whole, folder) : { html: whole, images: [] }
+  const { html, images } = folder ? extractDataUriImages(fullHtml, folder) : { html: fullHtml, images: [] }
   return { markdown: htmlToExportMarkdown(html, linkedBlocks), images }
 }
 
@@ -77,15 +77,17 @@ function tidyMarkdownWhitespace(markdown: string): string {
   let fence: Fence | null = null
   let blankLines = 0
   const lines: string[] = []
-  const all = markdown.split('\n')
-  for (const [at, line] of all.entries()) {
+  const inputLines = markdown.split('\n')
+  for (const [index, line] of inputLines.entries()) {
     if (fence) {
       if (closesFence(line, fence)) fence = null
       lines.push(line)
       continue
     }
     fence = openingFence(line)
-    const text = line.replace(/(?<![ \t])[ \t]+$/, (blanks) => (blanks === '  ' && all[at + 1]?.trim() ? blanks : ''))
+    const text = line.replace(/(?<![ \t])[ \t]+$/, (blanks) =>
+      blanks === '  ' && inputLines[index + 1]?.trim() ? blanks : '',
+    )
     blankLines = text.trim() ? 0 : blankLines + 1
     if (blankLines < 2) lines.push(text.trim() ? text : '')
   }

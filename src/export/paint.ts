@@ -1,5 +1,5 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
-import type { PageSlice } from './cuts'
+import type { PageSlice } from './pageSlices'
 
 /** A page that is part of a document, so that it can be measured and painted. */
 export interface PaintedPage {
@@ -10,7 +10,7 @@ export interface PaintedPage {
 }
 
 const emptyPicture = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
-const mayBeShortened = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
+const shortenedTagPattern = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
 /** In pixels, since shadows and wide letters extend beyond their boxes. */
 const margin = 40
 
@@ -39,7 +39,7 @@ export async function paintPreviewSlice(
   return canvas
 }
 
-interface SvgLook extends Omit<PaintedPage, 'article'> {
+interface SvgOptions extends Omit<PaintedPage, 'article'> {
   height: number
   offset?: number
   scale?: number
@@ -48,7 +48,7 @@ interface SvgLook extends Omit<PaintedPage, 'article'> {
 /** A standalone SVG image that contains the page in a `foreignObject`. */
 export function wrapInSvg(
   article: Element,
-  { styleText, background, width, height, offset = 0, scale = 1 }: SvgLook,
+  { styleText, background, width, height, offset = 0, scale = 1 }: SvgOptions,
 ): string {
   const page = document.implementation.createDocument('http://www.w3.org/1999/xhtml', 'div')
   const text = new XMLSerializer().serializeToString(page.importNode(article, true))
@@ -61,15 +61,15 @@ export function wrapInSvg(
     `<foreignObject x="0" y="0" width="100%" height="${offset + height}">`,
     `<div xmlns="http://www.w3.org/1999/xhtml" lang="${language}" style="${box}"><style><![CDATA[${styleText.replaceAll(']]>', ']] >')}]]></style>`,
     // Removes characters that are invalid in XML.
-    `${text.replace(/[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, (mark) => (/[\t\n\r]/.test(mark) ? mark : ''))}</div></foreignObject></svg>`,
+    `${text.replace(/[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, (character) => (/[\t\n\r]/.test(character) ? character : ''))}</div></foreignObject></svg>`,
   ].join('')
 }
 
 async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImageElement> {
-  const address = `data:image/svg+xml;charset=utf-8,${svg.replace(/[%#]/g, encodeURIComponent)}`
+  const url = `data:image/svg+xml;charset=utf-8,${svg.replace(/[%#]/g, encodeURIComponent)}`
   async function load(): Promise<HTMLImageElement> {
     const picture = new Image()
-    picture.src = address
+    picture.src = url
     await picture.decode()
     return picture
   }
@@ -92,7 +92,7 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
 
   function copy(element: Element): Node {
     if (element.tagName === 'IMG') return copyPicture(element as HTMLImageElement, from, to)
-    if (!mayBeShortened.test(element.tagName) || !isStackOfBlocks(element)) return copyWhole(element)
+    if (!shortenedTagPattern.test(element.tagName) || !isStackOfBlocks(element)) return copyWhole(element)
     const children = [...element.children]
     const boxes = children.map((child) => child.getBoundingClientRect())
     const first = boxes.findIndex(({ bottom }) => bottom >= from)
@@ -102,29 +102,29 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
       const { paddingTop, borderTopWidth } = getComputedStyle(element)
       const inner =
         element.getBoundingClientRect().top + Number.parseFloat(paddingTop) + Number.parseFloat(borderTopWidth)
-      shell.append(spacer(element, (boxes[first]?.top ?? 0) - inner))
+      shell.append(createSpacer(element, (boxes[first]?.top ?? 0) - inner))
     }
-    for (const [at, child] of children.entries()) {
-      if (first === -1 || at < first || at > last) continue
-      const shown = copy(child) as HTMLElement
-      if (at === first && first > 0) {
-        removeTopMargin(child, shown)
+    for (const [index, child] of children.entries()) {
+      if (first === -1 || index < first || index > last) continue
+      const childCopy = copy(child) as HTMLElement
+      if (index === first && first > 0) {
+        removeTopMargin(child, childCopy)
         if (element.tagName === 'OL' && child.tagName === 'LI') {
-          shown.setAttribute('value', String((element as HTMLOListElement).start + at))
+          childCopy.setAttribute('value', String((element as HTMLOListElement).start + index))
         }
       }
-      shell.append(shown)
+      shell.append(childCopy)
     }
     return shell
   }
 
   function copyWhole(element: Element): Node {
-    const whole = element.cloneNode(true) as Element
-    const shown = whole.querySelectorAll('img')
-    for (const [at, picture] of element.querySelectorAll('img').entries()) {
-      shown[at]?.replaceWith(copyPicture(picture, from, to))
+    const clone = element.cloneNode(true) as Element
+    const clonedPictures = clone.querySelectorAll('img')
+    for (const [index, picture] of element.querySelectorAll('img').entries()) {
+      clonedPictures[index]?.replaceWith(copyPicture(picture, from, to))
     }
-    return whole
+    return clone
   }
 
   return copy(article) as HTMLElement
@@ -140,7 +140,7 @@ function isStackOfBlocks(element: Element): boolean {
   )
 }
 
-function spacer(list: Element, height: number): HTMLElement {
+function createSpacer(list: Element, height: number): HTMLElement {
   const element = document.createElement(/^[OU]L$/.test(list.tagName) ? 'li' : 'div')
   // Task items have no bullet.
   element.dataset.type = 'taskItem'
@@ -151,10 +151,14 @@ function spacer(list: Element, height: number): HTMLElement {
 /** Removes the top margin of the first visible block, which the spacer already includes. */
 function removeTopMargin(original: Element, copy: HTMLElement): void {
   const { top } = original.getBoundingClientRect()
-  let shown: Element | null = copy
-  for (let at: Element | null = original; at && shown; at = at.firstElementChild, shown = shown.firstElementChild) {
-    if (Math.abs(at.getBoundingClientRect().top - top) > 0.5) return
-    if ('style' in shown) (shown as HTMLElement).style.setProperty('margin-top', '0', 'important')
+  let copiedElement: Element | null = copy
+  for (
+    let element: Element | null = original;
+    element && copiedElement;
+    element = element.firstElementChild, copiedElement = copiedElement.firstElementChild
+  ) {
+    if (Math.abs(element.getBoundingClientRect().top - top) > 0.5) return
+    if ('style' in copiedElement) (copiedElement as HTMLElement).style.setProperty('margin-top', '0', 'important')
   }
 }
 

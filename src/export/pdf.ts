@@ -4,14 +4,14 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
-import { collectLines, cutPageSlices, type PageSlice } from './cuts'
-import { isDrawn, packExactly, packText } from './fewColors'
+import { compressRgb, compressTextImage, isGraphic } from './compressImage'
 import { openHiddenFrame, waitForPictures } from './frame'
-import { buildExportHtmlDocument } from './page'
+import { collectUnbrokenRanges, cutPageSlices, type PageSlice } from './pageSlices'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
 import { buildPdf, type PdfLink, type PdfPage, type PdfPicture, pdfArea } from './pdfFile'
 import { type FailedResource, inlinePreviewPictures } from './pictures'
 import type { PrintableNote } from './printableNote'
+import { buildExportHtmlDocument } from './printPage'
 import { findShrunkParts } from './wideParts'
 
 interface SinglePdfExportResult {
@@ -36,10 +36,11 @@ export async function exportSingleNoteAsPDF(noteOrId: PrintableNote | string): P
     const warnings: string[] = []
     const html = await buildExportHtmlDocument(note, failedResources, warnings)
     const name = sanitizeFileName(note.title, t('common.untitledNote'))
-    const written = await exportDesktopPdf(html, name)
-    if (written?.canceled) return { ok: false, mode: 'canceled' }
-    if (written?.ok) return { ok: true, mode: 'desktop', path: written.path, failedResources, warnings }
-    if (written) console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', written.error)
+    const desktopResult = await exportDesktopPdf(html, name)
+    if (desktopResult?.canceled) return { ok: false, mode: 'canceled' }
+    if (desktopResult?.ok) return { ok: true, mode: 'desktop', path: desktopResult.path, failedResources, warnings }
+    if (desktopResult)
+      console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', desktopResult.error)
     const isSaved = await saveBlob(await renderHtmlToPdf(html, failedResources), `${name}.pdf`)
     return isSaved ? { ok: true, mode: 'web', failedResources, warnings } : { ok: false, mode: 'canceled' }
   } catch (error) {
@@ -66,13 +67,13 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
     const styleText = [...page.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n')
     const sliceHeight = Math.floor((pdfArea.height * width) / pdfArea.width)
     const pages: PdfPage[] = []
-    for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
-      const boxes = boxesIn(article, article.querySelectorAll('img'), slice)
-      const isFine = boxes.length > 0 || boxesIn(article, findShrunkParts(article), slice).length > 0
-      const factor = isFine ? scale.fine : scale.text
+    for (const slice of cutPageSlices(height, sliceHeight, [], collectUnbrokenRanges(article))) {
+      const boxes = findBoxes(article, article.querySelectorAll('img'), slice)
+      const needsFineScale = boxes.length > 0 || findBoxes(article, findShrunkParts(article), slice).length > 0
+      const factor = needsFineScale ? scale.fine : scale.text
       const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, factor)
       const pictures = await encodePage(canvas, boxes, factor)
-      pages.push({ width: canvas.width, pictures, links: linksIn(article, slice, factor) })
+      pages.push({ width: canvas.width, pictures, links: findLinks(article, slice, factor) })
       // Frees the memory of the canvas at once, which matters on phones.
       canvas.width = 0
     }
@@ -83,17 +84,17 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
 }
 
 /** Stores images separately from the text: photos as JPEG, drawings and text without loss. */
-async function encodePage(canvas: HTMLCanvasElement, boxes: readonly Box[], times: number): Promise<PdfPicture[]> {
+async function encodePage(canvas: HTMLCanvasElement, boxes: readonly Box[], factor: number): Promise<PdfPicture[]> {
   const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) throw new Error('SLICE_CANVAS_CTX_NULL')
   const pictures: PdfPicture[] = []
   for (const box of boxes) {
-    const [left, top] = [Math.max(0, Math.floor(box.left * times) - 1), Math.max(0, Math.floor(box.top * times) - 1)]
-    const width = Math.min(canvas.width, Math.ceil(box.right * times) + 1) - left
-    const height = Math.min(canvas.height, Math.ceil(box.bottom * times) + 1) - top
+    const [left, top] = [Math.max(0, Math.floor(box.left * factor) - 1), Math.max(0, Math.floor(box.top * factor) - 1)]
+    const width = Math.min(canvas.width, Math.ceil(box.right * factor) + 1) - left
+    const height = Math.min(canvas.height, Math.ceil(box.bottom * factor) + 1) - top
     if (width <= 0 || height <= 0) continue
     const pixels = context.getImageData(left, top, width, height)
-    const content = isDrawn(pixels.data) ? await packExactly(pixels.data) : { jpeg: await encodePhoto(pixels) }
+    const content = isGraphic(pixels.data) ? await compressRgb(pixels.data) : { jpeg: await encodePhoto(pixels) }
     pictures.push({ content, left, top, width, height })
   }
   for (const { left, top, width, height } of pictures) {
@@ -102,7 +103,7 @@ async function encodePage(canvas: HTMLCanvasElement, boxes: readonly Box[], time
     context.fillRect(left, top, width, height)
   }
   const { width, height } = canvas
-  const text = await packText(context.getImageData(0, 0, width, height).data)
+  const text = await compressTextImage(context.getImageData(0, 0, width, height).data)
   return [{ content: text, left: 0, top: 0, width, height }, ...pictures]
 }
 
@@ -115,21 +116,21 @@ function encodePhoto(pixels: ImageData): Promise<Blob> {
 }
 
 /** Web and mail links of the slice, with their positions. A link on two lines has two. */
-function linksIn(article: Element, { offset, height }: PageSlice, times: number): PdfLink[] {
+function findLinks(article: Element, { offset, height }: PageSlice, factor: number): PdfLink[] {
   const page = article.getBoundingClientRect()
   const start = page.top + offset
   return [...article.querySelectorAll<HTMLAnchorElement>('a[href]')].flatMap((link) => {
-    const isForAll = /^(?:https?|mailto):/i.test(link.getAttribute('href') ?? '') && URL.canParse(link.href)
-    if (!isForAll) return []
+    const isWebOrMailLink = /^(?:https?|mailto):/i.test(link.getAttribute('href') ?? '') && URL.canParse(link.href)
+    if (!isWebOrMailLink) return []
     const boxes = [link, ...link.querySelectorAll('img')].flatMap((part) => [...part.getClientRects()])
     return boxes
       .filter(({ top, bottom }) => top >= start - 1 && bottom <= start + height + 1)
       .map(({ left, top, right, bottom }) => ({
-        address: link.href,
-        left: (left - page.left) * times,
-        top: (top - start) * times,
-        right: (right - page.left) * times,
-        bottom: (bottom - start) * times,
+        url: link.href,
+        left: (left - page.left) * factor,
+        top: (top - start) * factor,
+        right: (right - page.left) * factor,
+        bottom: (bottom - start) * factor,
       }))
   })
 }
@@ -137,7 +138,7 @@ function linksIn(article: Element, { offset, height }: PageSlice, times: number)
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
 
 /** Positions of the elements within the slice. */
-function boxesIn(article: Element, elements: Iterable<Element>, { offset, height }: PageSlice): Box[] {
+function findBoxes(article: Element, elements: Iterable<Element>, { offset, height }: PageSlice): Box[] {
   const page = article.getBoundingClientRect()
   const start = page.top + offset
   return [...elements]

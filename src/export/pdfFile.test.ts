@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { buildPdf } from './pdfFile'
 
 it('writes images and links at their positions, and correct object offsets', async () => {
-  const links = [{ address: 'https://example.org/a_(b)', left: 0, top: 0, right: 95, bottom: 19 }]
+  const links = [{ url: 'https://example.org/a_(b)', left: 0, top: 0, right: 95, bottom: 19 }]
   const whole = { content: { jpeg: new Blob(['jpeg']) }, left: 0, top: 0, width: 190, height: 380 }
   const photo = { ...whole, left: 95, top: 190, width: 19, height: 38 }
   const pages = [

@@ -18,25 +18,25 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
   const cache = new Map<string, Promise<string>>()
   const failedBefore = [...failures]
   await forEachConcurrent([...root.querySelectorAll('img')], async (picture) => {
-    const address = picture.getAttribute('src') ?? ''
-    if (!address || /^data:/i.test(address)) return
+    const url = picture.getAttribute('src') ?? ''
+    if (!url || /^data:/i.test(url)) return
     try {
       // Don't request images again that have failed before.
-      if (failedBefore.some(({ src }) => src.includes(address))) throw null
-      const data = cache.get(address) ?? fetchPicture(address)
-      cache.set(address, data)
+      if (failedBefore.some(({ src }) => src.includes(url))) throw null
+      const data = cache.get(url) ?? fetchPicture(url)
+      cache.set(url, data)
       picture.setAttribute('src', await data)
     } catch (error) {
-      if (error) failures.push({ src: address, reason: messageOf(error) })
-      picture.setAttribute('src', fallbackPictureDataUri(address))
-      picture.setAttribute('alt', `${t('export.pictureFailed')}${address}`)
+      if (error) failures.push({ src: url, reason: messageOf(error) })
+      picture.setAttribute('src', fallbackPictureDataUri(url))
+      picture.setAttribute('alt', `${t('export.pictureFailed')}${url}`)
     }
     picture.removeAttribute('srcset')
   })
 }
 
-function fetchPicture(address: string): Promise<string> {
-  return fetchFileAsUser(address, { credentials: 'include', timeout: pictureTimeout }, readPicture)
+function fetchPicture(url: string): Promise<string> {
+  return fetchFileAsUser(url, { credentials: 'include', timeout: pictureTimeout }, readPicture)
 }
 
 async function readPicture(response: Response): Promise<string> {
@@ -47,9 +47,9 @@ async function readPicture(response: Response): Promise<string> {
   return readAsDataUrl(blob)
 }
 
-function fallbackPictureDataUri(address: string): string {
-  const label = address.length <= 72 ? address : `${address.slice(0, 69)}...`
-  function text(y: number, size: number, fill: string, content: string): string {
+function fallbackPictureDataUri(url: string): string {
+  const label = url.length <= 72 ? url : `${url.slice(0, 69)}...`
+  function createText(y: number, size: number, fill: string, content: string): string {
     return `<text x="205" y="${y}" font-family="Arial, sans-serif" font-size="${size}" fill="${fill}">${escapeHtmlText(content)}</text>`
   }
   const svg = [
@@ -57,8 +57,8 @@ function fallbackPictureDataUri(address: string): string {
     '<rect width="760" height="160" rx="12" fill="#f3f4f6"/>',
     '<polygon points="48,111 82,73 109,102 131,77 174,125 48,125" fill="#cbd5e1"/>',
     '<circle cx="140" cy="55" r="12" fill="#cbd5e1"/>',
-    text(70, 18, '#475569', t('export.pictureLost')),
-    text(101, 13, '#64748b', label),
+    createText(70, 18, '#475569', t('export.pictureLost')),
+    createText(101, 13, '#64748b', label),
     '</svg>',
   ]
   return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg.join(''))}`

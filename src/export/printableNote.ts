@@ -8,12 +8,12 @@ import type { EmptyKindName } from '@/content/nodeKinds'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitize, sanitizeDisplayHtml, sanitizeFormulaHtml } from '@/content/sanitize'
+import { findSidewaysPictures, frameSidewaysPicture } from '@/content/sidewaysPictures'
 import { showTaskBoxes } from '@/content/taskBoxes'
-import { findSidewaysPictures, frameSidewaysPicture } from '@/content/turnedPictures'
 import { renderLatex } from '@/content/typesetter'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
-import { words } from '@/lib/words'
-import { type ExportImageStats, noImagesYet } from './archiveForm'
+import { splitAtSpaces } from '@/lib/splitAtSpaces'
+import { createImageStats, type ExportImageStats } from './archiveMetadata'
 import { inlineRemoteImages } from './assets'
 import { formulaStyles } from './fonts'
 import { type NoteText, noteContentToExportHtml } from './noteText'
@@ -39,14 +39,14 @@ type Renderer = (body: HTMLElement) => void | Promise<void>
 /** In pixels, so that a diagram fits on a page. */
 const maxDiagramHeight = 960
 
-const settings = {
-  ADD_TAGS: words('img figure figcaption input'),
-  ADD_ATTR: words(`
+const sanitizeOptions = {
+  ADD_TAGS: splitAtSpaces('img figure figcaption input'),
+  ADD_ATTR: splitAtSpaces(`
     src alt title width height style class align data-align data-type data-checked checked disabled colspan rowspan
     colwidth data-colwidth span
   `),
   // Style sheets would apply to the whole page.
-  FORBID_TAGS: words('style form button textarea select'),
+  FORBID_TAGS: splitAtSpaces('style form button textarea select'),
 }
 
 /** Renders node kinds without text. null if there is nothing to do, or `renderPrintableNote` does it later. */
@@ -58,30 +58,30 @@ const renderers: Record<EmptyKindName, Renderer | null> = {
   mathBlock: null,
   footnoteReference: numberFootnotes,
   footnoteDefinition: null,
-  video: nameVideos,
-  blockEmbed: showEmbeds,
+  video: replaceMediaWithLinks,
+  blockEmbed: renderEmbeds,
 }
 
 /** Renders a note for print, PDF and images: sanitized, with embedded images and rendered formulas and diagrams. */
 export async function renderPrintableNote(note: PrintableNote, theme: DiagramTheme = 'light'): Promise<RenderedNote> {
-  const images = noImagesYet()
+  const images = createImageStats()
   const html = await withLinkTitlesInHtml(noteContentToExportHtml(note.content, note.contentText, note.contentFormat))
-  const whole = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
-  const body = parseInertHtml(sanitize(whole, settings))
-  keepInPlace(body)
+  const inlinedHtml = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
+  const body = parseInertHtml(sanitize(inlinedHtml, sanitizeOptions))
+  removePositions(body)
   centerLonePictures(body)
   for (const folded of body.querySelectorAll('details')) folded.open = true
   showTaskBoxes(body)
-  for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
-  for (const show of Object.values(renderers)) await show?.(body)
+  for (const quote of body.querySelectorAll('blockquote')) convertCallout(quote)
+  for (const render of Object.values(renderers)) await render?.(body)
   normalizeExportTables(body)
   await Promise.all([framePictures(body), drawDiagrams(body, theme)])
-  await colorCode(body)
+  await highlightCode(body)
   return { body, styles: await drawFormulas(body), images }
 }
 
 /** Removes positions that could cover the rest of the text. */
-function keepInPlace(body: HTMLElement): void {
+function removePositions(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
     if (/^(?:fixed|absolute|sticky)$/.test(element.style.position)) element.style.removeProperty('position')
   }
@@ -92,7 +92,7 @@ function centerLonePictures(body: HTMLElement): void {
   for (const picture of body.querySelectorAll(':scope > img')) {
     // Markdown images with a size have no paragraph. Several in a row stay on one line.
     const { previousElementSibling: before, nextElementSibling: after } = picture
-    if ([before, after].some((beside) => beside?.nodeName === 'IMG')) continue
+    if ([before, after].some((sibling) => sibling?.nodeName === 'IMG')) continue
     const paragraph = body.ownerDocument.createElement('p')
     picture.replaceWith(paragraph)
     paragraph.append(picture)
@@ -100,10 +100,10 @@ function centerLonePictures(body: HTMLElement): void {
   for (const picture of body.querySelectorAll('p img')) {
     const paragraph = picture.closest('p')
     if (!paragraph || paragraph.style.textAlign || paragraph.textContent?.trim()) continue
-    const isAlone = [...paragraph.querySelectorAll('*')].every(
+    const isOnlyContent = [...paragraph.querySelectorAll('*')].every(
       (part) => part.contains(picture) || part.nodeName === 'BR',
     )
-    if (isAlone) paragraph.style.textAlign = 'center'
+    if (isOnlyContent) paragraph.style.textAlign = 'center'
   }
 }
 
@@ -128,7 +128,7 @@ function numberFootnotes(body: HTMLElement): void {
 }
 
 /** Converts quotes with a callout header, as rich text stores them, to callouts. */
-function nameCallout(quote: HTMLElement): void {
+function convertCallout(quote: HTMLElement): void {
   const title = quote.querySelector(':scope > p:first-child')
   const header = parseCalloutHeader(title?.textContent ?? '')
   const marker = title?.firstChild
@@ -143,20 +143,20 @@ function nameCallout(quote: HTMLElement): void {
   quote.replaceWith(callout)
 }
 
-function nameVideos(body: HTMLElement): void {
+function replaceMediaWithLinks(body: HTMLElement): void {
   for (const video of body.querySelectorAll<HTMLElement>('[data-video-platform], video, audio')) {
     const { filename, originalUrl } = video.dataset
-    const address = originalUrl || video.getAttribute('src') || ''
+    const url = originalUrl || video.getAttribute('src') || ''
     const [line, link] = [body.ownerDocument.createElement('p'), body.ownerDocument.createElement('a')]
-    if (/^https?:/i.test(address)) link.href = address
-    link.textContent = filename || address
+    if (/^https?:/i.test(url)) link.href = url
+    link.textContent = filename || url
     line.append('🎬 ', link)
     if (video.isConnected || body.contains(video)) video.replaceWith(line)
   }
 }
 
 /** Loads the current text of embedded blocks of other notes. */
-async function showEmbeds(body: HTMLElement): Promise<void> {
+async function renderEmbeds(body: HTMLElement): Promise<void> {
   await forEachConcurrent([...body.querySelectorAll('[data-sorna-block-embed]')], async (placeholder) => {
     const embedded = await readEmbeddedBlock(placeholder.getAttribute('data-sorna-block-embed') ?? '')
     if (!embedded) {
@@ -193,12 +193,12 @@ async function framePictures(body: HTMLElement): Promise<void> {
 async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<void> {
   for (const code of body.querySelectorAll<HTMLElement>('pre > code[class]')) {
     if (!isMermaidLanguage(languageOf(code))) continue
-    const drawn = await drawDiagram(code.textContent ?? '', theme)
-    if (!drawn) continue
+    const diagram = await drawDiagram(code.textContent ?? '', theme)
+    if (!diagram) continue
     const picture = body.ownerDocument.createElement('img')
-    picture.src = drawn.address
+    picture.src = diagram.dataUrl
     picture.alt = ''
-    picture.width = Math.round(drawn.width * Math.min(1, maxDiagramHeight / drawn.height))
+    picture.width = Math.round(diagram.width * Math.min(1, maxDiagramHeight / diagram.height))
     picture.style.cssText = 'display:block;margin:16px auto;border-radius:0'
     code.parentElement?.replaceWith(picture)
   }
@@ -206,7 +206,7 @@ async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<voi
 
 const languageOf = (code: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(code.className)?.[1] ?? ''
 
-async function colorCode(body: HTMLElement): Promise<void> {
+async function highlightCode(body: HTMLElement): Promise<void> {
   const blocks = [...body.querySelectorAll<HTMLElement>('pre > code')]
   if (blocks.length === 0) return
   const highlighter = await loadCodeHighlighter().catch(() => null)

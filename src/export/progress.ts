@@ -1,25 +1,25 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
-import { describeMissingFile, type ExportImageStats } from './archiveForm'
+import { describeMissingFile, type ExportImageStats } from './archiveMetadata'
 import type { FailedResource } from './pictures'
 import './texts'
 
-const maxNamed = 3
+const maxListedFailures = 3
 
 /** The number of missing files, with the names of the first three. */
 export function describeMissingImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
-  return `${t('export.someImagesFailed', { count: failed })}\n${nameFirst(failures)}`
+  return `${t('export.someImagesFailed', { count: failed })}\n${describeFirstFailures(failures)}`
 }
 
 /** The same for print, PDF and images, where placeholders replace missing images. */
 export function describeLostPictures(failures: readonly Pick<FailedResource, 'src'>[]): string {
-  return `${t('noteImage.picturesLost', { lost: failures.length })}\n${nameFirst(failures)}`
+  return `${t('noteImage.picturesLost', { lost: failures.length })}\n${describeFirstFailures(failures)}`
 }
 
-function nameFirst(failures: readonly Parameters<typeof describeMissingFile>[0][]): string {
-  const more = failures.length > maxNamed ? ' …' : ''
-  return failures.slice(0, maxNamed).map(describeMissingFile).join('\n') + more
+function describeFirstFailures(failures: readonly Parameters<typeof describeMissingFile>[0][]): string {
+  const more = failures.length > maxListedFailures ? ' …' : ''
+  return failures.slice(0, maxListedFailures).map(describeMissingFile).join('\n') + more
 }
 
 /** The final message. Mentions notes with unsent changes, and those in locked folders, which aren't exported. */

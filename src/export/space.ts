@@ -7,7 +7,7 @@ import { createYieldToMain } from '@/lib/yieldToMain'
 import { sendWaitingNotes } from '@/offline'
 import { findLinkedBlocks } from './archiveLinks'
 import { createArchiveFolders } from './archiveNames'
-import { withBareAddresses } from './assets'
+import { removeServerOrigin } from './assets'
 import type { MarkdownOptions } from './folder'
 import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
@@ -20,7 +20,7 @@ interface SpaceExportOptions extends MarkdownOptions {
 }
 
 /** Texts are joined up to this length, since thousands of small blobs take more memory. */
-const maxGathered = 2 ** 20
+const maxPartLength = 2 ** 20
 
 /** Exports all notes of a space. Converts them to Markdown here; the server creates the archive with their files. */
 export async function exportAllNotes(
@@ -29,32 +29,32 @@ export async function exportAllNotes(
 ): Promise<boolean> {
   try {
     onProgress({ phase: 'fetching', current: 0, total: 0, message: t('export.fetchingData') })
-    const waiting = await sendWaitingNotes()
+    const unsentIds = await sendWaitingNotes()
     const { notes, lockedCount } = await api.getExportNotes(workspaceId)
     const total = notes.length
     if (total === 0) {
-      const scope = t(`export.${nameOfScope(workspaceId)}`)
+      const scope = t(`export.${getScopeText(workspaceId)}`)
       const message = t('export.scope', { text: t('export.noNotesToExport'), scope })
       onProgress({ phase: 'error', current: 0, total: 0, message })
       return false
     }
-    const missing = notes.filter(({ id }) => waiting.has(id)).length
+    const missing = notes.filter(({ id }) => unsentIds.has(id)).length
     const folders = createArchiveFolders()
     const linkedBlocks = await findLinkedBlocks(notes)
     const pause = createYieldToMain()
-    const blank = { title: '\0' }
-    const converted = blank as (typeof notes)[number]
+    const titlePlaceholder = { title: '\0' }
+    const releasedNote = titlePlaceholder as (typeof notes)[number]
     const uncategorized = t('export.uncategorized')
     // Translated once, since thousands of lookups would take as long as converting short notes.
-    const converting = t('export.converting', blank)
+    const messageTemplate = t('export.converting', titlePlaceholder)
     const parts: Blob[] = []
     let texts: string[] = []
     let size = 0
-    for (let at = 0; at < total; at += 1) {
-      const note = notes[at] as (typeof notes)[number]
-      notes[at] = converted // frees the memory of the note's text
-      const message = converting.replace(blank.title, () => note.title)
-      onProgress({ phase: 'converting', current: at + 1, total, message })
+    for (let index = 0; index < total; index += 1) {
+      const note = notes[index] as (typeof notes)[number]
+      notes[index] = releasedNote // frees the memory of the note's text
+      const message = messageTemplate.replace(titlePlaceholder.title, () => note.title)
+      onProgress({ phase: 'converting', current: index + 1, total, message })
       const folder = folders.open(note.notebookName || uncategorized)
       const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder, linkedBlocks.get(note.id))
       const { id, title, notebookName, createdAt, updatedAt, contentFormat } = note
@@ -65,13 +65,13 @@ export async function exportAllNotes(
         createdAt,
         updatedAt,
         contentFormat,
-        markdown: withBareAddresses(markdown),
+        markdown: removeServerOrigin(markdown),
         inlineAssets: images,
       }
-      if (at > 0) texts.push(',')
+      if (index > 0) texts.push(',')
       texts.push(JSON.stringify(record))
       size += markdown.length
-      if (size > maxGathered) {
+      if (size > maxPartLength) {
         parts.push(new Blob(texts))
         texts = []
         size = 0
@@ -82,9 +82,9 @@ export async function exportAllNotes(
     onProgress({ phase: 'packing', current: 0, total: 100, message: t('export.generatingZip') })
     const { job } = await api.createMarkdownExportJob(records, { inlineImages, workspaceId })
     const { downloadToken, filename, warnings, message } = await waitForMarkdownExportJob(job, {
-      pause: 500,
-      timeout: 'spaceTimeout',
-      onLook({ current, total: all, message: step }) {
+      pollDelay: 500,
+      timeoutText: 'spaceTimeout',
+      onPoll({ current, total: all, message: step }) {
         const percent = all > 0 ? Math.min(99, Math.round((current / all) * 95)) : 0
         const text = step || t('export.generatingZip')
         onProgress({ phase: 'packing', current: percent, total: 100, message: text })
@@ -102,7 +102,7 @@ export async function exportAllNotes(
   }
 }
 
-function nameOfScope(workspaceId: string | undefined): 'currentSpace' | 'personalSpace' | 'chosenWorkspace' {
+function getScopeText(workspaceId: string | undefined): 'currentSpace' | 'personalSpace' | 'chosenWorkspace' {
   if (!workspaceId) return 'currentSpace'
   return workspaceId === personalWorkspace ? 'personalSpace' : 'chosenWorkspace'
 }

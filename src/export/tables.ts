@@ -2,36 +2,37 @@
 
 const widthAttributes = ['data-colwidth', 'colwidth', 'width']
 const widthStyles = ['width', 'min-width', 'max-width']
-const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
+const wrapStyles = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
 
 /** In pixels. All NaN if no column has a width. */
 export function estimateColumnWidths(table: HTMLTableElement): number[] {
   const samples = Array.from({ length: countTableColumns(table) }, (): number[] => [])
-  function add(column: number, width: number | undefined): void {
+  function addSample(column: number, width: number | undefined): void {
     if (width && Number.isFinite(width) && width > 0) samples[column]?.push(width)
   }
-  let at = 0
-  for (const column of columnsOf(table)) {
+  let columnIndex = 0
+  for (const column of findColumnElements(table)) {
     const span = parseSpanCount(column.getAttribute('span'))
     // Columns without a width only have a `min-width` from the editor.
     const isSet = column.style.width || !column.style.minWidth
-    for (let next = at; next < at + span; next += 1) add(next, isSet ? widthOf(column) : undefined)
-    at += span
+    for (let next = columnIndex; next < columnIndex + span; next += 1)
+      addSample(next, isSet ? readWidth(column) : undefined)
+    columnIndex += span
   }
   for (const row of table.rows) {
     let start = 0
     for (const cell of row.cells) {
       const span = parseSpanCount(cell.getAttribute('colspan'))
-      const list = ['data-colwidth', 'colwidth'].flatMap((name) => parseWidthNumbers(cell.getAttribute(name)))
-      const whole = widthOf(cell)
+      const partWidths = ['data-colwidth', 'colwidth'].flatMap((name) => parseWidthNumbers(cell.getAttribute(name)))
+      const cellWidth = readWidth(cell)
       for (let part = 0; part < span; part += 1)
-        add(start + part, list.length >= span ? list[part] : whole && whole / span)
+        addSample(start + part, partWidths.length >= span ? partWidths[part] : cellWidth && cellWidth / span)
       start += span
     }
   }
   const means = samples.map((all) => all.reduce((sum, width) => sum + width, 0) / all.length)
-  const known = means.filter((mean) => !Number.isNaN(mean)).sort((a, b) => a - b)
-  const median = known[Math.floor(known.length / 2)] ?? Number.NaN
+  const sortedMeans = means.filter((mean) => !Number.isNaN(mean)).sort((a, b) => a - b)
+  const median = sortedMeans[Math.floor(sortedMeans.length / 2)] ?? Number.NaN
   return means.map((mean) => (Number.isNaN(mean) ? median : mean))
 }
 
@@ -45,20 +46,23 @@ function parseWidthNumbers(text: string | null): number[] {
 }
 
 /** The width from an attribute or a style. */
-function widthOf(element: HTMLElement): number | undefined {
-  const written = [
+function readWidth(element: HTMLElement): number | undefined {
+  const candidates = [
     ...widthAttributes.map((name) => element.getAttribute(name)),
     ...widthStyles.map((name) => element.style.getPropertyValue(name)),
   ]
-  return written.map(parseWidthNumbers).find((numbers) => numbers.length > 0)?.[0]
+  return candidates.map(parseWidthNumbers).find((numbers) => numbers.length > 0)?.[0]
 }
 
-function columnsOf(table: HTMLTableElement): HTMLElement[] {
+function findColumnElements(table: HTMLTableElement): HTMLElement[] {
   return [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')]
 }
 
 function countTableColumns(table: HTMLTableElement): number {
-  const declared = columnsOf(table).reduce((sum, column) => sum + parseSpanCount(column.getAttribute('span')), 0)
+  const declared = findColumnElements(table).reduce(
+    (sum, column) => sum + parseSpanCount(column.getAttribute('span')),
+    0,
+  )
   const rows = [...table.rows].map(({ cells }) =>
     [...cells].reduce((sum, cell) => sum + parseSpanCount(cell.getAttribute('colspan')), 0),
   )
@@ -66,14 +70,14 @@ function countTableColumns(table: HTMLTableElement): number {
 }
 
 export function columnPercentages(widths: readonly number[]): number[] {
-  const counted = widths.map((width) => (Number.isFinite(width) && width > 0 ? width : 1))
-  const total = counted.reduce((sum, width) => sum + width, 0) || counted.length
-  const percentages = counted.map((width) => rounded((width / total) * 100))
-  const others = percentages.slice(0, -1).reduce((sum, percentage) => sum + percentage, 0)
-  return [...percentages.slice(0, -1), Math.max(0, rounded(100 - others))]
+  const positiveWidths = widths.map((width) => (Number.isFinite(width) && width > 0 ? width : 1))
+  const total = positiveWidths.reduce((sum, width) => sum + width, 0) || positiveWidths.length
+  const percentages = positiveWidths.map((width) => roundPercentage((width / total) * 100))
+  const othersTotal = percentages.slice(0, -1).reduce((sum, percentage) => sum + percentage, 0)
+  return [...percentages.slice(0, -1), Math.max(0, roundPercentage(100 - othersTotal))]
 }
 
-const rounded = (value: number) => Math.round(value * 10_000) / 10_000
+const roundPercentage = (value: number) => Math.round(value * 10_000) / 10_000
 
 export function normalizeExportTables(body: Element): number {
   const tables = body.querySelectorAll('table')
@@ -84,28 +88,44 @@ export function normalizeExportTables(body: Element): number {
 /** Tables without column widths get theirs later, by `fitWideParts`. */
 function normalizeExportTable(table: HTMLTableElement): void {
   const widths = estimateColumnWidths(table)
-  setColumns(table, widths.every(Number.isNaN) ? [] : columnPercentages(widths))
+  setColumnWidths(table, widths.every(Number.isNaN) ? [] : columnPercentages(widths))
   stripTableWidthAttributes(table)
-  force(table, { width: '100%', 'max-width': '100%', 'min-width': '0', 'table-layout': 'fixed', ...wraps })
+  setImportantStyles(table, {
+    width: '100%',
+    'max-width': '100%',
+    'min-width': '0',
+    'table-layout': 'fixed',
+    ...wrapStyles,
+  })
   table.dataset.exportTableNormalized = 'true'
   for (const cell of table.querySelectorAll<HTMLElement>('th, td')) {
     stripTableWidthAttributes(cell)
-    force(cell, { width: 'auto', 'min-width': '0', 'max-width': 'none', 'white-space': 'normal', ...wraps })
+    setImportantStyles(cell, {
+      width: 'auto',
+      'min-width': '0',
+      'max-width': 'none',
+      'white-space': 'normal',
+      ...wrapStyles,
+    })
     for (const element of cell.querySelectorAll<HTMLElement>('[style], [width], [colwidth], [data-colwidth]')) {
       if (element.closest('table') !== table || element.closest('.katex')) continue
       const isMedia = /^(?:img|video|svg|canvas)$/i.test(element.nodeName)
       if (!isMedia) stripTableWidthAttributes(element)
-      force(element, { 'max-width': '100%', 'min-width': '0', ...(isMedia ? { height: 'auto' } : wraps) })
+      setImportantStyles(element, {
+        'max-width': '100%',
+        'min-width': '0',
+        ...(isMedia ? { height: 'auto' } : wrapStyles),
+      })
     }
   }
 }
 
-export function setColumns(table: HTMLTableElement, percentages: readonly number[]): void {
+export function setColumnWidths(table: HTMLTableElement, percentages: readonly number[]): void {
   for (const group of table.querySelectorAll(':scope > colgroup, :scope > col')) group.remove()
   const group = table.ownerDocument.createElement('colgroup')
   for (const percentage of percentages) {
     const column = table.ownerDocument.createElement('col')
-    force(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
+    setImportantStyles(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
     group.append(column)
   }
   const first = [...table.children].find(({ nodeName }) => nodeName !== 'CAPTION')
@@ -118,7 +138,7 @@ function stripTableWidthAttributes(element: HTMLElement): void {
 }
 
 /** Sets styles as `!important`, to override those of the note. */
-export function force(element: HTMLElement, styles: Record<string, string>): void {
+export function setImportantStyles(element: HTMLElement, styles: Record<string, string>): void {
   for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value, 'important')
 }
 

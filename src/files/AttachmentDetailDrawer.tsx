@@ -7,7 +7,7 @@ import type { FileDetails } from '@/api/routes/files'
 import { t as translate } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { isComposing } from '@/lib/isComposing'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
@@ -45,11 +45,11 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
   const [file, setFile] = useState<FileDetails | null>(null)
   const [isExpanded, setExpanded] = useState(false)
   const [isSaving, setSaving] = useState(false)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new id starts over, a new callback doesn't
   useEffect(() => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     setExpanded(false)
     setFile(null)
     if (!attachmentId) return
@@ -62,8 +62,8 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
         onClose()
       },
     )
-    return () => void ask()
-  }, [attachmentId, ask])
+    return () => void beginRequest()
+  }, [attachmentId, beginRequest])
 
   const download = async () => {
     if (!file) return
@@ -140,7 +140,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
   const [isRenaming, setRenaming] = useState(false)
   const { filename, mimeType, size, createdAt, hash, url } = file
   const link = directLinkOf(file)
-  const address = resolveAttachmentUrl(url)
+  const resolvedUrl = resolveAttachmentUrl(url)
 
   const copyHash = async () => {
     if (await copyTextToClipboard(hash)) toast.success(t('files.hashCopied'))
@@ -149,7 +149,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
     <>
       {props.renderPreview?.(file, isExpanded) ?? (
         <AttachmentPreview
-          url={address}
+          url={resolvedUrl}
           filename={filename}
           mimeType={mimeType}
           size={size}
@@ -189,7 +189,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
       <dl className="my-3 grid grid-cols-[104px_1fr] border-line border-y py-2.5 leading-[26px] tabular-nums">
         <Row label={t('files.name')}>
           {isRenaming ? (
-            <Rename
+            <RenameField
               file={file}
               onCancel={() => setRenaming(false)}
               onRenamed={(name) => {
@@ -233,7 +233,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
         {isDownloadAllowed(url) && (
           <Row label={t('files.downloadLink')}>
             <a
-              href={address}
+              href={resolvedUrl}
               target="_blank"
               rel="noopener noreferrer"
               className="truncate text-accent-strong text-sm hover:underline"
@@ -257,13 +257,13 @@ function Row({ label, children }: { label: string; children: ReactNode }) {
   )
 }
 
-interface RenameProps {
+interface RenameFieldProps {
   file: FileDetails
   onCancel(): void
   onRenamed(filename: string): void
 }
 
-function Rename({ file, onCancel, onRenamed }: RenameProps) {
+function RenameField({ file, onCancel, onRenamed }: RenameFieldProps) {
   const { t } = useTranslation()
   const [name, setName] = useState(file.filename)
   const [isSaving, setSaving] = useState(false)
@@ -297,7 +297,7 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
     }
   }
 
-  const answerKey = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     event.preventDefault()
     void save()
@@ -313,7 +313,7 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
         disabled={isSaving}
         aria-label={t('files.name')}
         onChange={(event) => setName(event.target.value)}
-        onKeyDown={answerKey}
+        onKeyDown={onKeyDown}
         className="min-w-32 flex-1"
       />
       <Button size="sm" busy={isSaving} disabled={!name.trim()} onClick={save}>

@@ -8,7 +8,7 @@ import { t as translate } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import { isComposing } from '@/lib/isComposing'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { Badge } from '@/ui/Badge'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
@@ -36,7 +36,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
   const [isLoading, setLoading] = useState(true)
   const [error, setError] = useState('')
   const [active, setActive] = useState(0)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   const field = useRef<HTMLInputElement>(null)
   const listId = useId()
 
@@ -48,7 +48,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
 
   useEffect(() => {
     if (!open) return
-    const isLatest = ask()
+    const isLatest = beginRequest()
     const search = async () => {
       setLoading(true)
       setError('')
@@ -70,15 +70,15 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
     const timer = setTimeout(search, query ? searchDelay : 0)
     return () => {
       clearTimeout(timer)
-      ask()
+      beginRequest()
     }
-  }, [open, query, ask])
+  }, [open, query, beginRequest])
 
   useEffect(() => {
     document.getElementById(`${listId}-${active}`)?.scrollIntoView({ block: 'nearest' })
   }, [active, listId])
 
-  const answerKey = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || isLoading || files.length === 0) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     const chosen = files[active]
@@ -115,7 +115,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
             placeholder={t('tiptap.attachmentSearchPlaceholder')}
             value={query}
             onChange={(event) => setQuery(event.target.value)}
-            onKeyDown={answerKey}
+            onKeyDown={onKeyDown}
             className="px-8!"
           />
           <span className="absolute top-1/2 right-1 flex -translate-y-1/2 items-center text-tertiary">
@@ -143,7 +143,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
             id={`${listId}-${index}`}
             file={file}
             active={index === active}
-            onPoint={() => setActive(index)}
+            onHover={() => setActive(index)}
             onSelect={() => onSelect(file)}
           />
         ))}
@@ -156,13 +156,13 @@ interface RowProps {
   id: string
   file: LibraryFile
   active: boolean
-  onPoint(): void
+  onHover(): void
   onSelect(): void
 }
 
-function Row({ id, file, active, onPoint, onSelect }: RowProps) {
+function Row({ id, file, active, onHover, onSelect }: RowProps) {
   const { filename, mimeType, size, primaryNote, category } = file
-  const dot = filename.lastIndexOf('.')
+  const dotIndex = filename.lastIndexOf('.')
   const note = primaryNote?.title ? ` · ${primaryNote.title}` : ''
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the search field handles the keyboard for the list
@@ -172,7 +172,7 @@ function Row({ id, file, active, onPoint, onSelect }: RowProps) {
       role="option"
       aria-selected={active}
       title={filename}
-      onMouseMove={() => active || onPoint()}
+      onMouseMove={() => active || onHover()}
       onClick={onSelect}
       className={clsx('flex h-12 items-center gap-3 rounded-button px-2', active && 'bg-active')}
     >
@@ -184,10 +184,10 @@ function Row({ id, file, active, onPoint, onSelect }: RowProps) {
         </span>
       </span>
       <Badge>
-        {dot === -1
+        {dotIndex === -1
           ? category
           : filename
-              .slice(dot + 1)
+              .slice(dotIndex + 1)
               .slice(0, 8)
               .toUpperCase()}
       </Badge>

@@ -1,6 +1,6 @@
 import { File, FileArchive, FileCode, FileText, Film, Image, type LucideIcon, Music, Sheet } from 'lucide-react'
 
-const byType: readonly (readonly [RegExp, LucideIcon])[] = [
+const iconsByType: readonly (readonly [RegExp, LucideIcon])[] = [
   [/^image\//, Image],
   [/^video\//, Film],
   [/^audio\//, Music],
@@ -15,6 +15,6 @@ const byType: readonly (readonly [RegExp, LucideIcon])[] = [
 
 export function FileTypeIcon({ mimeType = '', className }: { mimeType?: string; className?: string }) {
   const type = mimeType.toLowerCase()
-  const Icon = byType.find(([pattern]) => pattern.test(type))?.[1] ?? File
+  const Icon = iconsByType.find(([pattern]) => pattern.test(type))?.[1] ?? File
   return <Icon aria-hidden className={className} />
 }

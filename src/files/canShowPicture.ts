@@ -3,12 +3,12 @@ export async function canShowPicture(file: Blob): Promise<boolean> {
   const picture = new Image()
   // Not a real browser, as in tests.
   if (!('decode' in picture)) return true
-  const address = URL.createObjectURL(file)
-  const isDrawn = await new Promise<boolean>((resolve) => {
+  const url = URL.createObjectURL(file)
+  const hasLoaded = await new Promise<boolean>((resolve) => {
     picture.onload = () => resolve(true)
     picture.onerror = () => resolve(false)
-    picture.src = address
+    picture.src = url
   })
-  URL.revokeObjectURL(address)
-  return isDrawn
+  URL.revokeObjectURL(url)
+  return hasLoaded
 }

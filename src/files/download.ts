@@ -1,5 +1,5 @@
 import { api, resolveAttachmentUrl } from '@/api'
-import { followDownloadLink, saveBlobToDevice } from '@/api/downloadLink'
+import { clickDownloadLink, saveBlobToDevice } from '@/api/downloadLink'
 import { fetchFile } from '@/api/fetchFile'
 import { t } from '@/i18n'
 import { hasMediaStore, isNativeApp, maxPhoneFile } from '@/platform/nativeApp'
@@ -12,8 +12,8 @@ import { toast } from '@/shell/feedback'
 export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   const name = filename || 'export.bin'
   const isPhoneShell = isNativeApp()
-  const isPageEnough = isPhoneShell ? hasMediaStore() && blob.size < maxPhoneFile : !isStageableExportName(name)
-  if (isPageEnough) return saveBlobLocally(blob, name)
+  const canSaveLocally = isPhoneShell ? hasMediaStore() && blob.size < maxPhoneFile : !isStageableExportName(name)
+  if (canSaveLocally) return saveBlobLocally(blob, name)
   try {
     // Older servers accept Markdown and ZIP files only with this type. The file name keeps its extension.
     const isKnownType = !/\.(?:md|markdown|zip)$/i.test(name.trim())
@@ -50,19 +50,19 @@ export function ensureImageExtension(name: string, mimeType: string): string {
 /** Saves an attachment under its own name. */
 export async function downloadAttachment(url: string, filename: string): Promise<void> {
   if (!url) throw new Error(t('editor.noDownloadLink'))
-  const address = new URL(resolveAttachmentUrl(url), location.href)
-  const isOwn = address.pathname.startsWith('/api/attachments/')
-  if (isOwn) address.searchParams.set('download', '1')
-  if (address.origin === location.origin && !isNativeApp()) {
-    followDownloadLink(address.href, filename)
+  const fileUrl = new URL(resolveAttachmentUrl(url), location.href)
+  const isAttachment = fileUrl.pathname.startsWith('/api/attachments/')
+  if (isAttachment) fileUrl.searchParams.set('download', '1')
+  if (fileUrl.origin === location.origin && !isNativeApp()) {
+    clickDownloadLink(fileUrl.href, filename)
     return
   }
   // Sites that allow requests from any origin reject those with cookies.
-  const response = await fetchFile(address, { credentials: isOwn ? 'include' : 'same-origin' })
+  const response = await fetchFile(fileUrl, { credentials: isAttachment ? 'include' : 'same-origin' })
   if (hasMediaStore() && Number(response.headers.get('content-length')) >= maxPhoneFile) {
     // The phone's browser downloads it from the signed URL.
     void response.body?.cancel()
-    window.open(address, '_blank', 'noopener,noreferrer')
+    window.open(fileUrl, '_blank', 'noopener,noreferrer')
     return
   }
   const blob = await response.blob()

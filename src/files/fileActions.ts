@@ -11,7 +11,7 @@ import {
   directLinkOf,
   getImageLinkFormatLabel,
   type ImageLinkFormat,
-  isShownPicture,
+  isDisplayableImage,
 } from './links'
 import './texts'
 
@@ -29,17 +29,19 @@ export function confirmFileDeletion(file?: FileDetails): Promise<boolean> {
 }
 
 function describeUses({ references = [], otherUses = [], hasHiddenUses }: FileDetails): string {
-  const short = (text: string) => (text.length > maxUseTitle ? `${text.slice(0, maxUseTitle)}…` : text)
+  const shorten = (text: string) => (text.length > maxUseTitle ? `${text.slice(0, maxUseTitle)}…` : text)
   const uses = [
-    ...references.map(({ title }) => t('files.useOfNote', { title: short(title || t('files.untitled')) })),
+    ...references.map(({ title }) => t('files.useOfNote', { title: shorten(title || t('files.untitled')) })),
     ...otherUses.map((use) =>
-      t(use.kind === 'task' ? 'files.useOfTask' : 'files.useOfMoment', { title: short(titleOfUse(use)) }),
+      t(use.kind === 'task' ? 'files.useOfTask' : 'files.useOfMoment', { title: shorten(titleOfUse(use)) }),
     ),
   ]
-  const named = uses.slice(0, maxNamedUses)
-  if (uses.length > named.length) named.push(t('files.moreUses', { count: uses.length - named.length }))
-  if (hasHiddenUses) named.push(t('files.hiddenUses'))
-  return named.length > 0 ? t('files.usedBy', { uses: new Intl.ListFormat(resolvedLanguage()).format(named) }) : ''
+  const listedUses = uses.slice(0, maxNamedUses)
+  if (uses.length > listedUses.length) listedUses.push(t('files.moreUses', { count: uses.length - listedUses.length }))
+  if (hasHiddenUses) listedUses.push(t('files.hiddenUses'))
+  return listedUses.length > 0
+    ? t('files.usedBy', { uses: new Intl.ListFormat(resolvedLanguage()).format(listedUses) })
+    : ''
 }
 
 export function titleOfUse({ kind, text }: NonNullable<FileDetails['otherUses']>[number]): string {
@@ -53,8 +55,8 @@ export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat)
     toast.error(t('files.noDirectLink'))
     return false
   }
-  const write = isShownPicture(file.mimeType) ? buildImageLinkText : buildFileLinkText
-  const isCopied = await copyTextToClipboard(write(format, link, file.filename))
+  const buildLink = isDisplayableImage(file.mimeType) ? buildImageLinkText : buildFileLinkText
+  const isCopied = await copyTextToClipboard(buildLink(format, link, file.filename))
   if (isCopied) toast.success(t('files.copied', { format: getImageLinkFormatLabel(format) }))
   else toast.error(t('files.copyFailed'))
   return isCopied

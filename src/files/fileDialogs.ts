@@ -7,7 +7,7 @@ interface FileDetailsOptions {
 
 /** File dialogs that any screen can open. The layout renders them. */
 export type FileRequest =
-  | { kind: 'choose'; answer(file: LibraryFile | null): void }
+  | { kind: 'choose'; onChoose(file: LibraryFile | null): void }
   | ({ kind: 'details'; attachmentId: string } & FileDetailsOptions)
   | { kind: 'word-import' }
 
@@ -16,7 +16,7 @@ type Host = (request: FileRequest) => void
 let host: Host | null = null
 
 /** Registers the host that shows the dialogs. Returns a function to unregister it. */
-export function answerFileRequests(next: Host): () => void {
+export function registerFileDialogHost(next: Host): () => void {
   host = next
   return () => {
     if (host === next) host = null
@@ -25,7 +25,7 @@ export function answerFileRequests(next: Host): () => void {
 
 /** Lets the user select a file from the library. Resolves to null if cancelled. */
 export function chooseLibraryFile(): Promise<LibraryFile | null> {
-  return new Promise((answer) => (host ? host({ kind: 'choose', answer }) : answer(null)))
+  return new Promise((onChoose) => (host ? host({ kind: 'choose', onChoose }) : onChoose(null)))
 }
 
 /** Returns false if no host can show the details, as on pages for guests. */

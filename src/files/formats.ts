@@ -1,4 +1,4 @@
-import { clockOf, toDateKey } from '@/lib/dateKeys'
+import { toDateKey, toLocalTime } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
 import { parseServerDate } from '@/lib/serverTime'
 
@@ -14,5 +14,5 @@ export function formatUploadSize(bytes: number): string {
 /** Formats a time as local "2026-03-01 09:05". Returns invalid input unchanged. */
 export function formatServerDateTime(text: string | undefined): string {
   const date = parseServerDate(text)
-  return date ? `${toDateKey(date)} ${clockOf(date)}` : (text ?? '')
+  return date ? `${toDateKey(date)} ${toLocalTime(date)}` : (text ?? '')
 }

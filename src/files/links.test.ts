@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { buildFileLinkText, buildImageLinkText, isShownPicture, withInlineParam } from './links'
+import { buildFileLinkText, buildImageLinkText, isDisplayableImage, withInlineParam } from './links'
 
 it.each([
   ['a.pdf#p', 'a.pdf?inline=1#p'],
@@ -16,7 +16,7 @@ it('creates links for use in other programs', () => {
   expect(buildImageLinkText('html', 'u?a&b', ' "x" ')).toBe('<img src="u?a&amp;b" alt="&quot;x&quot;" />')
   expect(buildImageLinkText('markdown', 'u', ' ')).toBe('![image](u)')
   expect(buildFileLinkText('markdown', 'u', 'a[1].pdf')).toBe('[a\\[1\\].pdf](u)')
-  expect(['image/jpeg', 'image/svg+xml', 'image/tiff', 'image/x-emf'].map(isShownPicture)).toEqual([
+  expect(['image/jpeg', 'image/svg+xml', 'image/tiff', 'image/x-emf'].map(isDisplayableImage)).toEqual([
     true,
     true,
     false,

@@ -9,14 +9,14 @@ export function getImageLinkFormatLabel(format: ImageLinkFormat): string {
 }
 
 /** Image types that browsers can display; TIFF or Photoshop files, for example, are not included. */
-const shown = /^image\/(?:a?png|jpe?g|gif|webp|avif|svg\+xml|bmp|x-icon|vnd\.microsoft\.icon)$/i
-export const isShownPicture = (mimeType: string) => shown.test(mimeType)
+const displayableType = /^image\/(?:a?png|jpe?g|gif|webp|avif|svg\+xml|bmp|x-icon|vnd\.microsoft\.icon)$/i
+export const isDisplayableImage = (mimeType: string) => displayableType.test(mimeType)
 
 /** Returns a link that displays the image, for use in other programs. */
 export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: string): string {
   const name = alt?.trim() || 'image'
   if (format === 'markdown') return `!${markdownLink(name, url)}`
-  if (format === 'html') return `<img src="${escapeValue(url)}" alt="${escapeValue(name)}" />`
+  if (format === 'html') return `<img src="${escapeHtml(url)}" alt="${escapeHtml(name)}" />`
   return url
 }
 
@@ -24,13 +24,13 @@ export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: s
 export function buildFileLinkText(format: ImageLinkFormat, url: string, filename: string): string {
   const name = filename.trim() || url
   if (format === 'markdown') return markdownLink(name, url)
-  if (format === 'html') return `<a href="${escapeValue(url)}">${escapeValue(name)}</a>`
+  if (format === 'html') return `<a href="${escapeHtml(url)}">${escapeHtml(name)}</a>`
   return url
 }
 
 const markdownLink = (name: string, url: string) => `[${name.replace(/[[\]]/g, '\\$&')}](${url})`
 
-function escapeValue(text: string): string {
+function escapeHtml(text: string): string {
   return text.replace(/&/g, '&amp;').replace(/"/g, '&quot;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 }
 

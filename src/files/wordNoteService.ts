@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { DocxImportError, type ImportRemains } from './wordImport/importError'
+import { DocxImportError, type ImportLeftovers } from './wordImport/importError'
 import { rollbackDocxImport, runDocxImport, type WordImportResult } from './wordImport/runDocxImport'
 import { reportWordImportProgress, startWordImportJob } from './wordImport/wordImportJob'
 import './wordImport/texts'
@@ -12,20 +12,20 @@ export { docxToHtml } from './wordImport/docxToHtml'
 
 /** Imports a Word document as a note and shows the progress. Rejects if the user closes the dialog after an error. */
 export function importDocxAsNote({ notebookId, file }: { notebookId: string; file: File }): Promise<WordImportResult> {
-  let remains: ImportRemains | null = null
+  let leftovers: ImportLeftovers | null = null
   return startWordImportJob(file, async (signal) => {
-    if (remains) {
+    if (leftovers) {
       reportWordImportProgress({ stage: 'read', percent: 2, message: t('wordImport.says.clearing') })
-      remains = await rollbackDocxImport(remains)
-      if (remains?.note === 'there') {
+      leftovers = await rollbackDocxImport(leftovers)
+      if (leftovers?.note === 'there') {
         const error = new DocxImportError('SAVE_FAILED', t('wordImport.remains.stillThere'))
-        throw Object.assign(error, { remains })
+        throw Object.assign(error, { remains: leftovers })
       }
     }
     try {
       return await runDocxImport({ file, notebookId, signal, onProgress: reportWordImportProgress })
     } catch (error) {
-      remains = (error as DocxImportError).remains ?? null
+      leftovers = (error as DocxImportError).leftovers ?? null
       throw error
     }
   })

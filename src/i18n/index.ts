@@ -5,54 +5,54 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import type { TextKey } from './keys'
 import { loadShellTexts } from './shell'
 import type { Language } from './texts'
-import { createTranslator, languageOf, type Translator } from './translator'
+import { createTranslator, type Translator, toSupportedLanguage } from './translator'
 
 export type { DescribedIn, TextIn, TextKey } from './keys'
 
 export { type Language, languages } from './texts'
 
 const storageKey = 'i18nextLng'
-let current: Translator | null = null
+let activeTranslator: Translator | null = null
 
 /** Loads the shell's texts in the current language. Await it before the first render. */
-export const loadTexts = (): Promise<void> => loadShellTexts(languageOf(findLanguage()))
+export const loadTexts = (): Promise<void> => loadShellTexts(toSupportedLanguage(findLanguage()))
 
 /** Call before the first render. Components use `useTranslation()`. */
 export function startI18n(): void {
-  start()
+  startTranslator()
 }
 
 /** Translates outside of components. If `options` is a string, it is the default text. */
-export const t = (key: TextKey, options?: TOptions | string): string => translator().t(key, options)
+export const t = (key: TextKey, options?: TOptions | string): string => getTranslator().t(key, options)
 
 /** Whether the key exists. For keys that contain values from the server or a file. */
-export const hasText = (key: string): key is TextKey => translator().has(key)
+export const hasText = (key: string): key is TextKey => getTranslator().has(key)
 
 /** The language code as stored or reported by the browser, such as "en-US" or "fr". */
-export const currentLanguage = () => translator().language
+export const currentLanguage = () => getTranslator().language
 
 /** The language whose texts are shown. */
-export const resolvedLanguage = (): Language => translator().resolvedLanguage
+export const resolvedLanguage = (): Language => getTranslator().resolvedLanguage
 
 /** Stores the choice and renders all components again. */
 export async function changeLanguage(code: Language): Promise<void> {
   await loadShellTexts(code)
   writeLocalStorage(storageKey, code)
   setDateLanguage(code)
-  translator().change(code)
+  getTranslator().change(code)
 }
 
-const translator = () => current ?? start()
+const getTranslator = () => activeTranslator ?? startTranslator()
 
-function start(): Translator {
+function startTranslator(): Translator {
   const code = findLanguage()
   writeLocalStorage(storageKey, code)
   // Users of other languages, such as "fr", see Chinese texts, and so Chinese dates.
-  setDateLanguage(languageOf(code) === 'en' ? code : 'zh-CN')
-  current = createTranslator(code)
+  setDateLanguage(toSupportedLanguage(code) === 'en' ? code : 'zh-CN')
+  activeTranslator = createTranslator(code)
   // react-i18next copies all own members for each component. An object that inherits them has none to copy.
-  setI18n(Object.create(current) as i18n)
-  return current
+  setI18n(Object.create(activeTranslator) as i18n)
+  return activeTranslator
 }
 
 const findLanguage = () => readLocalStorage(storageKey) || navigator.languages?.[0] || navigator.language || 'zh-CN'

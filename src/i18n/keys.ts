@@ -6,11 +6,15 @@ export interface TextSources {
   shell: typeof en
 }
 
-type All<T> = (T extends unknown ? (source: T) => void : never) extends (source: infer Whole) => void ? Whole : never
+type UnionToIntersection<T> = (T extends unknown ? (source: T) => void : never) extends (
+  source: infer Intersection,
+) => void
+  ? Intersection
+  : never
 
 declare module 'i18next' {
   interface CustomTypeOptions {
-    resources: { translation: All<TextSources[keyof TextSources]> }
+    resources: { translation: UnionToIntersection<TextSources[keyof TextSources]> }
     nsSeparator: false
   }
 }

@@ -10,19 +10,19 @@ export type Translator = ReturnType<typeof createTranslator>
 /** `code`: as stored or reported by the browser. Chinese is the fallback for other languages. */
 export function createTranslator(code: string) {
   let language = code
-  const followers = new Set<() => void>()
+  const listeners = new Set<() => void>()
   return {
     get language() {
       return language
     },
     get resolvedLanguage() {
-      return languageOf(language)
+      return toSupportedLanguage(language)
     },
-    has: (key: string) => findText(key, languageOf(language)) !== undefined,
-    t: (key: string, options?: TOptions | string) => translate(key, options, languageOf(language)),
+    has: (key: string) => findText(key, toSupportedLanguage(language)) !== undefined,
+    t: (key: string, options?: TOptions | string) => translate(key, options, toSupportedLanguage(language)),
     change(next: string) {
       language = next
-      for (const follow of [...followers]) follow()
+      for (const listener of [...listeners]) listener()
     },
 
     // Members that `useTranslation` requires.
@@ -30,39 +30,39 @@ export function createTranslator(code: string) {
     languages,
     hasLoadedNamespace: () => true,
     getFixedT(code: string) {
-      const fixed = languageOf(code)
-      return (key: string, options?: TOptions | string) => translate(key, options, fixed)
+      const fixedLanguage = toSupportedLanguage(code)
+      return (key: string, options?: TOptions | string) => translate(key, options, fixedLanguage)
     },
-    on(_event: 'languageChanged', follow: () => void) {
-      followers.add(follow)
+    on(_event: 'languageChanged', listener: () => void) {
+      listeners.add(listener)
     },
-    off(_event: 'languageChanged', follow: () => void) {
-      followers.delete(follow)
+    off(_event: 'languageChanged', listener: () => void) {
+      listeners.delete(listener)
     },
   }
 }
 
-export const languageOf = (code: string): Language => (/^en\b/i.test(code) ? 'en' : 'zh-CN')
+export const toSupportedLanguage = (code: string): Language => (/^en\b/i.test(code) ? 'en' : 'zh-CN')
 
 function translate(key: string, options: TOptions | string = {}, language: Language): string {
   const values: TOptions = typeof options === 'string' ? { defaultValue: options } : options
   const text = findText(key, language, values.count) ?? values.defaultValue
-  return typeof text === 'string' ? fillIn(text, values) : key
+  return typeof text === 'string' ? interpolate(text, values) : key
 }
 
 function findText(key: string, language: Language, count?: number): string | undefined {
   const path = key.split('.')
-  const own = textAt(path, texts[language])
-  if (own === undefined) return language === 'zh-CN' ? undefined : textAt(path, texts['zh-CN'])
-  if (count !== 1 || language !== 'en') return own
-  return textAt([...path.slice(0, -1), `${path.at(-1)}_one`], texts.en) ?? own
+  const translation = lookUpText(path, texts[language])
+  if (translation === undefined) return language === 'zh-CN' ? undefined : lookUpText(path, texts['zh-CN'])
+  if (count !== 1 || language !== 'en') return translation
+  return lookUpText([...path.slice(0, -1), `${path.at(-1)}_one`], texts.en) ?? translation
 }
 
 /** undefined for groups. Some keys contain dots in a single name. */
-function textAt(path: readonly string[], tree: TextTree | undefined): string | undefined {
+function lookUpText(path: readonly string[], tree: TextTree | undefined): string | undefined {
   const [name = '', ...rest] = path
   const group = tree?.[name]
-  const found = typeof group === 'object' && rest.length > 0 ? textAt(rest, group) : tree?.[path.join('.')]
+  const found = typeof group === 'object' && rest.length > 0 ? lookUpText(rest, group) : tree?.[path.join('.')]
   return typeof found === 'string' ? found : undefined
 }
 
@@ -70,10 +70,13 @@ function textAt(path: readonly string[], tree: TextTree | undefined): string | u
  * Replaces all placeholders in one pass, since values may contain braces. `{{files|file|files}}` becomes "1 file" or
  * "2 files".
  */
-function fillIn(text: string, values: TOptions): string {
-  return text.replace(/{{(\w+)(?:\|([^|}]+)\|([^|}]+))?}}/g, (place, name: string, one?: string, several?: string) => {
-    if (!(name in values)) return place
-    const value = String(values[name] ?? '')
-    return one ? `${value} ${value === '1' ? one : several}` : value
-  })
+function interpolate(text: string, values: TOptions): string {
+  return text.replace(
+    /{{(\w+)(?:\|([^|}]+)\|([^|}]+))?}}/g,
+    (placeholder, name: string, one?: string, several?: string) => {
+      if (!(name in values)) return placeholder
+      const value = String(values[name] ?? '')
+      return one ? `${value} ${value === '1' ? one : several}` : value
+    },
+  )
 }

@@ -2,89 +2,100 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { messageOf } from '@/lib/errors'
 import { formatArchiveSize } from '@/lib/formatBytes'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import type { OnProgress } from '@/lib/transferProgress'
 import { wait } from '@/lib/wait'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
-import { comparePaths, importedText } from './importRun'
 import {
-  ImportFigures,
   ImportPanel,
   ImportProgressLine,
   ImportReport,
   ImportRows,
+  ImportStatistics,
   type ImportStatus,
   ImportStatusLine,
   useEndNotification,
   useImportProgress,
   useReloadNotes,
-} from './parts'
+} from './importPanelParts'
+import { comparePaths, describeImported } from './importRun'
 import './texts'
 
-interface Entry {
+interface SelectableEntry {
   fileName: string
   size: number
   selected: boolean
 }
 
-interface Result {
+interface FolderImportResult {
   noteCount: number
   attachmentCount: number
   errors: string[]
   /** Paths of the stored entries. A retry skips them. */
-  stored: string[]
+  storedPaths: string[]
 }
 
-/** Runs `look` and shows its result. `saying`: the message until then. */
-type ReadFolder<T> = (saying: string, look: () => T | Promise<T>) => void
+/** Runs `scanFolder` and shows its result. `busyMessage`: the message until then. */
+type ReadFolder<T> = (busyMessage: string, scanFolder: () => T | Promise<T>) => void
 
-interface FolderImportProps<One extends Entry, Scan extends { entries: readonly One[] }, Outcome extends Result> {
+interface FolderImportProps<
+  ScannedEntry extends SelectableEntry,
+  Scan extends { entries: readonly ScannedEntry[] },
+  Outcome extends FolderImportResult,
+> {
   title: string
   description: string
-  pickers(read: ReadFolder<Scan>): ReactNode
+  renderPickers(read: ReadFolder<Scan>): ReactNode
   /** Unique among the entries. */
-  pathOf(entry: One): string
+  pathOf(entry: ScannedEntry): string
   /** Whether the entry is shown in the list, where the user can deselect it. */
-  isListed(entry: One): boolean
-  placeOf(entry: One): string
+  isListed(entry: ScannedEntry): boolean
+  locationOf(entry: ScannedEntry): string
   rootNameOf(scan: Scan): string
   foundText(scan: Scan): string
-  figuresOf(scan: Scan): readonly (readonly [label: string, value: ReactNode])[]
+  statisticsOf(scan: Scan): readonly (readonly [label: string, value: ReactNode])[]
   /** Further options, below the name of the root folder. */
-  choices?(isBusy: boolean): ReactNode
+  renderOptions?(isBusy: boolean): ReactNode
   hasSelectAll?: boolean
-  empty: string
-  importing: string
+  emptyText: string
+  importingText: string
   startText(count: number): string
-  /** `earlier`: the result of the previous attempt. */
-  run(scan: Scan, options: { rootName: string; onProgress: OnProgress; earlier?: Outcome }): Promise<Outcome>
+  /** `previousResult`: the result of the previous attempt. */
+  importEntries(
+    scan: Scan,
+    options: { rootName: string; onProgress: OnProgress; previousResult?: Outcome },
+  ): Promise<Outcome>
   reportOf(result: Outcome): readonly string[]
 }
 
 /** The panel for imports from a folder of another program, from picking the folder to the report. */
-export function FolderImport<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result>({
+export function FolderImport<
+  ScannedEntry extends SelectableEntry,
+  Scan extends { entries: ScannedEntry[] },
+  Outcome extends FolderImportResult,
+>({
   title,
   description,
-  pickers,
+  renderPickers,
   pathOf,
   isListed,
-  placeOf,
+  locationOf,
   rootNameOf,
   foundText,
-  figuresOf,
-  choices,
+  statisticsOf,
+  renderOptions,
   hasSelectAll,
-  empty,
-  importing,
+  emptyText,
+  importingText,
   startText,
-  run,
+  importEntries,
   reportOf,
-}: FolderImportProps<One, Scan, Outcome>) {
+}: FolderImportProps<ScannedEntry, Scan, Outcome>) {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndNotification()
-  const [ask] = useState(latest)
+  const notifyEnd = useEndNotification()
+  const [beginRequest] = useState(trackLatestRequest)
   const [status, setStatus] = useState<ImportStatus>('idle')
   const [scan, setScan] = useState<Scan | null>(null)
   const [rootName, setRootName] = useState('')
@@ -92,73 +103,77 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
   const [progress, setProgress] = useImportProgress()
   const [result, setResult] = useState<Outcome | null>(null)
 
-  const say = (next: ImportStatus, text: string) => {
+  const showStatus = (next: ImportStatus, text: string) => {
     setStatus(next)
     setMessage(text)
   }
 
-  const read: ReadFolder<Scan> = async (saying, look) => {
-    const isLatest = ask()
-    say('scanning', saying)
+  const read: ReadFolder<Scan> = async (busyMessage, scanFolder) => {
+    const isLatest = beginRequest()
+    showStatus('scanning', busyMessage)
     try {
       // Lets the page show the message before it is busy with thousands of files.
       await wait()
-      const found = await look()
+      const found = await scanFolder()
       if (!isLatest()) return
       setScan({ ...found, entries: found.entries.sort((a, b) => comparePaths(pathOf(a), pathOf(b))) })
       setRootName(rootNameOf(found))
-      say('ready', foundText(found))
+      showStatus('ready', foundText(found))
     } catch (error) {
-      if (isLatest()) say('failed', messageOf(error))
+      if (isLatest()) showStatus('failed', messageOf(error))
     }
   }
 
   const reset = () => {
-    ask()
-    say('idle', '')
+    beginRequest()
+    showStatus('idle', '')
     setScan(null)
     setProgress(null)
     setResult(null)
   }
 
-  const select = (choose: (entry: One) => boolean) =>
+  const selectWhere = (shouldSelect: (entry: ScannedEntry) => boolean) =>
     setScan(
       (before) =>
         before && {
           ...before,
           entries: before.entries.map((entry) =>
-            isListed(entry) && entry.selected !== choose(entry) ? { ...entry, selected: !entry.selected } : entry,
+            isListed(entry) && entry.selected !== shouldSelect(entry) ? { ...entry, selected: !entry.selected } : entry,
           ),
         },
     )
 
-  const start = async (chosen: Scan) => {
-    say('importing', importing)
+  const startImport = async (currentScan: Scan) => {
+    showStatus('importing', importingText)
     setResult(null)
     setProgress(null)
-    const end = (next: 'done' | 'failed', text: string) => {
-      say(next, text)
-      tellEnd(next, text)
+    const finish = (next: 'done' | 'failed', text: string) => {
+      showStatus(next, text)
+      notifyEnd(next, text)
     }
     try {
-      const imported = await run(chosen, { rootName, onProgress: setProgress, earlier: result ?? undefined })
+      const imported = await importEntries(currentScan, {
+        rootName,
+        onProgress: setProgress,
+        previousResult: result ?? undefined,
+      })
       const { noteCount, errors } = imported
       setResult(imported)
-      if (errors.length === 0) end('done', importedText(imported))
+      if (errors.length === 0) finish('done', describeImported(imported))
       else {
-        end('failed', t('folderImport.notesImportedErrors', { noteCount, length: errors.length }))
+        finish('failed', t('folderImport.notesImportedErrors', { noteCount, length: errors.length }))
         // A retry only sends what is missing.
-        const stored = new Set(imported.stored)
-        select((entry) => entry.selected && !stored.has(pathOf(entry)))
+        const stored = new Set(imported.storedPaths)
+        selectWhere((entry) => entry.selected && !stored.has(pathOf(entry)))
       }
       await reload()
     } catch (error) {
-      end('failed', messageOf(error, t('folderImport.failed')))
+      finish('failed', messageOf(error, t('folderImport.failed')))
     }
   }
   return (
     <ImportPanel title={title} text={description}>
-      {status === 'idle' && <div className="flex flex-wrap gap-2">{pickers(read)}</div>}
+      {status === 'idle' && <div className="flex flex-wrap gap-2">{renderPickers(read)}</div>}
       {status === 'scanning' && <ImportStatusLine busy text={message} />}
       {status === 'failed' && !scan && (
         <>
@@ -168,42 +183,42 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
           </Button>
         </>
       )}
-      {status !== 'idle' && status !== 'scanning' && scan && editor(scan)}
+      {status !== 'idle' && status !== 'scanning' && scan && renderOptionsAndList(scan)}
     </ImportPanel>
   )
 
-  function editor(chosen: Scan) {
+  function renderOptionsAndList(currentScan: Scan) {
     const isBusy = status === 'importing'
-    const listed = chosen.entries.filter(isListed)
-    const count = listed.filter(({ selected }) => selected).length
-    const isAll = count === listed.length
+    const listedEntries = currentScan.entries.filter(isListed)
+    const count = listedEntries.filter(({ selected }) => selected).length
+    const areAllSelected = count === listedEntries.length
     const lines = result ? reportOf(result) : []
     return (
       <>
         <TextField label={t('folderImport.rootName')} value={rootName} disabled={isBusy} onChange={setRootName} />
-        {choices?.(isBusy)}
-        <ImportFigures items={figuresOf(chosen)} />
+        {renderOptions?.(isBusy)}
+        <ImportStatistics items={statisticsOf(currentScan)} />
         <div>
           {hasSelectAll && (
             <div className="mb-1.5 flex items-center justify-between gap-3">
-              <Button size="sm" variant="ghost" onClick={() => select(() => !isAll)} className="-ml-2">
-                {t(isAll ? 'folderImport.selectNone' : 'folderImport.selectAll')}
+              <Button size="sm" variant="ghost" onClick={() => selectWhere(() => !areAllSelected)} className="-ml-2">
+                {t(areAllSelected ? 'folderImport.selectNone' : 'folderImport.selectAll')}
               </Button>
               <span className="text-sm text-tertiary tabular-nums">
-                {count} / {listed.length}
+                {count} / {listedEntries.length}
               </span>
             </div>
           )}
           <ImportRows
             label={t('folderImport.notes')}
-            empty={empty}
+            emptyText={emptyText}
             disabled={isBusy}
-            onToggle={(toggled) => select((entry) => entry.selected !== (entry === toggled))}
-            items={listed}
+            onToggle={(toggled) => selectWhere((entry) => entry.selected !== (entry === toggled))}
+            items={listedEntries}
             rowOf={(entry) => ({
               name: entry.fileName,
-              place: placeOf(entry),
-              size: formatArchiveSize(entry.size),
+              location: locationOf(entry),
+              detail: formatArchiveSize(entry.size),
               selected: entry.selected,
             })}
           />
@@ -217,7 +232,11 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
           <Button variant="outline" disabled={isBusy} onClick={reset}>
             {t('folderImport.again')}
           </Button>
-          <Button busy={isBusy} disabled={count === 0 || status === 'done'} onClick={() => void start(chosen)}>
+          <Button
+            busy={isBusy}
+            disabled={count === 0 || status === 'done'}
+            onClick={() => void startImport(currentScan)}
+          >
             {isBusy ? t('folderImport.busy') : status === 'done' ? t('folderImport.finished') : startText(count)}
           </Button>
         </div>

@@ -37,9 +37,9 @@ export function HelpSteps({ title, steps }: { title: string; steps: readonly Rea
   )
 }
 
-export function HelpLink({ address, children }: { address: string; children: ReactNode }) {
+export function HelpLink({ href, children }: { href: string; children: ReactNode }) {
   return (
-    <a href={address} target="_blank" rel="noopener noreferrer" className="text-accent-strong hover:underline">
+    <a href={href} target="_blank" rel="noopener noreferrer" className="text-accent-strong hover:underline">
       {children}
     </a>
   )

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
+import { ImportRows } from './importPanelParts'
 import { NotebookChoice } from './NotebookChoice'
-import { ImportRows } from './parts'
 import './texts'
 
 export interface Memo {
@@ -17,9 +17,9 @@ interface MemoChoiceProps {
   selected: ReadonlySet<string>
   onSelect(keys: ReadonlySet<string>): void
   notebookId: string
-  onNotebook(id: string): void
+  onNotebookChange(id: string): void
   /** Label of the option that creates a new notebook. */
-  automatic: string
+  newNotebookLabel: string
   disabled: boolean
   /** Buttons at the end of the first line. */
   actions: ReactNode
@@ -31,13 +31,13 @@ export function MemoChoice({
   selected,
   onSelect,
   notebookId,
-  onNotebook,
-  automatic,
+  onNotebookChange,
+  newNotebookLabel,
   disabled,
   actions,
 }: MemoChoiceProps) {
   const { t } = useTranslation()
-  const isAll = memos.length > 0 && selected.size === memos.length
+  const areAllSelected = memos.length > 0 && selected.size === memos.length
   const toggle = (key: string) => {
     const next = new Set(selected)
     if (!next.delete(key)) next.add(key)
@@ -50,9 +50,9 @@ export function MemoChoice({
           size="sm"
           variant="outline"
           disabled={disabled}
-          onClick={() => onSelect(new Set(isAll ? [] : memos.map(({ key }) => key)))}
+          onClick={() => onSelect(new Set(areAllSelected ? [] : memos.map(({ key }) => key)))}
         >
-          {t(isAll ? 'memoChoice.none' : 'memoChoice.all')}
+          {t(areAllSelected ? 'memoChoice.none' : 'memoChoice.all')}
         </Button>
         <span className="min-w-0 flex-1 text-sm text-tertiary tabular-nums">
           {t('memoChoice.chosen')} {selected.size} / {memos.length}
@@ -61,18 +61,23 @@ export function MemoChoice({
       </div>
       <ImportRows
         label={t('memoChoice.notes')}
-        empty=""
+        emptyText=""
         disabled={disabled}
         onToggle={({ key }) => toggle(key)}
         items={memos}
         rowOf={({ key, title, folder, date }) => ({
           name: title,
-          place: folder,
-          size: date,
+          location: folder,
+          detail: date,
           selected: selected.has(key),
         })}
       />
-      <NotebookChoice value={notebookId} onChange={onNotebook} automatic={automatic} disabled={disabled} />
+      <NotebookChoice
+        value={notebookId}
+        onChange={onNotebookChange}
+        newNotebookLabel={newNotebookLabel}
+        disabled={disabled}
+      />
     </div>
   )
 }

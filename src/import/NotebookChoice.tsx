@@ -9,11 +9,11 @@ interface NotebookChoiceProps {
   value: string
   onChange(notebookId: string): void
   /** Label of the option that creates a new notebook. */
-  automatic: string
+  newNotebookLabel: string
   disabled?: boolean
 }
 
-export function NotebookChoice({ value, onChange, automatic, disabled }: NotebookChoiceProps) {
+export function NotebookChoice({ value, onChange, newNotebookLabel, disabled }: NotebookChoiceProps) {
   const { t } = useTranslation()
   const notebooks = useAppValue(({ notebooks }) => notebooks)
   return (
@@ -24,7 +24,7 @@ export function NotebookChoice({ value, onChange, automatic, disabled }: Noteboo
         value={value}
         disabled={disabled}
         options={[
-          { value: '', label: automatic },
+          { value: '', label: newNotebookLabel },
           ...notebooks.map(({ id, icon, name }) => ({
             value: id,
             label: <IconText text={icon ? `${icon} ${name}` : name} />,

@@ -7,13 +7,13 @@ import { noteLinkRel } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { runConversion } from '@/content/runConversion'
 import { t } from '@/i18n'
-import { blockNamedIn } from './headingLinks'
+import { createBlockFragment } from './headingLinks'
 import { type ImportedLink, plainDocument } from './importRun'
 import type { VaultEntry } from './obsidian/scanVault'
 import {
   collectVaultReferences,
-  leadsNowhere,
-  noteLinksIn,
+  isMissingReference,
+  listNoteLinks,
   resolveReference,
   rewriteVaultReferences,
 } from './obsidian/vaultLinks'
@@ -26,45 +26,45 @@ interface FrontMatter {
   createdAt?: string
   updatedAt?: string
   /** Written by our own export: its fields are removed from the text. Front matter of other programs stays in it. */
-  isOwn: boolean
-  settings: string
+  isOwnExport: boolean
+  yaml: string
   body: string
 }
 
 /** Only reads a block at the very top: `---` further down is a horizontal rule. */
 export function readFrontMatter(text: string): FrontMatter {
-  const [block = '', settings] = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
-  if (settings === undefined) return { isOwn: false, settings: '', body: text }
-  const value = (name: string) => new RegExp(`^${name}:[ \\t]*(.*?)[ \\t]*$`, 'im').exec(settings)?.[1]
-  const isOwn = value('contentformat') !== undefined || value('sourcecontentformat') !== undefined
+  const [block = '', yaml] = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
+  if (yaml === undefined) return { isOwnExport: false, yaml: '', body: text }
+  const readField = (name: string) => new RegExp(`^${name}:[ \\t]*(.*?)[ \\t]*$`, 'im').exec(yaml)?.[1]
+  const isOwnExport = readField('contentformat') !== undefined || readField('sourcecontentformat') !== undefined
   return {
-    title: isOwn ? unquoteYamlScalar(value('title') ?? '').trim() || undefined : undefined,
-    createdAt: value('created'),
-    updatedAt: value('updated'),
-    isOwn,
-    settings,
+    title: isOwnExport ? unquoteYamlScalar(readField('title') ?? '').trim() || undefined : undefined,
+    createdAt: readField('created'),
+    updatedAt: readField('updated'),
+    isOwnExport,
+    yaml,
     body: text.slice(block.length),
   }
 }
 
 /** Removes the fields of our own export. Fields of other programs, such as tags, stay in the text. */
-export function withoutOwnHead(text: string): string {
-  const { isOwn, settings, body } = readFrontMatter(text)
-  return isOwn ? stripOwnFrontMatterKeys(settings, body) : text
+export function removeOwnFrontMatter(text: string): string {
+  const { isOwnExport, yaml, body } = readFrontMatter(text)
+  return isOwnExport ? stripOwnFrontMatterKeys(yaml, body) : text
 }
 
 /** Plain text for search and for the excerpt in lists, so the front matter comes last. */
-export function plainTextOf(markdown: string): string {
-  const { settings, body } = readFrontMatter(markdown)
-  return [body, settings]
+export function markdownToSearchText(markdown: string): string {
+  const { yaml, body } = readFrontMatter(markdown)
+  return [body, yaml]
     .map((part) => markdownToPlainText(part, t('links.defaultLabel')))
     .filter(Boolean)
     .join('\n\n')
 }
 
 /** Unwraps a fence around the whole document, except in our own exports, where it is a code block. */
-function documentIn(text: string): string {
-  return readFrontMatter(text).isOwn ? withoutOwnHead(text) : unwrapWholeDocumentFence(text)
+function extractDocument(text: string): string {
+  return readFrontMatter(text).isOwnExport ? removeOwnFrontMatter(text) : unwrapWholeDocumentFence(text)
 }
 
 function unquoteYamlScalar(text: string): string {
@@ -103,14 +103,14 @@ export function convertRecord(
 ): ImportedText {
   if (source === 'txt') return { content: plainDocument(text), contentText: text.trim(), contentFormat: 'tiptap-json' }
   if (format === 'markdown' && !isHtml(source)) {
-    const content = withoutOwnHead(text).trim()
-    return { content, contentText: plainTextOf(content), contentFormat: 'markdown' }
+    const content = removeOwnFrontMatter(text).trim()
+    return { content, contentText: markdownToSearchText(content), contentFormat: 'markdown' }
   }
-  const job = isHtml(source)
-    ? ({ text: isPage(source) ? savedPageContent(text) : text, from: 'html' } as const)
-    : ({ text: documentIn(text), from: 'markdown' } as const)
+  const conversion = isHtml(source)
+    ? ({ text: isSavedPage(source) ? savedPageContent(text) : text, from: 'html' } as const)
+    : ({ text: extractDocument(text), from: 'markdown' } as const)
   try {
-    return runConversion({ ...job, to: 'tiptap-json' })
+    return runConversion({ ...conversion, to: 'tiptap-json' })
   } catch (error) {
     console.warn(`[import] ${name} is kept as plain text:`, error)
     const plain = isHtml(source) ? (parseInertHtml(text).textContent ?? '') : text
@@ -119,69 +119,71 @@ export function convertRecord(
 }
 
 /** Converts a single note. Links without a label get the titles of their notes, which are stored already. */
-export async function convertSingle(...input: Parameters<typeof convertRecord>): Promise<ImportedText> {
+export async function convertSingleNote(...input: Parameters<typeof convertRecord>): Promise<ImportedText> {
   const converted = convertRecord(...input)
   if (converted.contentFormat !== 'tiptap-json' || !hasUnnamedLinks(converted.content)) return converted
   const document = await withLinkTitles(JSON.parse(converted.content))
   return { ...converted, content: JSON.stringify(document), contentText: richTextToPlainText(document) }
 }
 
-const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)
+const isSavedPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)
 
-const isHtml = (source: string) => source === 'pdf' || isPage(source)
+const isHtml = (source: string) => source === 'pdf' || isSavedPage(source)
 
-interface Shown {
+interface ReferencedFiles {
   files: VaultEntry[]
   links: ImportedLink[]
   /** Targets that are neither among the files nor among the notes. */
   missing: string[]
 }
 
-export function filesShownIn(
+export function findReferencedFiles(
   { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
   text: string,
-): Shown {
+): ReferencedFiles {
   if (!files || source === 'txt') return { files: [], links: [], missing: [] }
   const references = isHtml(source)
-    ? namedIn(parseInertHtml(text)).map(({ element, attribute, syntax }) => {
+    ? findReferenceElements(parseInertHtml(text)).map(({ element, attribute, syntax }) => {
         const rawTarget = element.getAttribute(attribute) ?? ''
         return { rawTarget, syntax, resolution: resolveReference(syntax, rawTarget, name, files) } as const
       })
     : collectVaultReferences(text, name, files)
   // Relative links of a saved page refer to its website, so they aren't reported.
-  const missing = references.filter((one) => leadsNowhere(one) && !(isHtml(source) && one.syntax === 'html-asset'))
+  const missing = references.filter(
+    (one) => isMissingReference(one) && !(isHtml(source) && one.syntax === 'html-asset'),
+  )
   return {
     files: [...new Set(references.flatMap(({ resolution: { entry } }) => entry ?? []))],
-    links: noteLinksIn(references),
+    links: listNoteLinks(references),
     missing: [...new Set(missing.map(({ rawTarget }) => rawTarget))],
   }
 }
 
-/** Replaces references to files and notes by their URLs on the server. `addresses`: URLs by path. */
-export function withAddresses(
+/** Replaces references to files and notes by their URLs on the server. `urls`: URLs by path. */
+export function replaceReferences(
   { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
   text: string,
-  addresses: ReadonlyMap<string, string>,
+  urls: ReadonlyMap<string, string>,
   format: ContentFormat,
 ): string {
   if (!files || source === 'txt') return text
   if (!isHtml(source)) {
-    return rewriteVaultReferences(text, name, files, addresses, { linksSounds: format !== 'markdown' })
+    return rewriteVaultReferences(text, name, files, urls, { linksSounds: format !== 'markdown' })
   }
   const body = parseInertHtml(text)
   let isChanged = false
-  for (const { element, attribute, syntax } of namedIn(body)) {
+  for (const { element, attribute, syntax } of findReferenceElements(body)) {
     const { entry, note } = resolveReference(syntax, element.getAttribute(attribute) ?? '', name, files)
-    const address = addresses.get((entry ?? note)?.vaultPath ?? '')
-    const written = element.getAttribute(attribute) ?? ''
-    if (address) element.setAttribute(attribute, note ? address + blockNamedIn(written, note.fileName) : address)
-    if (address && note) element.setAttribute('rel', noteLinkRel('alias'))
-    isChanged ||= address !== undefined
+    const url = urls.get((entry ?? note)?.vaultPath ?? '')
+    const rawTarget = element.getAttribute(attribute) ?? ''
+    if (url) element.setAttribute(attribute, note ? url + createBlockFragment(rawTarget, note.fileName) : url)
+    if (url && note) element.setAttribute('rel', noteLinkRel('alias'))
+    isChanged ||= url !== undefined
   }
   return isChanged ? body.innerHTML : text
 }
 
-function namedIn(body: HTMLElement) {
+function findReferenceElements(body: HTMLElement) {
   return [...body.querySelectorAll('[src], a[href]')].map((element) =>
     element.hasAttribute('src')
       ? ({ element, attribute: 'src', syntax: 'markdown-image' } as const)

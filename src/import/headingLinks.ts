@@ -9,46 +9,46 @@ import { vaultBaseName } from './obsidian/vaultPaths'
  */
 
 const encodedHeadingLink = /note:[\da-f-]{36}#blk:heading-[\w-]+/gi
-const maxName = 300
+const maxHeadingLength = 300
 /** Blocks requested of each note; enough for all of them. */
 const maxBlocks = 100_000
 
 /** Returns the URL fragment (`#blk:…`) for the block or heading that `target` names; '' if it names none. */
-export function blockNamedIn(target: string, fileName: string): string {
-  const written = decoded(target.trim().replace(/^<|>$/g, ''))
-  const at = written.indexOf('#')
+export function createBlockFragment(target: string, fileName: string): string {
+  const decodedTarget = tryDecodeUri(target.trim().replace(/^<|>$/g, ''))
+  const hashIndex = decodedTarget.indexOf('#')
   // File names may contain `#`, too.
-  if (at === -1 || vaultBaseName(written) === fileName) return ''
-  const name = written.slice(at + 1).trim()
+  if (hashIndex === -1 || vaultBaseName(decodedTarget) === fileName) return ''
+  const name = decodedTarget.slice(hashIndex + 1).trim()
   const [, blockId] = /^\^(blk_[\w-]{6,})$/.exec(name) ?? []
   if (blockId) return `#blk:${blockId}`
-  return name && name.length <= maxName && !name.startsWith('^') ? `#blk:heading-${encodeName(name)}` : ''
+  return name && name.length <= maxHeadingLength && !name.startsWith('^') ? `#blk:heading-${encodeName(name)}` : ''
 }
 
-export const namesHeading = (text: string) => text.includes('#blk:heading-')
+export const hasHeadingLink = (text: string) => text.includes('#blk:heading-')
 
 /** Maps each link with an encoded heading to its final URL. If the heading is missing, that is the URL of the note. */
-export async function findHeadings(texts: Iterable<string>): Promise<ReadonlyMap<string, string>> {
-  const found = new Map<string, string>()
-  const listed = new Map<string, Awaited<ReturnType<typeof listHeadings>>>()
+export async function resolveHeadingLinks(texts: Iterable<string>): Promise<ReadonlyMap<string, string>> {
+  const urlsByLink = new Map<string, string>()
+  const headingsByNoteId = new Map<string, Awaited<ReturnType<typeof listHeadings>>>()
   for (const text of texts) {
     for (const [link] of text.matchAll(encodedHeadingLink)) {
       const { noteId, blockId } = parseNoteLink(link) ?? {}
-      if (!noteId || !blockId || found.has(link)) continue
-      const headings = listed.get(noteId) ?? (await listHeadings(noteId))
-      listed.set(noteId, headings)
+      if (!noteId || !blockId || urlsByLink.has(link)) continue
+      const headings = headingsByNoteId.get(noteId) ?? (await listHeadings(noteId))
+      headingsByNoteId.set(noteId, headings)
       const heading = findHeading(headings, decodeName(blockId.slice('heading-'.length)))
-      found.set(
+      urlsByLink.set(
         link,
         `note:${noteId}${heading && (await ensureBlockId(noteId, heading)) ? `#blk:${heading.blockId}` : ''}`,
       )
     }
   }
-  return found
+  return urlsByLink
 }
 
-export const withHeadings = (text: string, found: ReadonlyMap<string, string>) =>
-  text.replace(encodedHeadingLink, (link) => found.get(link) ?? link)
+export const replaceHeadingLinks = (text: string, urlsByLink: ReadonlyMap<string, string>) =>
+  text.replace(encodedHeadingLink, (link) => urlsByLink.get(link) ?? link)
 
 async function listHeadings(noteId: string) {
   try {
@@ -75,19 +75,20 @@ async function ensureBlockId(noteId: string, heading: Heading): Promise<boolean>
 
 /** Compares letters and digits only, since programs write anchors differently. `-2` means the third equal heading. */
 function findHeading(headings: readonly Heading[], name: string): Heading | undefined {
-  const named = (text: string) => headings.filter(({ plainText }) => lettersOf(plainText) === lettersOf(text))
+  const findByText = (text: string) =>
+    headings.filter(({ plainText }) => normalizeHeading(plainText) === normalizeHeading(text))
   const last = name.split('#').at(-1) ?? ''
   const [, base = '', number = ''] = /^(.+)-(\d+)$/.exec(last) ?? []
-  return named(last)[0] ?? named(base)[Number(number)]
+  return findByText(last)[0] ?? findByText(base)[Number(number)]
 }
 
-const lettersOf = (text: string) =>
+const normalizeHeading = (text: string) =>
   text
     .normalize('NFKC')
     .toLowerCase()
     .replace(/[^\p{L}\p{N}\p{M}]/gu, '')
 
-function decoded(target: string): string {
+function tryDecodeUri(target: string): string {
   try {
     return decodeURIComponent(target)
   } catch {

@@ -13,7 +13,7 @@ import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { randomUuid } from '@/lib/randomUuid'
-import { findHeadings, namesHeading, withHeadings } from './headingLinks'
+import { hasHeadingLink, replaceHeadingLinks, resolveHeadingLinks } from './headingLinks'
 import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
 import { vaultBaseName, vaultMimeType } from './obsidian/vaultPaths'
 import './texts'
@@ -23,7 +23,7 @@ import './texts'
  * then `completeNote` adds the URLs of its files.
  *
  * `prefetchTexts` reads files ahead, `createNoteSender` sends notes and files, `reserveNoteIds` lets notes link to one
- * another, and `leftOut` describes missing files for `ImportReport`.
+ * another, and `missingFileLines` describes missing files for `ImportReport`.
  */
 
 type NoteText = Pick<ImportNote, 'content' | 'contentText' | 'contentFormat' | 'updatedAt'>
@@ -32,27 +32,27 @@ export interface CreatedNote extends NoteText {
   id: string
 }
 
-export interface PlacedNote {
+export interface PositionedNote {
   note: ImportNote
   /** Index among all notes of the import. */
   place: number
 }
 
-const maxWithFullText = 10_000_000
-const maxPlainText = 1_000_000
+const maxLengthWithFullText = 10_000_000
+const maxPlainTextLength = 1_000_000
 /** Notes without files that are sent in one request. */
 const maxBatchSize = 20
 const maxRequests = 3
-const readAhead = 50
-const maxReadAhead = 2 ** 20
+const prefetchCount = 50
+const maxPrefetchSize = 2 ** 20
 /** Ids of unconfirmed notes. The server may have stored them, so a retry sends them with the same ids. */
-const unconfirmed = new Map<string, string[]>()
+const unconfirmedIds = new Map<string, string[]>()
 /** Ids of the notes of unfinished imports, by target, path and size. */
-const reserved = new Map<string, string>()
+const reservedIds = new Map<string, string>()
 
 export interface ImportedLink {
   path: string
-  written: string
+  originalTarget: string
 }
 
 /**
@@ -63,68 +63,71 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
   const ids = new Map<string, string>()
   const keys = notes.map(({ path, size }) => {
     const key = JSON.stringify([...target, path, size])
-    const id = reserved.get(key) ?? randomUuid()
-    reserved.set(key, id)
+    const id = reservedIds.get(key) ?? randomUuid()
+    reservedIds.set(key, id)
     ids.set(path, id)
     return key
   })
-  const taken = new Set<string>()
+  const takenPaths = new Set<string>()
   const stored = new Map<string, { created: CreatedNote; links: readonly ImportedLink[] }>()
-  const addressOf = (path: string) => `note:${ids.get(path)}`
+  const urlOf = (path: string) => `note:${ids.get(path)}`
   return {
-    addressOf,
+    urlOf,
     /** Returns the id of a path once: archives may contain the same path twice. */
-    take(path: string): string | undefined {
-      if (taken.has(path)) return undefined
-      taken.add(path)
+    takeId(path: string): string | undefined {
+      if (takenPaths.has(path)) return undefined
+      takenPaths.add(path)
       return ids.get(path)
     },
-    arrive(path: string, created: CreatedNote, links: readonly ImportedLink[]) {
+    addStored(path: string, created: CreatedNote, links: readonly ImportedLink[]) {
       stored.set(path, { created, links })
     },
     /**
      * Call once all notes are stored. Adds titles to links without a label and resolves links to headings. Links to
-     * notes that are neither stored nor `isAwaited` (a retry may store them) get back their original target: these are
+     * notes that are neither stored nor `isExpected` (a retry may store them) get back their original target: these are
      * returned, each with the path of the note that contains it.
      */
-    async settleLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
-      const found: ImportedLink[] = []
+    async completeLinks(isExpected: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
+      const unresolvedLinks: ImportedLink[] = []
       const created = [...stored.values()].map((one) => one.created)
-      const headings = await findHeadings(created.map(({ content }) => content).filter(namesHeading))
+      const headings = await resolveHeadingLinks(created.map(({ content }) => content).filter(hasHeadingLink))
       for (const [from, { created, links }] of stored) {
-        const missing = links.filter(({ path }) => ids.has(path) && !stored.has(path) && !isAwaited(path))
+        const missing = links.filter(({ path }) => ids.has(path) && !stored.has(path) && !isExpected(path))
         const { content, contentFormat } = created
         const isUnnamed = contentFormat === 'tiptap-json' && hasUnnamedLinks(content)
-        if (missing.length === 0 && !isUnnamed && !namesHeading(content)) continue
-        found.push(...missing.map(({ written }) => ({ path: from, written })))
+        if (missing.length === 0 && !isUnnamed && !hasHeadingLink(content)) continue
+        unresolvedLinks.push(...missing.map(({ originalTarget }) => ({ path: from, originalTarget })))
         await changeStoredText(created, async (text) => {
-          const resolved = withHeadings(text, headings)
+          const resolved = replaceHeadingLinks(text, headings)
           const titled = isUnnamed ? JSON.stringify(await withLinkTitles(JSON.parse(resolved))) : resolved
-          return missing.reduce((rest, { path, written }) => restoreTarget(rest, addressOf(path), written), titled)
+          return missing.reduce(
+            (rest, { path, originalTarget }) => restoreTarget(rest, urlOf(path), originalTarget),
+            titled,
+          )
         })
       }
-      return found
+      return unresolvedLinks
     },
-    release() {
-      for (const key of keys) reserved.delete(key)
+    releaseIds() {
+      for (const key of keys) reservedIds.delete(key)
     },
   }
 }
 
 /** Restores the original target of a link. */
-function restoreTarget(text: string, address: string, written: string): string {
-  const target = encodeAddress(written)
-  const links = findNoteLinkMarkup(text).filter(({ href }) => href.startsWith(address))
+function restoreTarget(text: string, url: string, originalTarget: string): string {
+  const target = encodeTarget(originalTarget)
+  const links = findNoteLinkMarkup(text).filter(({ href }) => href.startsWith(url))
   const plain = links.reduceRight((rest, { from, to, alias }) => {
-    const label = escapeLinkText(alias || vaultBaseName(written).replace(/\.md$/i, ''))
+    const label = escapeLinkText(alias || vaultBaseName(originalTarget).replace(/\.md$/i, ''))
     return `${rest.slice(0, from)}[${label}](${target})${rest.slice(to)}`
   }, text)
-  return plain.replace(new RegExp(`${address}(?:#blk:[\\w-]+)?`, 'g'), () => target)
+  return plain.replace(new RegExp(`${url}(?:#blk:[\\w-]+)?`, 'g'), () => target)
 }
 
 /** Safe in Markdown, HTML and JSON. */
-const encodeAddress = (written: string) =>
-  encodeURI(written)
+const encodeTarget = (originalTarget: string) =>
+  encodeURI(originalTarget)
     .replaceAll('%25', '%')
     .replace(/[()]/g, (character) => `%${character.charCodeAt(0).toString(16)}`)
 
@@ -134,10 +137,10 @@ export async function changeStoredText(
   change: (content: string) => string | Promise<string>,
 ): Promise<void> {
   try {
-    const { content, contentText: before, contentFormat, version } = await api.getNote(id)
+    const { content, contentText: previousText, contentFormat, version } = await api.getNote(id)
     const changed = await change(content)
     if (changed === content) return
-    const contentText = contentFormat === 'tiptap-json' ? plainTextOf(changed) : before
+    const contentText = contentFormat === 'tiptap-json' ? limitedPlainText(changed) : previousText
     await api.updateNote(id, { content: changed, contentText, contentFormat, version, updatedAt })
   } catch (error) {
     console.warn(`[import] the links of ${id} stay as they are:`, error)
@@ -145,8 +148,11 @@ export async function changeStoredText(
 }
 
 /** Shortened for very long notes, since the size of a request is limited. Search then only finds their beginning. */
-const plainTextOf = (content: string) =>
-  richTextToPlainText(JSON.parse(content)).slice(0, content.length > maxWithFullText ? maxPlainText : undefined)
+const limitedPlainText = (content: string) =>
+  richTextToPlainText(JSON.parse(content)).slice(
+    0,
+    content.length > maxLengthWithFullText ? maxPlainTextLength : undefined,
+  )
 
 /** By default, notes go to their own folders in the current workspace. */
 interface NoteTarget {
@@ -157,65 +163,69 @@ interface NoteTarget {
 /** Returns a function that stores a batch. All `total` notes keep their order, even if batches overtake one another. */
 export function createNoteStore(total: number, { notebookId, workspaceId = getCurrentWorkspace() }: NoteTarget = {}) {
   /** `sortOrder` of the import's first note. Set by the first response. */
-  let start: number | undefined
+  let firstSortOrder: number | undefined
   let firstRequest: Promise<unknown> = Promise.resolve()
 
-  function nameOf({ title, notebookPath, contentText }: ImportNote): string {
+  function createKey({ title, notebookPath, contentText }: ImportNote): string {
     return JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
   }
 
   /** A list of ids, since several notes may be equal. */
-  function keepId(note: ImportNote, id: string): void {
-    const name = nameOf(note)
-    unconfirmed.set(name, [...(unconfirmed.get(name) ?? []), id])
+  function rememberId(note: ImportNote, id: string): void {
+    const key = createKey(note)
+    unconfirmedIds.set(key, [...(unconfirmedIds.get(key) ?? []), id])
   }
 
   function takeId(note: ImportNote): string {
-    const name = nameOf(note)
-    const [id = randomUuid(), ...others] = unconfirmed.get(name) ?? []
-    if (others.length > 0) unconfirmed.set(name, others)
-    else unconfirmed.delete(name)
+    const key = createKey(note)
+    const [id = randomUuid(), ...others] = unconfirmedIds.get(key) ?? []
+    if (others.length > 0) unconfirmedIds.set(key, others)
+    else unconfirmedIds.delete(key)
     return id
   }
 
-  async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
-    // The first request determines `start`, which all others need.
-    const before = firstRequest
-    if (start === undefined) {
-      const sent = before.then(() => send(notes))
+  async function store(notes: readonly PositionedNote[]): Promise<CreatedNote[]> {
+    // The first request determines `firstSortOrder`, which all others need.
+    const previousRequest = firstRequest
+    if (firstSortOrder === undefined) {
+      const sent = previousRequest.then(() => send(notes))
       firstRequest = sent.catch(() => {})
       return sent
     }
     return send(notes)
   }
 
-  async function send(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
+  async function send(notes: readonly PositionedNote[]): Promise<CreatedNote[]> {
     const [first, ...others] = notes
-    if (start === undefined && first && others.length > 0) {
+    if (firstSortOrder === undefined && first && others.length > 0) {
       const created = await send([first])
       try {
         return [...created, ...(await send(others))]
       } catch (error) {
         // After an error, the caller sends all of them again, including the first.
-        if (created[0]?.id && !first.note.id) keepId(first.note, created[0].id)
+        if (created[0]?.id && !first.note.id) rememberId(first.note, created[0].id)
         throw error
       }
     }
-    const sent = notes.map(({ note, place }) => ({
+    const sent = notes.map(({ note, place: position }) => ({
       ...note,
-      // See `plainTextOf`.
-      ...(note.content.length > maxWithFullText && { contentText: note.contentText.slice(0, maxPlainText) }),
+      // See `limitedPlainText`.
+      ...(note.content.length > maxLengthWithFullText && {
+        contentText: note.contentText.slice(0, maxPlainTextLength),
+      }),
       id: note.id ?? takeId(note),
-      ...(start !== undefined && { sortOrder: start + place }),
+      ...(firstSortOrder !== undefined && { sortOrder: firstSortOrder + position }),
     }))
-    const reserved = start === undefined ? total : undefined
-    const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, reserved).catch((error: unknown) => {
-      for (const [at, note] of sent.entries()) if (!notes[at]?.note.id) keepId(note, note.id)
-      throw error
-    })
+    const reservedCount = firstSortOrder === undefined ? total : undefined
+    const answer = await api
+      .importNotes(sent, notebookId, undefined, workspaceId, reservedCount)
+      .catch((error: unknown) => {
+        for (const [index, note] of sent.entries()) if (!notes[index]?.note.id) rememberId(note, note.id)
+        throw error
+      })
     if (!answer.success || answer.notes.length < notes.length) throw new Error(t('importRun.notStored'))
     const order = answer.notes[0]?.sortOrder
-    if (order !== undefined && first) start ??= order - first.place
+    if (order !== undefined && first) firstSortOrder ??= order - first.place
     return notes.map(({ note }, index) => ({ ...note, id: answer.notes[index]?.id ?? '' }))
   }
 
@@ -223,62 +233,62 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
 }
 
 interface SenderEvents<T> {
-  stored(sent: T, created: CreatedNote): void
-  failed(sent: T, error: unknown): void
+  onStored(sent: T, created: CreatedNote): void
+  onFailed(sent: T, error: unknown): void
   /** The note is stored, but `file` is missing. Without `file`: the note doesn't show its files. */
-  incomplete(sent: T, error: unknown, file?: VaultEntry): void
-  uploading?(sent: T, file: VaultEntry, at: number, count: number): void
+  onIncomplete(sent: T, error: unknown, file?: VaultEntry): void
+  onUploading?(sent: T, file: VaultEntry, fileNumber: number, count: number): void
 }
 
 interface NoteWithFiles<T> {
   sent: T
   files: readonly VaultEntry[]
   text: string
-  /** Converts the text. `addresses`: URLs of its files by path. */
-  write(text: string, addresses: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
+  /** Converts the text. `urls`: URLs of its files by path. */
+  convertText(text: string, addresses: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
 }
 
 /**
  * Sends notes while the page reads further files. Notes without files are sent in batches, others one by one with their
  * files. A rejected note or file doesn't affect the others.
  */
-export function createNoteSender<T extends PlacedNote>(
+export function createNoteSender<T extends PositionedNote>(
   store: (notes: readonly T[]) => Promise<CreatedNote[]>,
-  { stored, failed, incomplete, uploading }: SenderEvents<T>,
+  { onStored, onFailed, onIncomplete, onUploading }: SenderEvents<T>,
 ) {
-  let waiting: T[] = []
+  let pendingNotes: T[] = []
   /** Current batch size. It grows from 1, so that the server has work from the start. */
   let batchSize = 1
   const running = new Set<Promise<void>>()
 
-  async function deliver(notes: readonly T[]): Promise<void> {
+  async function sendNotes(notes: readonly T[]): Promise<void> {
     try {
       const created = await store(notes)
-      for (const [at, note] of notes.entries()) stored(note, created[at] as CreatedNote)
+      for (const [index, note] of notes.entries()) onStored(note, created[index] as CreatedNote)
     } catch (error) {
-      if (notes.length > 1 && isRefusal(error)) for (const note of notes) await deliver([note])
-      else for (const note of notes) failed(note, error)
+      if (notes.length > 1 && isRejectedByServer(error)) for (const note of notes) await sendNotes([note])
+      else for (const note of notes) onFailed(note, error)
     }
   }
 
   /** Stores the note, uploads its files to it, then adds their URLs to its text. */
-  async function deliverWithFiles({ sent, files, text, write }: NoteWithFiles<T>): Promise<void> {
+  async function sendNoteWithFiles({ sent, files, text, convertText }: NoteWithFiles<T>): Promise<void> {
     try {
       const [created] = await store([sent])
       if (!created) return
       try {
         const addresses = await upload(sent, created, files)
         if (addresses.size > 0) {
-          const whole = await write(await withStoredPictures(text, created), addresses)
-          await completeNote(created, { ...whole, updatedAt: sent.note.updatedAt })
+          const finalText = await convertText(await replaceStoredImages(text, created), addresses)
+          await completeNote(created, { ...finalText, updatedAt: sent.note.updatedAt })
         }
       } catch (error) {
         if (isRetryableError(error)) throw error
-        incomplete(sent, error)
+        onIncomplete(sent, error)
       }
-      stored(sent, created)
+      onStored(sent, created)
     } catch (error) {
-      failed(sent, error)
+      onFailed(sent, error)
     }
   }
 
@@ -286,7 +296,7 @@ export function createNoteSender<T extends PlacedNote>(
     const addresses = new Map<string, string>()
     for (const [index, entry] of files.entries()) {
       const { fileName, vaultPath, lastModified } = entry
-      uploading?.(sent, entry, index + 1, files.length)
+      onUploading?.(sent, entry, index + 1, files.length)
       try {
         const content = await openVaultFile(entry)
         const type = content.type || vaultMimeType(fileName)
@@ -296,42 +306,42 @@ export function createNoteSender<T extends PlacedNote>(
         addresses.set(vaultPath, url)
       } catch (error) {
         if (isRetryableError(error)) throw error
-        incomplete(sent, error, entry)
+        onIncomplete(sent, error, entry)
       }
     }
     return addresses
   }
 
   /** Starts the work, and waits while the maximum number of requests is running. */
-  async function begin(work: Promise<void>): Promise<void> {
-    const run: Promise<void> = work.finally(() => running.delete(run))
+  async function runLimited(request: Promise<void>): Promise<void> {
+    const run: Promise<void> = request.finally(() => running.delete(run))
     running.add(run)
     if (running.size >= maxRequests) await Promise.race(running)
   }
 
-  async function sendWaiting(): Promise<void> {
-    const notes = waiting
-    waiting = []
-    if (notes.length > 0) await begin(deliver(notes))
+  async function sendPending(): Promise<void> {
+    const notes = pendingNotes
+    pendingNotes = []
+    if (notes.length > 0) await runLimited(sendNotes(notes))
   }
 
   return {
-    addWithFiles: (note: NoteWithFiles<T>) => begin(deliverWithFiles(note)),
+    addWithFiles: (note: NoteWithFiles<T>) => runLimited(sendNoteWithFiles(note)),
     async add(note: T) {
-      waiting.push(note)
-      if (waiting.length < batchSize) return
+      pendingNotes.push(note)
+      if (pendingNotes.length < batchSize) return
       batchSize = Math.min(2 * batchSize, maxBatchSize)
-      await sendWaiting()
+      await sendPending()
     },
     async end() {
-      await sendWaiting()
+      await sendPending()
       await Promise.all(running)
     },
   }
 }
 
 /** Whether the server has rejected these notes. Network errors, expired sessions and 403 affect the whole import. */
-export function isRefusal(error: unknown): boolean {
+export function isRejectedByServer(error: unknown): boolean {
   return classifyFailure(error) === 'rejected' && statusOf(error) !== 403
 }
 
@@ -339,8 +349,8 @@ export function isRefusal(error: unknown): boolean {
 export function isRetryableError(error: unknown): boolean {
   if (error instanceof UploadRequestError) return error.retryable
   // Excludes errors while reading a file.
-  const isOfRequest = statusOf(error) !== undefined || error instanceof TypeError || isAbort(error)
-  return isOfRequest && classifyFailure(error) !== 'rejected'
+  const isRequestError = statusOf(error) !== undefined || error instanceof TypeError || isAbort(error)
+  return isRequestError && classifyFailure(error) !== 'rejected'
 }
 
 /** Saves the note's final text. Retries after a version conflict, unless the text was edited in the meantime. */
@@ -351,17 +361,17 @@ export async function completeNote(created: CreatedNote, text: NoteText): Promis
     await save(1)
   } catch (error) {
     const current = await api.getNote(created.id).catch(() => undefined)
-    if (!current || isWrittenIn(current, created)) throw error
+    if (!current || isEdited(current, created)) throw error
     await save(current.version)
   }
 }
 
 /** Replaces `data:` images by the files that the server has made of them, so that they aren't stored again. */
-async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
+async function replaceStoredImages(text: string, { id }: CreatedNote): Promise<string> {
   const pictures = listPictureData(text)
   if (pictures.length === 0) return text
-  const addresses = (await api.getNote(id)).content.match(/\/api\/attachments\/[\w-]+/g) ?? []
-  return addresses.length === pictures.length ? replacePictureData(text, (_, index) => addresses[index]) : text
+  const urls = (await api.getNote(id)).content.match(/\/api\/attachments\/[\w-]+/g) ?? []
+  return urls.length === pictures.length ? replacePictureData(text, (_, index) => urls[index]) : text
 }
 
 /** Rich text with a paragraph for each line. */
@@ -372,12 +382,12 @@ export function plainDocument(text: string): string {
 }
 
 /** Deletes a note whose file could not be uploaded, unless the user has edited it. */
-export async function dropUnfinished(created: CreatedNote): Promise<void> {
+export async function deleteIncompleteNote(created: CreatedNote): Promise<void> {
   const current = await api.getNote(created.id)
-  if (!isWrittenIn(current, created)) await api.deleteNote(created.id)
+  if (!isEdited(current, created)) await api.deleteNote(created.id)
 }
 
-const isWrittenIn = (current: Note, created: CreatedNote) => current.content !== created.content
+const isEdited = (current: Note, created: CreatedNote) => current.content !== created.content
 
 /** Replaces characters that are invalid in file names, and removes folders. */
 export function safeUploadFileName(name: string): string {
@@ -386,25 +396,32 @@ export function safeUploadFileName(name: string): string {
   return plain.replace(/[\u0000-\u001f\u007f<>:"|?*]+/g, '_') || 'file'
 }
 
-export function importedText({ noteCount, attachmentCount }: { noteCount: number; attachmentCount: number }): string {
+export function describeImported({
+  noteCount,
+  attachmentCount,
+}: {
+  noteCount: number
+  attachmentCount: number
+}): string {
   return t('importRun.notesImportedFiles', { noteCount, attachmentCount })
 }
 
 /** Lines of the import report: the file or reference, and why it is missing. */
-export const leftOut = {
+export const missingFileLines = {
   unused: (path: string) => `${path}: ${t('importRun.shownNowhere')}`,
-  refused: (path: string, isOutside = false) => `${path}: ${t(isOutside ? 'importRun.outside' : 'importRun.tooLarge')}`,
+  rejected: (path: string, isOutside = false) =>
+    `${path}: ${t(isOutside ? 'importRun.outside' : 'importRun.tooLarge')}`,
   missing: (path: string, target: string) => `${path} → ${target}`,
 }
 
 /** Asks for confirmation if the page is closed while `run` is running. */
-export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
-  const ask = (event: BeforeUnloadEvent) => event.preventDefault()
-  window.addEventListener('beforeunload', ask)
+export async function confirmBeforeUnload<T>(run: () => Promise<T>): Promise<T> {
+  const onBeforeUnload = (event: BeforeUnloadEvent) => event.preventDefault()
+  window.addEventListener('beforeunload', onBeforeUnload)
   try {
     return await run()
   } finally {
-    window.removeEventListener('beforeunload', ask)
+    window.removeEventListener('beforeunload', onBeforeUnload)
   }
 }
 
@@ -415,10 +432,10 @@ export function prefetchTexts<T extends { size: number }>(
 ): (index: number) => Promise<string> {
   const started = new Map<number, Promise<string>>()
   return (index) => {
-    for (let next = index; next < Math.min(items.length, index + readAhead); next += 1) {
+    for (let next = index; next < Math.min(items.length, index + prefetchCount); next += 1) {
       const item = items[next] as T
       // Large files would take too much memory.
-      if (started.has(next) || (next > index && item.size > maxReadAhead)) continue
+      if (started.has(next) || (next > index && item.size > maxPrefetchSize)) continue
       const text = read(item)
       // Avoids an unhandled rejection. The caller gets the error when it asks for this text.
       text.catch(() => {})

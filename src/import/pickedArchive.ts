@@ -4,10 +4,10 @@ import './texts'
 
 export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {
   const files = await openZipArchive(file).catch(throwTranslated)
-  return files.map((archived) => ({
-    ...archived,
-    unpack: () => archived.unpack().catch(throwTranslated),
-    read: () => archived.read().catch(throwTranslated),
+  return files.map((archivedFile) => ({
+    ...archivedFile,
+    unpack: () => archivedFile.unpack().catch(throwTranslated),
+    read: () => archivedFile.read().catch(throwTranslated),
   }))
 }
 

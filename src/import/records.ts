@@ -17,7 +17,7 @@ export interface ImportFileRecord {
   /** Files and notes from the same folder or archive, to which the text may refer. */
   files?: VaultAttachmentIndex
   /** The note's id in its archive, and the new ids of all stored notes by their old ones. */
-  linkedAs?: { id: string; newIds: Map<string, string> }
+  archiveIds?: { id: string; newIds: Map<string, string> }
   /** Set if the record is a whole package. */
   __sornaRoundTripPackage?: File
 }
@@ -40,7 +40,7 @@ export interface ZipImportResult {
 export const MAX_PDF_SIZE = 50 * 2 ** 20
 export const PDF_TOO_LARGE_FLAG = '__PDF_TOO_LARGE__'
 export const PDF_NO_TEXT_LAYER_FLAG = '__PDF_NO_TEXT_LAYER__'
-const importable = /\.(?:md|txt|markdown|html?|pdf)$/i
+const importableExtension = /\.(?:md|txt|markdown|html?|pdf)$/i
 
 /** `flag`: one of the `PDF_…` constants above. */
 export class PdfImportError extends Error {
@@ -52,6 +52,6 @@ export class PdfImportError extends Error {
   }
 }
 
-export const isImportable = (name: string) => importable.test(name)
+export const isImportable = (name: string) => importableExtension.test(name)
 
-export const withoutEnding = (name: string) => name.replace(importable, '')
+export const removeExtension = (name: string) => name.replace(importableExtension, '')

@@ -1,5 +1,5 @@
 /** File names use the common letters of a single alphabet. Anything else hints at a wrong encoding. */
-const alphabets = new RegExp(
+const singleAlphabet = new RegExp(
   ['À-žƠơƯưǍ-ǜȘ-ț', 'Ά-ώ', 'Ѐ-џҐ-ӿ', '֐-׿', '؀-ۿ']
     .map((letters) => `^[\\0-\\x7f\\xa0-\\xbf\\u0300-\\u036f${letters}]*$`)
     .join('|'),
@@ -9,7 +9,7 @@ const alphabets = new RegExp(
 const looseAccent = /(?<![\p{L}\p{M}])\p{M}/u
 
 /** Code page 850 from byte 128 on, as Western Windows writes archive names. */
-const westernSigns =
+const codePage850 =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0'
 /** Accented letters as they occur in Western words. Chinese names in code page 850 contain other sequences, too. */
 const westernLetters =
@@ -20,25 +20,26 @@ const westernLetters =
  * since a short GB 18030 name may be valid UTF-8 by chance.
  */
 export function createArchiveNameDecoder(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
-  const foreign: string[] = []
-  let certain = 0
-  let odd = 0
+  const nonUtf8Names: string[] = []
+  let utf8Count = 0
+  let suspiciousCount = 0
   for (const name of names) {
-    const text = readUtf8(name)
-    if (text === undefined) foreign.push(readWestern(name))
-    else if (/[\u0800-\uffff]/.test(text)) certain += 1
-    else if (!alphabets.test(text) || looseAccent.test(text)) odd += 1
+    const text = decodeUtf8(name)
+    if (text === undefined) nonUtf8Names.push(decodeCodePage850(name))
+    else if (/[\u0800-\uffff]/.test(text)) utf8Count += 1
+    else if (!singleAlphabet.test(text) || looseAccent.test(text)) suspiciousCount += 1
   }
-  const isWestern = foreign.length > 0 && foreign.every((name) => !/[^\0-\x7f]/.test(name.replace(westernLetters, '')))
-  if (isWestern) return (name) => readUtf8(name) ?? readWestern(name)
-  const isChinese = foreign.length > certain || (certain === 0 && odd > 0)
-  return (name) => (isChinese ? undefined : readUtf8(name)) ?? new TextDecoder('gb18030').decode(name)
+  const isWestern =
+    nonUtf8Names.length > 0 && nonUtf8Names.every((name) => !/[^\0-\x7f]/.test(name.replace(westernLetters, '')))
+  if (isWestern) return (name) => decodeUtf8(name) ?? decodeCodePage850(name)
+  const isChinese = nonUtf8Names.length > utf8Count || (utf8Count === 0 && suspiciousCount > 0)
+  return (name) => (isChinese ? undefined : decodeUtf8(name)) ?? new TextDecoder('gb18030').decode(name)
 }
 
-const readWestern = (name: Uint8Array) =>
-  Array.from(name, (byte) => westernSigns[byte - 128] ?? String.fromCharCode(byte)).join('')
+const decodeCodePage850 = (name: Uint8Array) =>
+  Array.from(name, (byte) => codePage850[byte - 128] ?? String.fromCharCode(byte)).join('')
 
-function readUtf8(name: Uint8Array): string | undefined {
+function decodeUtf8(name: Uint8Array): string | undefined {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(name)
   } catch {

@@ -1,2 +1,2 @@
-/** `least` wins if the bounds contradict each other. */
-export const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
+/** `min` wins if the bounds contradict each other. */
+export const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max))

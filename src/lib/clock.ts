@@ -6,24 +6,24 @@ import { createListeners } from './listeners'
 
 const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
-let listening: AbortController | null = null
-const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
+let abortController: AbortController | null = null
+const wakeEvents = ['focus', 'pageshow', 'visibilitychange'] as const
 
 /** The result of `read`, updated every minute. Components render again only when it changes. */
 export const useClock = <T extends string | number | boolean>(read: () => T): T => useSyncExternalStore(subscribe, read)
 
 function subscribe(listener: () => void): () => void {
-  const leave = listeners.add(listener)
+  const unsubscribe = listeners.add(listener)
   if (listeners.size === 1) {
-    listening = new AbortController()
-    const { signal } = listening
-    for (const waking of wakings) window.addEventListener(waking, tick, { capture: true, signal })
+    abortController = new AbortController()
+    const { signal } = abortController
+    for (const eventName of wakeEvents) window.addEventListener(eventName, tick, { capture: true, signal })
     timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
   }
   return () => {
-    leave()
+    unsubscribe()
     if (listeners.size > 0) return
-    listening?.abort()
+    abortController?.abort()
     clearTimeout(timer)
   }
 }

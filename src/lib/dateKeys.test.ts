@@ -3,8 +3,8 @@ import {
   addDaysToDateKey,
   addMonthsToDateKey,
   dateKeyFromToday,
-  isDayWithinReach,
-  monthCells,
+  getMonthDays,
+  isSupportedDay,
   parseLocalDateKey,
 } from './dateKeys'
 
@@ -37,9 +37,9 @@ it('neither leaves the years of its keys nor takes a day from beyond them', () =
   expect(addDaysToDateKey('9999-12-30', 40)).toBe('9999-12-31')
   expect(addMonthsToDateKey('9999-12-15', 1)).toBe('9999-12-31')
   expect(addDaysToDateKey('0000-01-03', -40)).toBe('0000-01-01')
-  const cells = monthCells('9999-12-31')
+  const cells = getMonthDays('9999-12-31')
   expect([cells[0], cells.at(-1), new Set(cells).size]).toEqual(['9999-11-29', '9999-12-31', cells.length])
-  expect(['0999-12-31', '1000-01-01', '9999-12-31', '10000-01-01'].map(isDayWithinReach)).toEqual([
+  expect(['0999-12-31', '1000-01-01', '9999-12-31', '10000-01-01'].map(isSupportedDay)).toEqual([
     false,
     true,
     true,
@@ -48,6 +48,6 @@ it('neither leaves the years of its keys nor takes a day from beyond them', () =
 })
 
 it('shows a month in six weeks from Monday on', () => {
-  const cells = monthCells('2024-09-17')
+  const cells = getMonthDays('2024-09-17')
   expect([cells.length, cells[0], cells[41]]).toEqual([42, '2024-08-26', '2024-10-06'])
 })

@@ -13,7 +13,7 @@ export function decodeText(file: ArrayBuffer | Uint8Array, isPart = false): stri
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isPart })
   } catch {
-    const encoding = isNearlyUtf8(bytes) ? 'utf-8' : namedEncoding(bytes)
+    const encoding = isNearlyUtf8(bytes) ? 'utf-8' : findDeclaredEncoding(bytes)
     if (encoding) return new TextDecoder(encoding).decode(bytes, { stream: isPart })
     // Without `stream`, Node decodes windows-1252 as Latin-1, which lacks curly quotes and dashes.
     const western = new TextDecoder('windows-1252').decode(bytes, { stream: true })
@@ -32,7 +32,7 @@ function isNearlyUtf8(bytes: Uint8Array): boolean {
 }
 
 /** The charset that a web page declares, if it is known. */
-function namedEncoding(bytes: Uint8Array): string | undefined {
+function findDeclaredEncoding(bytes: Uint8Array): string | undefined {
   const head = new TextDecoder('windows-1252').decode(bytes.subarray(0, 2000), { stream: true })
   const name = /<meta\s[^>]*\bcharset\s*=\s*["']?\s*([\w-]+)/i.exec(head)?.[1]
   try {

@@ -12,23 +12,23 @@ export interface QueuedDialog<Question, Answer> {
  * without one, questions wait.
  */
 export function createDialogQueue<Question, Answer>() {
-  let count = 0
-  const open = createObservableValue<readonly QueuedDialog<Question, Answer>[]>([])
+  let lastId = 0
+  const queue = createObservableValue<readonly QueuedDialog<Question, Answer>[]>([])
   return {
     ask(question: Question): Promise<Answer> {
       return new Promise((resolve) => {
-        count += 1
-        const id = count
-        function answer(given: Answer): void {
-          open.set(open.get().filter((request) => request.id !== id))
-          resolve(given)
+        lastId += 1
+        const id = lastId
+        function answer(value: Answer): void {
+          queue.set(queue.get().filter((request) => request.id !== id))
+          resolve(value)
         }
-        open.set([...open.get(), { id, question, answer }])
+        queue.set([...queue.get(), { id, question, answer }])
       })
     },
-    /** For `useSyncExternalStore`, with `first` as the snapshot. */
-    subscribe: open.subscribe,
+    /** For `useSyncExternalStore`, with `getCurrent` as the snapshot. */
+    subscribe: queue.subscribe,
     /** The question to show now. */
-    first: () => open.get()[0],
+    getCurrent: () => queue.get()[0],
   }
 }

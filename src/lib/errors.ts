@@ -1,8 +1,8 @@
 /* Typed access to fields of caught values, which can be anything. */
 
-/** `otherwise`: for values without a message. */
-export function messageOf(error: unknown, otherwise = String(error)): string {
-  return (error instanceof Error && error.message) || otherwise
+/** `fallback`: for values without a message. */
+export function messageOf(error: unknown, fallback = String(error)): string {
+  return (error instanceof Error && error.message) || fallback
 }
 
 export const nameOf = (error: unknown) => (error as { name?: string } | null | undefined)?.name

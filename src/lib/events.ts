@@ -213,7 +213,7 @@ export function on<T extends SornaEvent>(
   listener: (detail: SornaEvents[T] | undefined) => void,
   signal?: AbortSignal,
 ): () => void {
-  const hear = (event: Event) => listener((event as CustomEvent).detail ?? undefined)
-  window.addEventListener(name, hear, { signal })
-  return () => window.removeEventListener(name, hear)
+  const handler = (event: Event) => listener((event as CustomEvent).detail ?? undefined)
+  window.addEventListener(name, handler, { signal })
+  return () => window.removeEventListener(name, handler)
 }

@@ -1,5 +1,5 @@
 import { docxType } from './docxType'
-import { words } from './words'
+import { splitAtSpaces } from './splitAtSpaces'
 
 /* Classifies files by name and MIME type. */
 
@@ -13,23 +13,27 @@ const languagesByType: Record<string, string> = {
   'application/javascript': 'javascript',
 }
 
-const videoExtensions = words('mp4 webm ogg ogv m4v mov mkv avi')
-const audioExtensions = words('mp3 wav ogg oga aac m4a flac')
-const textExtensions = words(`
+const videoExtensions = splitAtSpaces('mp4 webm ogg ogv m4v mov mkv avi')
+const audioExtensions = splitAtSpaces('mp3 wav ogg oga aac m4a flac')
+const textExtensions = splitAtSpaces(`
   txt md markdown json xml yaml yml toml ini conf log csv tsv js mjs cjs ts tsx jsx py java c h cpp cc cxx hpp cs go rs rb
   php swift kt kts sh bash zsh ps1 sql html htm css scss less dockerfile
 `)
 
-const textTypes = words('application/json application/xml application/javascript application/x-yaml application/x-sh')
+const textTypes = splitAtSpaces(
+  'application/json application/xml application/javascript application/x-yaml application/x-sh',
+)
 
 const playable = {
   video: {
-    types: words('video/mp4 video/webm video/ogg'),
-    extensions: words('mp4 webm ogg ogv m4v'),
+    types: splitAtSpaces('video/mp4 video/webm video/ogg'),
+    extensions: splitAtSpaces('mp4 webm ogg ogv m4v'),
   },
   audio: {
-    types: words('audio/mpeg audio/mp3 audio/wav audio/x-wav audio/ogg audio/webm audio/aac audio/mp4 audio/flac'),
-    extensions: words('mp3 wav ogg oga webm aac m4a flac'),
+    types: splitAtSpaces(
+      'audio/mpeg audio/mp3 audio/wav audio/x-wav audio/ogg audio/webm audio/aac audio/mp4 audio/flac',
+    ),
+    extensions: splitAtSpaces('mp3 wav ogg oga webm aac m4a flac'),
   },
 }
 
@@ -60,7 +64,7 @@ const languages: Record<string, string> = Object.fromEntries(
     dockerfile: 'dockerfile',
     markdown: 'md markdown',
     json: 'json',
-  }).flatMap(([language, extensions]) => words(extensions).map((extension) => [extension, language])),
+  }).flatMap(([language, extensions]) => splitAtSpaces(extensions).map((extension) => [extension, language])),
 )
 
 /** In lower case, without the dot. '' if there is none. */

@@ -1,8 +1,8 @@
 /** Accented Latin letters and combining accents. */
-const accented = /[^\0-\u00bf\u0250-\u02ff\u0370-\u1dff\u1f00-\uffff]/
+const accentedPattern = /[^\0-\u00bf\u0250-\u02ff\u0370-\u1dff\u1f00-\uffff]/
 /** Cache: the plain letter of each accented one, by character code. 0: not computed yet. */
 const plainLetters = new Uint16Array(0x1f00)
-const letters = new TextDecoder('utf-16le', { ignoreBOM: true })
+const utf16Decoder = new TextDecoder('utf-16le', { ignoreBOM: true })
 
 interface Folded {
   /** Normalized to NFC. */
@@ -13,22 +13,22 @@ interface Folded {
 
 /** For searches in which "cafe" finds "café". */
 export function foldAccents(text: string): Folded {
-  if (!accented.test(text)) return { text, plain: text }
+  if (!accentedPattern.test(text)) return { text, plain: text }
   const composed = text.normalize('NFC')
-  return { text: composed, plain: withPlainLetters(composed) }
+  return { text: composed, plain: removeAccents(composed) }
 }
 
 /** Works on character codes: `replace` would take seconds for texts with millions of accents. */
-function withPlainLetters(text: string): string {
+function removeAccents(text: string): string {
   const codes = new Uint16Array(text.length)
-  for (let at = 0; at < text.length; at += 1) codes[at] = plainLetter(text.charCodeAt(at))
-  return letters.decode(codes)
+  for (let index = 0; index < text.length; index += 1) codes[index] = removeAccent(text.charCodeAt(index))
+  return utf16Decoder.decode(codes)
 }
 
-function plainLetter(code: number): number {
+function removeAccent(code: number): number {
   const isAccented = (code >= 0xc0 && code < 0x250) || (code >= 0x1e00 && code < 0x1f00)
   if (!isAccented) return code
-  const known = plainLetters[code] || String.fromCharCode(code).normalize('NFD').charCodeAt(0)
-  plainLetters[code] = known
-  return known
+  const plainCode = plainLetters[code] || String.fromCharCode(code).normalize('NFD').charCodeAt(0)
+  plainLetters[code] = plainCode
+  return plainCode
 }

@@ -1,12 +1,12 @@
-/** Runs `work` for all items, `atOnce` at a time: requests that wait in the browser would time out. */
+/** Runs `work` for all items, `concurrency` at a time: requests that wait in the browser would time out. */
 export async function forEachConcurrent<T>(
   items: readonly T[],
   work: (item: T) => Promise<unknown>,
-  atOnce = 4,
+  concurrency = 4,
 ): Promise<void> {
-  const rest = items.values()
+  const queue = items.values()
   async function worker(): Promise<void> {
-    for (const item of rest) await work(item)
+    for (const item of queue) await work(item)
   }
-  await Promise.all(Array.from({ length: Math.min(atOnce, items.length) }, worker))
+  await Promise.all(Array.from({ length: Math.min(concurrency, items.length) }, worker))
 }

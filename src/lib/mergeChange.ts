@@ -10,46 +10,48 @@ type Fields = Readonly<Record<string, unknown>>
 
 /**
  * The fields that the user has changed since `base`; all fields if there is none. Texts and lists are merged with those
- * of `now`, the current record. In other fields the user's value wins.
+ * of `stored`, the current record. In other fields the user's value wins.
  */
-export function mergeChange({ base, ...sent }: Fields, now: Fields = {}): Record<string, unknown> {
+export function mergeChange({ base, ...sent }: Fields, stored: Fields = {}): Record<string, unknown> {
   if (typeof base !== 'object' || base === null) return sent
   const before = base as Fields
-  const changed = Object.entries(sent).filter(([name, own]) => !isEqual(own, before[name]))
+  const changed = Object.entries(sent).filter(([name, value]) => !isEqual(value, before[name]))
   return Object.fromEntries(
-    changed.map(([name, own]) => [name, name in now ? joinValue(before[name], own, now[name]) : own]),
+    changed.map(([name, value]) => [name, name in stored ? mergeValue(before[name], value, stored[name]) : value]),
   )
 }
 
-function joinValue(base: unknown, own: unknown, now: unknown): unknown {
-  if (typeof own === 'string' && typeof now === 'string') {
-    return mergeTexts(typeof base === 'string' ? base : '', own, now)
+function mergeValue(base: unknown, own: unknown, stored: unknown): unknown {
+  if (typeof own === 'string' && typeof stored === 'string') {
+    return mergeTexts(typeof base === 'string' ? base : '', own, stored)
   }
-  if (Array.isArray(own) && Array.isArray(now)) return mergeLists(Array.isArray(base) ? base : [], own, now)
+  if (Array.isArray(own) && Array.isArray(stored)) return mergeLists(Array.isArray(base) ? base : [], own, stored)
   return own
 }
 
 /** Merges two edited lists. If both changed an item, the user's wins. New items stay behind the item before them. */
-export function mergeLists<T>(base: readonly T[], own: readonly T[], now: readonly T[]): T[] {
-  const [before, mine, theirs] = [byKey(base), byKey(own), byKey(now)]
-  const joined = new Map<string, T>()
-  for (const [key, one] of theirs) {
-    const written = mine.get(key)
-    if (written === undefined && before.has(key)) continue
-    joined.set(key, written === undefined || isEqual(written, before.get(key)) ? one : written)
+export function mergeLists<T>(base: readonly T[], own: readonly T[], stored: readonly T[]): T[] {
+  const [baseItems, ownItems, storedItems] = [mapByKey(base), mapByKey(own), mapByKey(stored)]
+  const merged = new Map<string, T>()
+  for (const [key, item] of storedItems) {
+    const ownItem = ownItems.get(key)
+    if (ownItem === undefined && baseItems.has(key)) continue
+    merged.set(key, ownItem === undefined || isEqual(ownItem, baseItems.get(key)) ? item : ownItem)
   }
-  for (const [key, one] of mine) if (!before.has(key) && !theirs.has(key)) joined.set(key, one)
-  const order = mergeOrder([...before.keys()], [...theirs.keys()], [...mine.keys()], (key) => joined.has(key))
-  return order.map((key) => joined.get(key) as T)
+  for (const [key, item] of ownItems) if (!baseItems.has(key) && !storedItems.has(key)) merged.set(key, item)
+  const order = mergeOrder([...baseItems.keys()], [...storedItems.keys()], [...ownItems.keys()], (key) =>
+    merged.has(key),
+  )
+  return order.map((key) => merged.get(key) as T)
 }
 
-const byKey = <T>(list: readonly T[]) => new Map(list.map((one) => [keyOf(one), one]))
+const mapByKey = <T>(list: readonly T[]) => new Map(list.map((item) => [keyOf(item), item]))
 
 /** Identifies records by id, permissions by folder or user, and plain values by themselves. */
-function keyOf(one: unknown): string {
-  if (typeof one === 'string') return one
-  const { id, notebookId, userId } = (one ?? {}) as Fields
-  return String(id ?? notebookId ?? userId ?? JSON.stringify(one))
+function keyOf(item: unknown): string {
+  if (typeof item === 'string') return item
+  const { id, notebookId, userId } = (item ?? {}) as Fields
+  return String(id ?? notebookId ?? userId ?? JSON.stringify(item))
 }
 
 /** By value. undefined equals null. */

@@ -11,15 +11,15 @@ export function mergeIncoming(base: string, shown: string, incoming: string, sen
   // A saved word may be the beginning of one that the user has typed on since.
   const { pieces } = mergeTextPieces(base, shown, incoming, { sent, isTyped: (word, own) => own.startsWith(word) })
   const changes: TextChange[] = []
-  let at = 0
+  let position = 0
   let insert = ''
   for (const { text, own } of [...pieces, { text: '', own: shown.length }]) {
     if (own === undefined) {
       insert += text
       continue
     }
-    if (own > at || insert) changes.push({ from: at, to: own, insert })
-    at = own + text.length
+    if (own > position || insert) changes.push({ from: position, to: own, insert })
+    position = own + text.length
     insert = ''
   }
   return ChangeSet.of(changes, shown.length)

@@ -1,40 +1,42 @@
-interface Writer {
+interface Side {
   names: readonly string[]
-  at: Map<string, number>
+  positions: Map<string, number>
   moved: ReadonlySet<string>
 }
 
 /** Stands for "before the first name". */
-const start = '\0'
+const listStart = '\0'
 
 /**
- * Merges two new orders of the list `base`. `belongs`: whether a name is in the result. `weightOf`: names with a low
- * weight count as moved rather than others. `keepsTo`: added and moved names stay behind the name before them, even if
+ * Merges two new orders of the list `base`. `isIncluded`: whether a name is in the result. `weightOf`: names with a low
+ * weight count as moved rather than others. `anchorBy`: added and moved names stay behind the name before them, even if
  * the other side has moved it ("neighbours"), or at their position among the names that didn't move ("places").
  */
 export function mergeOrder(
   base: readonly string[],
   own: readonly string[],
   other: readonly string[],
-  belongs: (name: string) => boolean,
+  isIncluded: (name: string) => boolean,
   weightOf = (_name: string) => 1,
-  keepsTo: 'neighbours' | 'places' = 'neighbours',
+  anchorBy: 'neighbours' | 'places' = 'neighbours',
 ): string[] {
-  if (isSameList(base, own) && isSameList(base, other)) return base.filter(belongs)
-  const places = new Map(base.map((name, index) => [name, index]))
-  const writers = [own, other].map((names): Writer => {
-    const moved = findMoved(places, names, weightOf)
-    return { names, moved, at: new Map(names.map((name, index) => [name, index])) }
-  }) as [Writer, Writer]
+  if (isSameList(base, own) && isSameList(base, other)) return base.filter(isIncluded)
+  const basePositions = new Map(base.map((name, index) => [name, index]))
+  const sides = [own, other].map((names): Side => {
+    const moved = findMoved(basePositions, names, weightOf)
+    return { names, moved, positions: new Map(names.map((name, index) => [name, index])) }
+  }) as [Side, Side]
   /** Names that the two sides put behind each other (a cycle). They keep their place in `base`. */
   const pinned = new Set<string>()
   for (;;) {
-    const order = arrange(base, places, writers, pinned, belongs, keepsTo)
+    const order = arrange(base, basePositions, sides, pinned, isIncluded, anchorBy)
     const placed = new Set(order)
-    const lost = [...new Set([...base, ...own, ...other])].filter((name) => !placed.has(name) && belongs(name)).sort()
-    const known = lost.filter((name) => places.has(name))
-    if (known.length === 0) return [...order, ...lost]
-    for (const name of known) pinned.add(name)
+    const unplaced = [...new Set([...base, ...own, ...other])]
+      .filter((name) => !placed.has(name) && isIncluded(name))
+      .sort()
+    const unplacedInBase = unplaced.filter((name) => basePositions.has(name))
+    if (unplacedInBase.length === 0) return [...order, ...unplaced]
+    for (const name of unplacedInBase) pinned.add(name)
   }
 }
 
@@ -42,100 +44,112 @@ function isSameList(one: readonly string[], other: readonly string[]): boolean {
   return one.length === other.length && one.every((name, index) => name === other[index])
 }
 
-/** The lightest set of names that has to be moved to get from `places` to the order of `names`. */
+/** The lightest set of names that has to be moved to get from `basePositions` to the order of `names`. */
 function findMoved(
-  places: ReadonlyMap<string, number>,
+  basePositions: ReadonlyMap<string, number>,
   names: readonly string[],
   weightOf: (name: string) => number,
 ): Set<string> {
-  const known = names.filter((name) => places.has(name))
-  const place = (name: string | undefined) => places.get(name as string) as number
+  const namesInBase = names.filter((name) => basePositions.has(name))
+  const getPosition = (name: string | undefined) => basePositions.get(name as string) as number
   const moved = new Set<string>()
-  if (known.every((name, index) => index === 0 || place(known[index - 1]) < place(name))) return moved
-  // The heaviest increasing subsequence stays, all others were moved. `rows` is a Fenwick tree with the
+  if (namesInBase.every((name, index) => index === 0 || getPosition(namesInBase[index - 1]) < getPosition(name)))
+    return moved
+  // The heaviest increasing subsequence stays, all others were moved. `bestSubsequences` is a Fenwick tree with the
   // heaviest subsequence for each position of its last name.
-  interface Row {
+  interface Subsequence {
     weight: number
     last?: string
-    before?: Row
+    before?: Subsequence
   }
-  const none: Row = { weight: 0 }
-  const rows: Row[] = Array(places.size + 1).fill(none)
-  let heaviest = none
-  for (const name of known) {
-    let before = none
-    for (let at = place(name); at > 0; at -= at & -at) {
-      if ((rows[at] as Row).weight > before.weight) before = rows[at] as Row
+  const emptySubsequence: Subsequence = { weight: 0 }
+  const bestSubsequences: Subsequence[] = Array(basePositions.size + 1).fill(emptySubsequence)
+  let heaviest = emptySubsequence
+  for (const name of namesInBase) {
+    let before = emptySubsequence
+    for (let treeIndex = getPosition(name); treeIndex > 0; treeIndex -= treeIndex & -treeIndex) {
+      if ((bestSubsequences[treeIndex] as Subsequence).weight > before.weight)
+        before = bestSubsequences[treeIndex] as Subsequence
     }
-    const row = { weight: before.weight + weightOf(name), last: name, before }
-    for (let at = place(name) + 1; at < rows.length; at += at & -at) {
-      if (row.weight > (rows[at] as Row).weight) rows[at] = row
+    const subsequence = { weight: before.weight + weightOf(name), last: name, before }
+    for (
+      let treeIndex = getPosition(name) + 1;
+      treeIndex < bestSubsequences.length;
+      treeIndex += treeIndex & -treeIndex
+    ) {
+      if (subsequence.weight > (bestSubsequences[treeIndex] as Subsequence).weight)
+        bestSubsequences[treeIndex] = subsequence
     }
-    if (row.weight > heaviest.weight) heaviest = row
+    if (subsequence.weight > heaviest.weight) heaviest = subsequence
     moved.add(name)
   }
-  for (let row: Row | undefined = heaviest; row?.last; row = row.before) moved.delete(row.last)
+  for (let subsequence: Subsequence | undefined = heaviest; subsequence?.last; subsequence = subsequence.before)
+    moved.delete(subsequence.last)
   return moved
 }
 
 function arrange(
   base: readonly string[],
-  places: ReadonlyMap<string, number>,
-  writers: readonly [Writer, Writer],
+  basePositions: ReadonlyMap<string, number>,
+  sides: readonly [Side, Side],
   pinned: ReadonlySet<string>,
-  belongs: (name: string) => boolean,
-  keepsTo: 'neighbours' | 'places',
+  isIncluded: (name: string) => boolean,
+  anchorBy: 'neighbours' | 'places',
 ): string[] {
-  const [own, other] = writers
+  const [own, other] = sides
 
-  function isPlacedBy(writer: Writer, name: string): boolean {
-    return writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
+  function isPlacedBy(side: Side, name: string): boolean {
+    return side.positions.has(name) && (basePositions.has(name) ? side.moved.has(name) && !pinned.has(name) : true)
   }
 
-  const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? start
+  const getPreviousName = ({ names, positions }: Side, name: string) =>
+    names[(positions.get(name) as number) - 1] ?? listStart
 
-  function placerOf(name: string): Writer | null {
+  function findPlacingSide(name: string): Side | null {
     const [byOwn, byOther] = [isPlacedBy(own, name), isPlacedBy(other, name)]
-    if (byOwn && byOther) return behind(own, name) <= behind(other, name) ? own : other
+    if (byOwn && byOther) return getPreviousName(own, name) <= getPreviousName(other, name) ? own : other
     return byOwn ? own : byOther ? other : null
   }
 
   const followers = new Map<string, string[]>()
   /** For each name, the next one if both were moved together. Names that the other side put in between come first. */
-  const along = new Map<string, string>()
-  for (const writer of writers) {
-    const opposite = writer === own ? other : own
-    const inBase = writer.moved.size > 0 ? base.filter((name) => writer.at.has(name)) : []
+  const movedTogether = new Map<string, string>()
+  for (const side of sides) {
+    const otherSide = side === own ? other : own
+    const inBase = side.moved.size > 0 ? base.filter((name) => side.positions.has(name)) : []
     const nextInBase = new Map(inBase.map((name, index) => [name, inBase[index + 1]]))
-    let previous = start
-    let previousInBase = start
-    for (const name of writer.names) {
-      const isKnown = places.has(name)
-      if (!isKnown && !belongs(name)) continue
-      if (placerOf(name) === writer) {
-        const after = followers.get(previous)
-        if (isKnown && nextInBase.get(previousInBase) === name) along.set(previousInBase, name)
-        else if (after) after.push(name)
+    let previous = listStart
+    let previousInBase = listStart
+    for (const name of side.names) {
+      const isKnown = basePositions.has(name)
+      if (!isKnown && !isIncluded(name)) continue
+      if (findPlacingSide(name) === side) {
+        const following = followers.get(previous)
+        if (isKnown && nextInBase.get(previousInBase) === name) movedTogether.set(previousInBase, name)
+        else if (following) following.push(name)
         else followers.set(previous, [name])
       }
-      const isElsewhere = keepsTo === 'places' && isPlacedBy(opposite, name) && placerOf(name) !== writer
-      if (!isElsewhere) previous = name
+      const isPlacedElsewhere = anchorBy === 'places' && isPlacedBy(otherSide, name) && findPlacingSide(name) !== side
+      if (!isPlacedElsewhere) previous = name
       if (isKnown) previousInBase = name
     }
   }
 
   const order: string[] = []
 
-  function place(first: string): void {
-    const waiting = [first]
-    for (let name = waiting.pop(); name !== undefined; name = waiting.pop()) {
-      if (name !== start && belongs(name)) order.push(name)
-      const after = [...(followers.get(name) ?? []), ...(along.has(name) ? [along.get(name) as string] : [])]
-      while (after.length > 0) waiting.push(after.pop() as string)
+  function placeWithFollowers(first: string): void {
+    const stack = [first]
+    for (let name = stack.pop(); name !== undefined; name = stack.pop()) {
+      if (name !== listStart && isIncluded(name)) order.push(name)
+      const following = [
+        ...(followers.get(name) ?? []),
+        ...(movedTogether.has(name) ? [movedTogether.get(name) as string] : []),
+      ]
+      while (following.length > 0) stack.push(following.pop() as string)
     }
   }
 
-  place(start)
-  for (const name of base) if (!placerOf(name)) place(name)
+  placeWithFollowers(listStart)
+  for (const name of base) if (!findPlacingSide(name)) placeWithFollowers(name)
   return order
 }

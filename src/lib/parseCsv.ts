@@ -13,16 +13,16 @@ export function parseCsv(text: string, separator = ','): string[][] | undefined 
   function endRecord(): void {
     field = field.replace(/\r$/, '')
     endField()
-    if (record.some((one) => one !== '')) records.push(record)
+    if (record.some((value) => value !== '')) records.push(record)
     record = []
   }
 
-  for (let at = text.startsWith('\ufeff') ? 1 : 0; at < text.length; at += 1) {
-    const character = text[at] as string
+  for (let index = text.startsWith('\ufeff') ? 1 : 0; index < text.length; index += 1) {
+    const character = text[index] as string
     if (character === '"') {
-      if (isQuoted && text[at + 1] === '"') {
+      if (isQuoted && text[index + 1] === '"') {
         field += character
-        at += 1
+        index += 1
       } else isQuoted = !isQuoted
     } else if (isQuoted) field += character
     else if (character === separator) endField()

@@ -3,9 +3,9 @@
  * for all of it can overflow the stack of the regular-expression engine.
  */
 
-const beginning = /data:image\/[\w.+-]+;base64,/gi
-const part = /[A-Za-z0-9+/]{1,50000}/y
-const padding = /=*/y
+const headerPattern = /data:image\/[\w.+-]+;base64,/gi
+const dataPattern = /[A-Za-z0-9+/]{1,50000}/y
+const paddingPattern = /=*/y
 
 interface PictureData {
   from: number
@@ -16,14 +16,14 @@ interface PictureData {
 
 export function listPictureData(text: string): PictureData[] {
   const found: PictureData[] = []
-  for (const { index, 0: head } of text.matchAll(beginning)) {
+  for (const { index, 0: head } of text.matchAll(headerPattern)) {
     const start = index + head.length
     let to = start
-    for (part.lastIndex = start; part.test(text); ) to = part.lastIndex
+    for (dataPattern.lastIndex = start; dataPattern.test(text); ) to = dataPattern.lastIndex
     if (to === start) continue
-    padding.lastIndex = to
-    padding.test(text)
-    to = padding.lastIndex
+    paddingPattern.lastIndex = to
+    paddingPattern.test(text)
+    to = paddingPattern.lastIndex
     found.push({ from: index, to, data: text.slice(start, to) })
   }
   return found
@@ -35,13 +35,13 @@ export function replacePictureData(
   replace: (picture: PictureData, index: number) => string | undefined,
 ): string {
   let result = ''
-  let at = 0
+  let position = 0
   for (const [index, picture] of listPictureData(text).entries()) {
     const { from, to } = picture
-    result += text.slice(at, from) + (replace(picture, index) ?? text.slice(from, to))
-    at = to
+    result += text.slice(position, from) + (replace(picture, index) ?? text.slice(from, to))
+    position = to
   }
-  return result + text.slice(at)
+  return result + text.slice(position)
 }
 
 /** For word counts and search: pictures shrink to "data:". */

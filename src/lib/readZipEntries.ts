@@ -9,12 +9,12 @@ export interface ZipEntry {
   read(): Uint8Array
 }
 
-const endMark = 0x06054b50
-const entryMark = 0x02014b50
-const longestEnd = 22 + 0xffff
-const step = 2 ** 11
+const endSignature = 0x06054b50
+const entrySignature = 0x02014b50
+const maxEndLength = 22 + 0xffff
+const chunkSize = 2 ** 11
 /** Entries up to this packed size, in bytes, are unpacked at once. */
-const fewBytes = 2 ** 14
+const maxUnstreamedSize = 2 ** 14
 
 export class ZipError extends Error {}
 
@@ -29,8 +29,8 @@ interface ZipLimits {
 interface PackedEntry {
   path: string
   /** Offset of its local header. */
-  start: number
-  packed: number
+  headerOffset: number
+  packedSize: number
   size: number
   /** 0: stored as it is, 8: deflated. */
   method: number
@@ -47,24 +47,29 @@ export function readZipEntries(bytes: Uint8Array, limits: ZipLimits = {}): Map<s
   const count = view.getUint16(end + 10, true)
   if (count > (limits.files ?? Number.POSITIVE_INFINITY)) throw new ZipError('too many files')
   const entries = new Map<string, ZipEntry>()
-  let at = view.getUint32(end + 16, true)
+  let offset = view.getUint32(end + 16, true)
   let total = 0
   for (let index = 0; index < count; index += 1) {
-    if (at + 46 > bytes.length || view.getUint32(at, true) !== entryMark) throw new ZipError('damaged list of files')
-    const flags = view.getUint16(at + 8, true)
-    const method = view.getUint16(at + 10, true)
-    const checksum = view.getUint32(at + 16, true)
-    const packed = view.getUint32(at + 20, true)
-    const size = view.getUint32(at + 24, true)
-    const nameLength = view.getUint16(at + 28, true)
-    const start = view.getUint32(at + 42, true)
-    const path = decodeName(bytes.subarray(at + 46, at + 46 + nameLength), (flags & 0x800) !== 0)
-    at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true)
+    if (offset + 46 > bytes.length || view.getUint32(offset, true) !== entrySignature)
+      throw new ZipError('damaged list of files')
+    const flags = view.getUint16(offset + 8, true)
+    const method = view.getUint16(offset + 10, true)
+    const checksum = view.getUint32(offset + 16, true)
+    const packedSize = view.getUint32(offset + 20, true)
+    const size = view.getUint32(offset + 24, true)
+    const nameLength = view.getUint16(offset + 28, true)
+    const headerOffset = view.getUint32(offset + 42, true)
+    const path = decodeName(bytes.subarray(offset + 46, offset + 46 + nameLength), (flags & 0x800) !== 0)
+    offset += 46 + nameLength + view.getUint16(offset + 30, true) + view.getUint16(offset + 32, true)
     total += size
     if (size > (limits.entryBytes ?? Number.POSITIVE_INFINITY)) throw new ZipError(`too large: ${path}`)
     if (total > (limits.totalBytes ?? Number.POSITIVE_INFINITY)) throw new ZipError('too large altogether')
     if (path.endsWith('/')) continue
-    entries.set(path, { path, size, read: () => unpackEntry(bytes, { path, start, packed, size, method, checksum }) })
+    entries.set(path, {
+      path,
+      size,
+      read: () => unpackEntry(bytes, { path, headerOffset, packedSize, size, method, checksum }),
+    })
   }
   return entries
 }
@@ -72,12 +77,12 @@ export function readZipEntries(bytes: Uint8Array, limits: ZipLimits = {}): Map<s
 /** Throws if the entry is damaged or larger than declared. */
 export function unpackEntry(
   bytes: Uint8Array,
-  { path, start, packed, size, method, checksum }: PackedEntry,
+  { path, headerOffset, packedSize, size, method, checksum }: PackedEntry,
 ): Uint8Array {
-  if (start + 30 > bytes.length) throw new ZipError(`damaged: ${path}`)
+  if (headerOffset + 30 > bytes.length) throw new ZipError(`damaged: ${path}`)
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  const from = start + 30 + view.getUint16(start + 26, true) + view.getUint16(start + 28, true)
-  const data = bytes.subarray(from, from + packed)
+  const from = headerOffset + 30 + view.getUint16(headerOffset + 26, true) + view.getUint16(headerOffset + 28, true)
+  const data = bytes.subarray(from, from + packedSize)
   let content: Uint8Array
   try {
     content = method === 0 ? data : inflateWithin(data, size)
@@ -92,21 +97,22 @@ export function unpackEntry(
 function inflateWithin(data: Uint8Array, size: number): Uint8Array {
   const content = new Uint8Array(size)
   // For small entries, the buffers of a stream cost more than the unpacking.
-  if (data.length <= fewBytes) return inflateSync(data, { out: content })
+  if (data.length <= maxUnstreamedSize) return inflateSync(data, { out: content })
   let end = 0
   const inflate = new Inflate((piece) => {
     // Throws when the buffer is full.
     content.set(piece, end)
     end += piece.length
   })
-  for (let at = 0; at < data.length; at += step) inflate.push(data.subarray(at, at + step), at + step >= data.length)
+  for (let offset = 0; offset < data.length; offset += chunkSize)
+    inflate.push(data.subarray(offset, offset + chunkSize), offset + chunkSize >= data.length)
   return content.subarray(0, end)
 }
 
 function findEnd(view: DataView): number {
   const last = view.byteLength - 22
-  for (let at = last; at >= Math.max(0, last - longestEnd); at -= 1) {
-    if (view.getUint32(at, true) === endMark) return at
+  for (let offset = last; offset >= Math.max(0, last - maxEndLength); offset -= 1) {
+    if (view.getUint32(offset, true) === endSignature) return offset
   }
   throw new ZipError('no archive')
 }

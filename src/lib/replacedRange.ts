@@ -1,25 +1,26 @@
 /** Long texts are compared in chunks of these sizes first, which is much faster than by character. */
-const pieces = [65_536, 1024]
+const chunkSizes = [65_536, 1024]
 
 /** The smallest range in which two texts differ. Never splits surrogate pairs: shared documents would lose them. */
 export function replacedRange(before: string, after: string): { from: number; to: number; insert: string } {
   const shorter = Math.min(before.length, after.length)
   let from = 0
-  for (const size of pieces) {
+  for (const size of chunkSizes) {
     while (from + size <= shorter && before.slice(from, from + size) === after.slice(from, from + size)) from += size
   }
   while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from += 1
-  if (from > 0 && isFirstHalf(before.charCodeAt(from - 1))) from -= 1
+  if (from > 0 && isHighSurrogate(before.charCodeAt(from - 1))) from -= 1
   let end = 0
-  const most = shorter - from
-  const pieceAt = (text: string, size: number) => text.slice(text.length - end - size, text.length - end)
-  for (const size of pieces) {
-    while (end + size <= most && pieceAt(before, size) === pieceAt(after, size)) end += size
+  const maxLength = shorter - from
+  const getEndChunk = (text: string, size: number) => text.slice(text.length - end - size, text.length - end)
+  for (const size of chunkSizes) {
+    while (end + size <= maxLength && getEndChunk(before, size) === getEndChunk(after, size)) end += size
   }
-  while (end < most && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end += 1
-  const isCut = (text: string) => end < text.length && isFirstHalf(text.charCodeAt(text.length - 1 - end))
+  while (end < maxLength && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end))
+    end += 1
+  const isCut = (text: string) => end < text.length && isHighSurrogate(text.charCodeAt(text.length - 1 - end))
   if (end > 0 && (isCut(before) || isCut(after))) end -= 1
   return { from, to: before.length - end, insert: after.slice(from, after.length - end) }
 }
 
-const isFirstHalf = (code: number) => code >= 0xd800 && code <= 0xdbff
+const isHighSurrogate = (code: number) => code >= 0xd800 && code <= 0xdbff

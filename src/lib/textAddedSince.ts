@@ -3,7 +3,7 @@
  * a space or line break: "Yesterday" doesn't continue "Yes".
  */
 export function textAddedSince(sent: string, text: string): string {
-  const now = text.trimStart()
-  const added = now.startsWith(sent) ? now.slice(sent.length) : text
+  const trimmed = text.trimStart()
+  const added = trimmed.startsWith(sent) ? trimmed.slice(sent.length) : text
   return /^\S/.test(added) ? text : added.trimStart()
 }

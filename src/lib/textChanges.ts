@@ -15,59 +15,60 @@ export interface TextChange {
  * Pass one budget to all parts of a merge.
  */
 export interface DiffBudget {
-  left: number
+  remaining: number
 }
 
-const isSpent = Symbol('spent')
+const budgetSpent = Symbol('spent')
 /** Longer texts, counted in characters of both, are reduced to their changed lines first. */
-const maxWhole = 400_000
+const maxFullyCompared = 400_000
 /** Beyond this length of the changed lines, lines aren't compared at all. */
-const maxByLine = 2_000_000
-const usualEffort = (): DiffBudget => ({ left: 4_000_000 })
+const maxComparedByLine = 2_000_000
+const createDefaultBudget = (): DiffBudget => ({ remaining: 4_000_000 })
 
 /** undefined: the budget is spent. */
-function within<T, R>(
-  effort: DiffBudget,
+function compareWithinBudget<T, R>(
+  budget: DiffBudget,
   isSame: (one: T, next: T) => boolean,
   compare: (comparator: (one: T, next: T) => boolean) => R,
 ): R | undefined {
   try {
     return compare((one, next) => {
-      effort.left -= 1
-      if (effort.left < 0) throw isSpent
+      budget.remaining -= 1
+      if (budget.remaining < 0) throw budgetSpent
       return isSame(one, next)
     })
   } catch (error) {
-    if (error !== isSpent) throw error
+    if (error !== budgetSpent) throw error
     return undefined
   }
 }
 
 /** The line diff of two texts. Long texts are compared only between their first and last change. */
-function linesOf(before: string, after: string, effort: DiffBudget): ChangeObject<string>[] | undefined {
-  const { start, end } = before.length + after.length > maxWhole ? changedLines(before, after) : { start: 0, end: 0 }
+function diffLines(before: string, after: string, budget: DiffBudget): ChangeObject<string>[] | undefined {
+  const { start, end } =
+    before.length + after.length > maxFullyCompared ? measureCommonLines(before, after) : { start: 0, end: 0 }
   const old = before.slice(start, before.length - end)
   const now = after.slice(start, after.length - end)
-  if (old.length + now.length > maxByLine) return undefined
-  const parts = compareLines(old, now, effort)
-  return parts && [partOf(before.slice(0, start)), ...parts, partOf(before.slice(before.length - end))]
+  if (old.length + now.length > maxComparedByLine) return undefined
+  const parts = compareLines(old, now, budget)
+  return parts && [createPart(before.slice(0, start)), ...parts, createPart(before.slice(before.length - end))]
 }
 
-function compareLines(old: string, now: string, effort: DiffBudget): ChangeObject<string>[] | undefined {
+function compareLines(old: string, now: string, budget: DiffBudget): ChangeObject<string>[] | undefined {
   // One of them is empty: no need to compare.
-  if (!old !== !now) return [partOf(old + now, { added: !old, removed: !now })]
-  const parts = within(
-    effort,
+  if (!old !== !now) return [createPart(old + now, { added: !old, removed: !now })]
+  const parts = compareWithinBudget(
+    budget,
     (one: string, next: string) => one === next,
     (comparator) => diffArrays(splitLines(old), splitLines(now), { comparator }),
   )
   return parts?.map((part) => ({ ...part, value: part.value.join('') }))
 }
 
-const partOf = (value: string, { added = false, removed = false } = {}) => ({ value, added, removed, count: 1 })
+const createPart = (value: string, { added = false, removed = false } = {}) => ({ value, added, removed, count: 1 })
 
 /** The lengths of the equal lines at the start and at the end. */
-function changedLines(before: string, after: string): { start: number; end: number } {
+function measureCommonLines(before: string, after: string): { start: number; end: number } {
   const { from, to } = replacedRange(before, after)
   const nextLine = before.indexOf('\n', to)
   return {
@@ -83,9 +84,9 @@ const splitLines = (text: string) => text.split(/(?<=\n)/)
  * are left alone: what others type there stays.
  */
 export function textChanges(before: string, after: string): TextChange[] {
-  const parts = linesOf(before, after, usualEffort())
+  const parts = diffLines(before, after, createDefaultBudget())
   if (!parts) return [replacedRange(before, after)]
-  return replacements(parts).flatMap(withinLines).reverse()
+  return findReplacements(parts).flatMap(narrowToLines).reverse()
 }
 
 /**
@@ -95,47 +96,47 @@ export function textChanges(before: string, after: string): TextChange[] {
 export function wordChanges(
   before: string,
   after: string,
-  effort = usualEffort(),
+  budget = createDefaultBudget(),
   maxLength = Number.POSITIVE_INFINITY,
 ): TextChange[] {
-  const lines = linesOf(before, after, effort)
+  const lines = diffLines(before, after, budget)
   if (!lines) return [replacedRange(before, after)]
-  return replacements(lines).flatMap(({ at, removed, added }) => {
+  return findReplacements(lines).flatMap(({ position, removed, added }) => {
     const isShort = removed && added && removed.length + added.length <= maxLength
-    const changes = isShort ? changesWithin(removed, added, effort) : [replacedRange(removed, added)]
-    return changes.map(({ from, to, insert }) => ({ from: at + from, to: at + to, insert }))
+    const changes = isShort ? diffWords(removed, added, budget) : [replacedRange(removed, added)]
+    return changes.map(({ from, to, insert }) => ({ from: position + from, to: position + to, insert }))
   })
 }
 
 interface Replacement {
-  at: number
+  position: number
   removed: string
   added: string
 }
 
-function replacements(parts: readonly ChangeObject<string>[]): Replacement[] {
+function findReplacements(parts: readonly ChangeObject<string>[]): Replacement[] {
   const found: Replacement[] = []
-  let at = 0
-  let open: Replacement | undefined
+  let position = 0
+  let current: Replacement | undefined
   for (const { value, added, removed } of parts) {
-    if (!added && !removed) open = undefined
+    if (!added && !removed) current = undefined
     else {
-      if (!open) {
-        open = { at, removed: '', added: '' }
-        found.push(open)
+      if (!current) {
+        current = { position, removed: '', added: '' }
+        found.push(current)
       }
-      open[added ? 'added' : 'removed'] += value
+      current[added ? 'added' : 'removed'] += value
     }
-    if (!added) at += value.length
+    if (!added) position += value.length
   }
   return found
 }
 
-function withinLines({ at, removed, added }: Replacement): TextChange[] {
+function narrowToLines({ position, removed, added }: Replacement): TextChange[] {
   const [old, now] = [splitLines(removed), splitLines(added)]
   const pairs: [string, string][] =
     old.length === now.length ? old.map((line, index) => [line, now[index] ?? '']) : [[removed, added]]
-  let start = at
+  let start = position
   return pairs.map(([line, next]) => {
     const { from, to, insert } = replacedRange(line, next)
     const change = { from: start + from, to: start + to, insert }
@@ -145,22 +146,22 @@ function withinLines({ at, removed, added }: Replacement): TextChange[] {
 }
 
 /** Compares words without the spaces between them: equal spaces would match in texts that have nothing in common. */
-function changesWithin(before: string, after: string, effort: DiffBudget): TextChange[] {
+function diffWords(before: string, after: string, budget: DiffBudget): TextChange[] {
   const [old, now] = [readWords(before), readWords(after)]
-  const kept = findCommonSubsequence(old, now, effort, (one, next) => one.text === next.text)
-  if (!kept) return [replacedRange(before, after)]
+  const commonWords = findCommonSubsequence(old, now, budget, (one, next) => one.text === next.text)
+  if (!commonWords) return [replacedRange(before, after)]
   const changes: TextChange[] = []
-  let [at, place] = [0, 0]
+  let [oldPosition, newPosition] = [0, 0]
   const end: Word = { text: '', from: before.length, to: before.length }
-  for (const [word, counterpart] of [...kept, [end, { ...end, from: after.length }] as const]) {
-    const change = withoutSpaces(before.slice(at, word.from), after.slice(place, counterpart.from))
+  for (const [word, counterpart] of [...commonWords, [end, { ...end, from: after.length }] as const]) {
+    const change = trimCommonSpaces(before.slice(oldPosition, word.from), after.slice(newPosition, counterpart.from))
     if (change) {
       const { from, to, insert } = change
-      const room = { from: changes.at(-1)?.to ?? 0, to: word.to }
-      changes.push(atWords(before, { from: at + from, to: at + to, insert }, room))
+      const bounds = { from: changes.at(-1)?.to ?? 0, to: word.to }
+      changes.push(alignToWords(before, { from: oldPosition + from, to: oldPosition + to, insert }, bounds))
     }
-    at = word.to
-    place = counterpart.to
+    oldPosition = word.to
+    newPosition = counterpart.to
   }
   return changes
 }
@@ -169,22 +170,23 @@ function changesWithin(before: string, after: string, effort: DiffBudget): TextC
 export function findCommonSubsequence<T>(
   old: readonly T[],
   now: readonly T[],
-  effort: DiffBudget,
+  budget: DiffBudget,
   isSame: (one: T, next: T) => boolean,
 ): [T, T][] | null {
-  const parts = within(effort, isSame, (comparator) => diffArrays([...old], [...now], { comparator }))
+  const parts = compareWithinBudget(budget, isSame, (comparator) => diffArrays([...old], [...now], { comparator }))
   if (!parts) return null
-  let [at, place] = [0, 0]
+  let [oldIndex, newIndex] = [0, 0]
   return parts.flatMap(({ value, added, removed }) => {
-    const pairs = added || removed ? [] : value.map((_, index) => [old[at + index], now[place + index]] as [T, T])
-    if (!added) at += value.length
-    if (!removed) place += value.length
+    const pairs =
+      added || removed ? [] : value.map((_, index) => [old[oldIndex + index], now[newIndex + index]] as [T, T])
+    if (!added) oldIndex += value.length
+    if (!removed) newIndex += value.length
     return pairs
   })
 }
 
 /** The change between two texts, without the spaces that both have at the start and at the end. */
-function withoutSpaces(before: string, after: string): TextChange | null {
+function trimCommonSpaces(before: string, after: string): TextChange | null {
   if (before === after) return null
   const shorter = Math.min(before.length, after.length)
   let end = 0
@@ -195,16 +197,25 @@ function withoutSpaces(before: string, after: string): TextChange | null {
 }
 
 /** Moves an insertion or deletion with two possible positions to the start of a word: "b c " instead of " b c". */
-function atWords(before: string, change: TextChange, room: Pick<TextChange, 'from' | 'to'>): TextChange {
+function alignToWords(before: string, change: TextChange, bounds: Pick<TextChange, 'from' | 'to'>): TextChange {
   const { from, to, insert } = change
-  const moved = insert || before.slice(from, to)
-  if ((from < to && insert) || /^\s/.test(moved)) return change
-  const by = moved.search(/\s/)
-  if (by === -1) return change
-  if (to + by <= room.to && before.startsWith(moved.slice(0, by), to)) {
-    return { from: from + by, to: to + by, insert: insert.slice(by) + insert.slice(0, by) }
+  const movedText = insert || before.slice(from, to)
+  if ((from < to && insert) || /^\s/.test(movedText)) return change
+  const forwardShift = movedText.search(/\s/)
+  if (forwardShift === -1) return change
+  if (to + forwardShift <= bounds.to && before.startsWith(movedText.slice(0, forwardShift), to)) {
+    return {
+      from: from + forwardShift,
+      to: to + forwardShift,
+      insert: insert.slice(forwardShift) + insert.slice(0, forwardShift),
+    }
   }
-  const back = moved.length - moved.search(/\s\S*$/)
-  if (from - back < room.from || !before.startsWith(moved.slice(-back), from - back)) return change
-  return { from: from - back, to: to - back, insert: insert && insert.slice(-back) + insert.slice(0, -back) }
+  const backwardShift = movedText.length - movedText.search(/\s\S*$/)
+  if (from - backwardShift < bounds.from || !before.startsWith(movedText.slice(-backwardShift), from - backwardShift))
+    return change
+  return {
+    from: from - backwardShift,
+    to: to - backwardShift,
+    insert: insert && insert.slice(-backwardShift) + insert.slice(0, -backwardShift),
+  }
 }

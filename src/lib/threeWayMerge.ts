@@ -1,6 +1,6 @@
 import { replacedRange } from './replacedRange'
 import { type DiffBudget, findCommonSubsequence, type TextChange, wordChanges } from './textChanges'
-import { gapBetween, spacedWords, wordsIn } from './textWords'
+import { getSeparator, spacedWords, splitWords } from './textWords'
 
 /*
  * Merges two edits of one plain text: a title, a description or Markdown. Changes in different places are both applied.
@@ -37,92 +37,104 @@ const maxByWordLength = 60_000
 const maxComparisons = 600_000
 /** Longer insertions at the same place, in characters of both, aren't compared: each is kept as a whole. */
 const maxInPlace = 500_000
-const inOnePiece = /[\s\S]+/g
+const wholeText = /[\s\S]+/g
 
-export const mergeTexts = (base: string, own: string, other: string, writing?: MergeHints): string =>
-  getMergedText(mergeTextPieces(base, own, other, writing))
+export const mergeTexts = (base: string, own: string, other: string, hints?: MergeHints): string =>
+  getMergedText(mergeTextPieces(base, own, other, hints))
 
 export const getMergedText = ({ pieces }: TextMerge) => pieces.map(({ text }) => text).join('')
 
-export function mergeTextPieces(base: string, own: string, other: string, writing: MergeHints = {}): TextMerge {
+export function mergeTextPieces(base: string, own: string, other: string, hints: MergeHints = {}): TextMerge {
   // The longest version that has arrived is the real merge base.
-  const arrived = writing.sent?.filter((text) => hasArrived(text, base, other, writing)) ?? []
-  const start = arrived.reduce((most, text) => (text.length >= most.length ? text : most), arrived[0] ?? base)
-  const effort: DiffBudget = { left: maxComparisons }
-  const [mine, theirs] = apart(start, changesOf(start, own, effort), changesOf(start, other, effort))
+  const arrivedVersions = hints.sent?.filter((text) => hasArrived(text, base, other, hints)) ?? []
+  const mergeBase = arrivedVersions.reduce(
+    (most, text) => (text.length >= most.length ? text : most),
+    arrivedVersions[0] ?? base,
+  )
+  const budget: DiffBudget = { remaining: maxComparisons }
+  const [mine, theirs] = separateChanges(
+    mergeBase,
+    findChanges(mergeBase, own, budget),
+    findChanges(mergeBase, other, budget),
+  )
   const merged: TextMerge = { pieces: [], clashes: [] }
-  const at = { base: 0, own: 0, other: 0 }
+  const positions = { base: 0, own: 0, other: 0 }
   while (mine.length + theirs.length > 0) {
-    const range = takeChangedRange(start, mine, theirs)
-    const kept = start.slice(at.base, range.from)
-    merged.pieces.push({ text: kept, ...at })
-    at.own += kept.length
-    at.other += kept.length
-    const before = start.slice(range.from, range.to)
-    const written = {
-      own: own.slice(at.own, at.own + before.length + range.grown.own),
-      other: other.slice(at.other, at.other + before.length + range.grown.other),
+    const range = takeChangedRange(mergeBase, mine, theirs)
+    const kept = mergeBase.slice(positions.base, range.from)
+    merged.pieces.push({ text: kept, ...positions })
+    positions.own += kept.length
+    positions.other += kept.length
+    const before = mergeBase.slice(range.from, range.to)
+    const rangeTexts = {
+      own: own.slice(positions.own, positions.own + before.length + range.growth.own),
+      other: other.slice(positions.other, positions.other + before.length + range.growth.other),
     }
-    const place = { ...at, base: range.from }
-    if (range.isSpared) merged.pieces.push({ text: before, ...(written.own ? { own: at.own } : { other: at.other }) })
-    else mergeRange(merged, before, { ...written, at: place, writing, effort })
-    at.base = range.to
-    at.own += written.own.length
-    at.other += written.other.length
+    const rangeStart = { ...positions, base: range.from }
+    if (range.isKeptSpace)
+      merged.pieces.push({ text: before, ...(rangeTexts.own ? { own: positions.own } : { other: positions.other }) })
+    else mergeRange(merged, before, { ...rangeTexts, positions: rangeStart, hints, budget })
+    positions.base = range.to
+    positions.own += rangeTexts.own.length
+    positions.other += rangeTexts.other.length
   }
-  merged.pieces.push({ text: start.slice(at.base), ...at })
-  return { ...merged, pieces: inRow(merged.pieces.filter(({ text }) => text)) }
+  merged.pieces.push({ text: mergeBase.slice(positions.base), ...positions })
+  return { ...merged, pieces: addMissingSpaces(merged.pieces.filter(({ text }) => text)) }
 }
 
 /** `other` contains all words of `text` in their order, and `base` doesn't. */
 function hasArrived(text: string, base: string, other: string, { isTyped }: MergeHints): boolean {
-  const words = wordsIn(text)
-  function isIn(later: string, isBegun: (word: string, own: string) => boolean): boolean {
-    const others = wordsIn(later)
-    let at = 0
+  const words = splitWords(text)
+  function isIn(later: string, isMatch: (word: string, own: string) => boolean): boolean {
+    const others = splitWords(later)
+    let index = 0
     return words.every((own) => {
-      while (at < others.length && !isBegun(others[at] as string, own)) at += 1
-      at += 1
-      return at <= others.length
+      while (index < others.length && !isMatch(others[index] as string, own)) index += 1
+      index += 1
+      return index <= others.length
     })
   }
   const isSameWord = (word: string, own: string) => word === own || (word.startsWith(own) && !!isTyped?.(word, own))
   return isIn(other, isSameWord) && !isIn(base, (word, own) => word.startsWith(own))
 }
 
-function changesOf(base: string, text: string, effort: DiffBudget): TextChange[] {
-  return base === text ? [] : wordChanges(base, text, effort, maxByWordLength)
+function findChanges(base: string, text: string, budget: DiffBudget): TextChange[] {
+  return base === text ? [] : wordChanges(base, text, budget, maxByWordLength)
 }
 
 interface Change extends TextChange {
   /** A space that one side removed and the other typed next to. It stays. */
-  isSpared?: boolean
+  isKeptSpace?: boolean
 }
 
 /** Marks removed spaces that stay. Reduces both sides' changes of one word to the letters that they inserted. */
-function apart(base: string, mine: readonly TextChange[], theirs: readonly TextChange[]): [Change[], Change[]] {
-  function spare(changes: readonly TextChange[], others: readonly TextChange[]): Change[] {
+function separateChanges(
+  base: string,
+  mine: readonly TextChange[],
+  theirs: readonly TextChange[],
+): [Change[], Change[]] {
+  function markKeptSpaces(changes: readonly TextChange[], others: readonly TextChange[]): Change[] {
     return changes.map((change) => {
       const { from, to, insert } = change
       const isSpace = !insert && !base.slice(from, to).trim()
       return isSpace && others.some((other) => other.insert && other.from <= to && from <= other.to)
-        ? { ...change, isSpared: true }
+        ? { ...change, isKeptSpace: true }
         : change
     })
   }
-  const [own, other] = [spare(mine, theirs), spare(theirs, mine)]
+  const [own, other] = [markKeptSpaces(mine, theirs), markKeptSpaces(theirs, mine)]
   for (const [index, change] of own.entries()) {
-    const at = other.findIndex(({ from, to }) => from === change.from && to === change.to)
-    const letters = [change, other[at]].map((one) => one && lettersIn(base, one))
+    const otherIndex = other.findIndex(({ from, to }) => from === change.from && to === change.to)
+    const letters = [change, other[otherIndex]].map((one) => one && findInsertedLetters(base, one))
     if (!letters[0] || !letters[1] || letters[0].from === letters[1].from) continue
     own[index] = letters[0]
-    other[at] = letters[1]
+    other[otherIndex] = letters[1]
   }
   return [own, other]
 }
 
 /** null unless the change only inserts letters into a word. Digits aren't merged: they would give a third number. */
-function lettersIn(base: string, { from, to, insert }: TextChange): TextChange | null {
+function findInsertedLetters(base: string, { from, to, insert }: TextChange): TextChange | null {
   const word = base.slice(from, to)
   const inWord = replacedRange(word, insert)
   if (!/^\p{L}+$/u.test(word) || inWord.from < inWord.to || !/^\p{L}+$/u.test(inWord.insert)) return null
@@ -133,8 +145,8 @@ interface ChangedRange {
   from: number
   to: number
   /** Length that each text gained in this range. */
-  grown: { own: number; other: number }
-  isSpared: boolean
+  growth: { own: number; other: number }
+  isKeptSpace: boolean
 }
 
 /** Removes the next changed range from `mine` and `theirs`, together with all changes that overlap it. */
@@ -144,71 +156,71 @@ function takeChangedRange(base: string, mine: Change[], theirs: Change[]): Chang
   const range: ChangedRange = {
     from: first.from,
     to: first.to,
-    grown: { own: 0, other: 0 },
-    isSpared: !!first.isSpared,
+    growth: { own: 0, other: 0 },
+    isKeptSpace: !!first.isKeptSpace,
   }
   // Text added to the last line overlaps the removal of that line.
-  let reach = range.to
+  let overlapEnd = range.to
 
-  function take(changes: Change[], whose: 'own' | 'other'): boolean {
+  function takeOverlapping(changes: Change[], side: 'own' | 'other'): boolean {
     const next = changes[0]
-    const isHere = next && (next.from < reach || (next.from === range.from && next.to === range.from))
+    const isHere = next && (next.from < overlapEnd || (next.from === range.from && next.to === range.from))
     if (!isHere) return false
     changes.shift()
-    if (next !== first) range.isSpared = false
+    if (next !== first) range.isKeptSpace = false
     range.to = Math.max(range.to, next.to)
-    range.grown[whose] += next.insert.length - (next.to - next.from)
+    range.growth[side] += next.insert.length - (next.to - next.from)
     const isLastLine = !next.insert && next.to === base.length && base[next.from] === '\n'
-    reach = Math.max(reach, next.to + (isLastLine ? 1 : 0))
+    overlapEnd = Math.max(overlapEnd, next.to + (isLastLine ? 1 : 0))
     return true
   }
 
-  while (take(mine, 'own') || take(theirs, 'other'));
+  while (takeOverlapping(mine, 'own') || takeOverlapping(theirs, 'other'));
   return range
 }
 
-interface Written {
+interface RangeTexts {
   own: string
   other: string
   /** Where the range begins in each text. */
-  at: { base: number; own: number; other: number }
-  writing: MergeHints
-  effort: DiffBudget
+  positions: { base: number; own: number; other: number }
+  hints: MergeHints
+  budget: DiffBudget
 }
 
-function mergeRange({ pieces, clashes }: TextMerge, before: string, written: Written): void {
-  const { own, other, at } = written
+function mergeRange({ pieces, clashes }: TextMerge, before: string, written: RangeTexts): void {
+  const { own, other, positions } = written
   const [mine, theirs] = [
-    { text: own, own: at.own },
-    { text: other, other: at.other },
+    { text: own, own: positions.own },
+    { text: other, other: positions.other },
   ]
-  if (own === other) pieces.push(...changedIn(before, own, at, ['own', 'other']))
-  else if (own === before) pieces.push(...changedIn(before, other, at, ['other']))
-  else if (other === before) pieces.push(...changedIn(before, own, at, ['own']))
+  if (own === other) pieces.push(...createPieces(before, own, positions, ['own', 'other']))
+  else if (own === before) pieces.push(...createPieces(before, other, positions, ['other']))
+  else if (other === before) pieces.push(...createPieces(before, own, positions, ['own']))
   // One side removed what the other edited: the edit wins.
   else if (!own.trim() || !other.trim()) pieces.push(other.trim() ? theirs : mine)
   else {
-    const together = mergeInsertions(written)
-    if (together.isClash) clashes.push(before)
-    for (const piece of together.pieces) pieces.push(piece)
+    const insertions = mergeInsertions(written)
+    if (insertions.isClash) clashes.push(before)
+    for (const piece of insertions.pieces) pieces.push(piece)
   }
 }
 
 /** For a range that one side changed, or both alike. Unchanged characters at its ends keep their base position. */
-function changedIn(
+function createPieces(
   before: string,
   after: string,
-  at: Written['at'],
-  writers: readonly ('own' | 'other')[],
+  positions: RangeTexts['positions'],
+  sides: readonly ('own' | 'other')[],
 ): MergedPiece[] {
   const { from, to, insert } = replacedRange(before, after)
   const written: MergedPiece = { text: insert }
-  const behind = { base: at.base + to, own: at.own + to, other: at.other + to }
-  for (const writer of writers) {
-    written[writer] = at[writer] + from
-    behind[writer] += after.length - before.length
+  const endPositions = { base: positions.base + to, own: positions.own + to, other: positions.other + to }
+  for (const side of sides) {
+    written[side] = positions[side] + from
+    endPositions[side] += after.length - before.length
   }
-  return [{ text: before.slice(0, from), ...at }, written, { text: before.slice(to), ...behind }]
+  return [{ text: before.slice(0, from), ...positions }, written, { text: before.slice(to), ...endPositions }]
 }
 
 /** A word with the space before it, or a whole line if the insertion has several. */
@@ -225,13 +237,16 @@ interface Part extends MergedPiece {
  * Merges two insertions at the same place. If they share most of their words, they are two states of one text, often
  * sent by the same user from another window, and are merged word by word. Otherwise one follows the other as a whole.
  */
-function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces: MergedPiece[]; isClash: boolean } {
+function mergeInsertions({ own, other, positions, hints, budget }: RangeTexts): {
+  pieces: MergedPiece[]
+  isClash: boolean
+} {
   const isEnded = own.endsWith('\n') && other.endsWith('\n')
-  const usualParts = /\n/.test(own + other) ? (isEnded ? /[^\n]*\n+/g : /\n*[^\n]+|\n+$/g) : spacedWords
-  const parts = own.length + other.length > maxInPlace ? inOnePiece : usualParts
-  function readParts(written: string, whose: 'own' | 'other'): Part[] {
+  const defaultPattern = /\n/.test(own + other) ? (isEnded ? /[^\n]*\n+/g : /\n*[^\n]+|\n+$/g) : spacedWords
+  const partPattern = own.length + other.length > maxInPlace ? wholeText : defaultPattern
+  function readParts(written: string, side: 'own' | 'other'): Part[] {
     const end = written.trimEnd().length
-    return Array.from(written.matchAll(parts), ({ 0: text, index: from }, index) => {
+    return Array.from(written.matchAll(partPattern), ({ 0: text, index: from }, index) => {
       const isLast = from + text.trimEnd().length >= end
       const content = text.trim()
       return {
@@ -240,46 +255,46 @@ function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces
         word: content.replace(trailingPunctuation, ''),
         isLast,
         index,
-        [whose]: at[whose] + from,
+        [side]: positions[side] + from,
       }
     })
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
-  const pairs = findCommonSubsequence(mine, theirs, effort, (one, next) => isSame(one, next, writing)) ?? []
+  const pairs = findCommonSubsequence(mine, theirs, budget, (one, next) => isSamePart(one, next, hints)) ?? []
   const isOneText = isSameText({ own, other }, mine, theirs, pairs)
   const common: [own?: Part, other?: Part][] = isOneText ? pairs : []
   const paired = new Set(common.flat())
-  const elsewhere = new Map<string, number>()
+  const unpairedWords = new Map<string, number>()
   for (const part of theirs) {
-    if (!paired.has(part)) elsewhere.set(part.word, (elsewhere.get(part.word) ?? 0) + 1)
+    if (!paired.has(part)) unpairedWords.set(part.word, (unpairedWords.get(part.word) ?? 0) + 1)
   }
-  const isTheirsAlone = [...elsewhere.keys()].some(Boolean)
+  const hasUnpairedWords = [...unpairedWords.keys()].some(Boolean)
   /** Words that both texts have are kept once, in whatever order. */
   function isNew({ word }: Part): boolean {
-    const count = isOneText ? elsewhere.get(word) : 0
-    if (count) elsewhere.set(word, count - 1)
+    const count = isOneText ? unpairedWords.get(word) : 0
+    if (count) unpairedWords.set(word, count - 1)
     return !count
   }
   const added = new Set(mine.filter((part) => !paired.has(part) && isNew(part)))
   const merged: Part[][] = []
-  let [index, stand] = [0, 0]
+  let [index, otherIndex] = [0, 0]
   for (const [one, next] of [...common, []]) {
-    const [end, stop] = [one?.index ?? mine.length, next?.index ?? theirs.length]
+    const [end, otherEnd] = [one?.index ?? mine.length, next?.index ?? theirs.length]
     merged.push(
-      inOrder(
+      orderParts(
         mine.slice(index, end).filter((part) => added.has(part)),
-        theirs.slice(stand, stop),
+        theirs.slice(otherIndex, otherEnd),
       ),
     )
     if (one && next)
       merged.push([
         one.text === next.text ? { ...one, ...next } : one.content.length > next.content.length ? one : next,
       ])
-    ;[index, stand] = [end + 1, stop + 1]
+    ;[index, otherIndex] = [end + 1, otherEnd + 1]
   }
   return {
     pieces: merged.flat().map(({ text, own, other }) => ({ text, own, other })),
-    isClash: isTheirsAlone && [...added].some(({ content }) => content),
+    isClash: hasUnpairedWords && [...added].some(({ content }) => content),
   }
 }
 
@@ -290,7 +305,7 @@ const trailingPunctuation = /(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u
  * alike and then differ on both sides are two texts.
  */
 function isSameText(
-  { own, other }: Pick<Written, 'own' | 'other'>,
+  { own, other }: Pick<RangeTexts, 'own' | 'other'>,
   mine: readonly Part[],
   theirs: readonly Part[],
   pairs: readonly (readonly [own: Part, other: Part])[],
@@ -300,39 +315,41 @@ function isSameText(
   const isInBoth = (part: Part) => paired.has(part) || (ownWords.has(part.word) && otherWords.has(part.word))
   const countWords = (list: readonly Part[]) => list.filter((part) => /[\p{L}\p{N}]/u.test(part.content)).length
   const shared = countWords(mine.filter(isInBoth))
-  const isHalf = shared > 0 && 2 * shared >= Math.min(countWords(mine), countWords(theirs))
-  const isAlone = (part: Part | undefined) => !!part && !isInBoth(part)
-  const behind = (parts: readonly Part[], part: Part | undefined) => parts[part ? part.index + 1 : 0]
-  const isForked = [[], ...pairs].some(([one, next]) => isAlone(behind(mine, one)) && isAlone(behind(theirs, next)))
-  return isHalf && (/\n/.test(own + other) || own.startsWith(other) || other.startsWith(own) || !isForked)
+  const isHalfShared = shared > 0 && 2 * shared >= Math.min(countWords(mine), countWords(theirs))
+  const isUnshared = (part: Part | undefined) => !!part && !isInBoth(part)
+  const getPartAfter = (parts: readonly Part[], part: Part | undefined) => parts[part ? part.index + 1 : 0]
+  const isForked = [[], ...pairs].some(
+    ([one, next]) => isUnshared(getPartAfter(mine, one)) && isUnshared(getPartAfter(theirs, next)),
+  )
+  return isHalfShared && (/\n/.test(own + other) || own.startsWith(other) || other.startsWith(own) || !isForked)
 }
 
 /** Continued words come first, then new words, then new lines. */
-function inOrder(own: readonly Part[], other: readonly Part[]): Part[] {
+function orderParts(own: readonly Part[], other: readonly Part[]): Part[] {
   const rankOf = ([first]: readonly Part[]) =>
     /^\n/.exec(first?.text ?? '') ? 2 : /^\s/.test(first?.text ?? '') ? 1 : 0
   return rankOf(own) < rankOf(other) ? [...own, ...other] : [...other, ...own]
 }
 
 /** Equal, or one continues the other: with punctuation, or as the same user's incomplete word. */
-function isSame(own: Part, other: Part, { isTyped }: MergeHints): boolean {
+function isSamePart(own: Part, other: Part, { isTyped }: MergeHints): boolean {
   if (own.word === other.word) return true
-  const [half, whole] = own.content.length < other.content.length ? [own, other] : [other, own]
-  if (!half.content || !whole.content.startsWith(half.content)) return false
-  if (!gapBetween(half.content, whole.content.slice(half.content.length))) return true
-  if (!half.isLast || !isTyped) return false
-  const start = half.content.length - (half.content.split(/\s/).at(-1)?.length ?? 0)
-  const wordIn = ({ content }: Part) => /^\S*/.exec(content.slice(start))?.[0] ?? ''
+  const [shorter, longer] = own.content.length < other.content.length ? [own, other] : [other, own]
+  if (!shorter.content || !longer.content.startsWith(shorter.content)) return false
+  if (!getSeparator(shorter.content, longer.content.slice(shorter.content.length))) return true
+  if (!shorter.isLast || !isTyped) return false
+  const wordStart = shorter.content.length - (shorter.content.split(/\s/).at(-1)?.length ?? 0)
+  const wordIn = ({ content }: Part) => /^\S*/.exec(content.slice(wordStart))?.[0] ?? ''
   return isTyped(wordIn(other), wordIn(own))
 }
 
 /** Adds spaces between words that didn't stand next to each other in either text. */
-function inRow(pieces: readonly MergedPiece[]): MergedPiece[] {
+function addMissingSpaces(pieces: readonly MergedPiece[]): MergedPiece[] {
   let last: MergedPiece | undefined
   return pieces.flatMap((piece) => {
-    const isNext = (whose: 'own' | 'other') =>
-      last?.[whose] !== undefined && last[whose] + last.text.length === piece[whose]
-    const gap = last && !isNext('own') && !isNext('other') ? gapBetween(last.text, piece.text) : ''
+    const isNext = (side: 'own' | 'other') =>
+      last?.[side] !== undefined && last[side] + last.text.length === piece[side]
+    const gap = last && !isNext('own') && !isNext('other') ? getSeparator(last.text, piece.text) : ''
     last = piece
     return gap ? [{ text: gap }, piece] : [piece]
   })

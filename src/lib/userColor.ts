@@ -4,6 +4,6 @@ export function awarenessUserColor(userId: string, opacity?: number): string {
   for (let index = 0; index < userId.length; index += 1) {
     hash = Math.imul(hash ^ userId.charCodeAt(index), 16777619) >>> 0
   }
-  const rest = opacity === undefined ? '' : `, ${opacity}`
-  return `hsl(${hash % 360}, 65%, 55%${rest})`
+  const alpha = opacity === undefined ? '' : `, ${opacity}`
+  return `hsl(${hash % 360}, 65%, 55%${alpha})`
 }

@@ -8,54 +8,54 @@ const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
  * buttons. `notify` receives each change.
  */
 export function watchTabIndentation(text: HTMLElement, notify: (isIndenting: boolean) => void): () => void {
-  const page = text.ownerDocument
+  const ownerDocument = text.ownerDocument
   let isIndenting = false
   /** The last input on the page was Tab: the focus came by keyboard. */
-  let isWalking = false
+  let isTabNavigation = false
   let hasEscaped = false
 
-  function set(next: boolean): void {
+  function setIndenting(next: boolean): void {
     if (next !== isIndenting) notify(next)
     isIndenting = next
   }
 
-  const work = () => set(true)
+  const startIndenting = () => setIndenting(true)
 
-  function watch(event: Event): void {
-    isWalking = event instanceof KeyboardEvent && event.key === 'Tab'
+  function trackLastInput(event: Event): void {
+    isTabNavigation = event instanceof KeyboardEvent && event.key === 'Tab'
   }
 
-  function press(event: KeyboardEvent): void {
+  function handleKeyDown(event: KeyboardEvent): void {
     const isWriting = writingKeys.has(event.key) || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
-    if (isComposing(event) || isWriting) work()
-    else if (event.key === 'Escape') set(false)
-    if (hasEscaped && event.key === 'Tab' && !event.shiftKey) standBehind(text)
+    if (isComposing(event) || isWriting) startIndenting()
+    else if (event.key === 'Escape') setIndenting(false)
+    if (hasEscaped && event.key === 'Tab' && !event.shiftKey) focusBehind(text)
     hasEscaped = event.key === 'Escape'
   }
 
-  function enter({ relatedTarget }: FocusEvent): void {
-    if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
+  function handleFocusIn({ relatedTarget }: FocusEvent): void {
+    if (isTabNavigation && !(relatedTarget instanceof Node && text.contains(relatedTarget))) setIndenting(false)
   }
 
   // In the capture phase, since the editor may stop propagation.
-  const listening = new AbortController()
-  const first = { capture: true, signal: listening.signal }
-  page.addEventListener('keydown', watch, first)
-  page.addEventListener('pointerdown', watch, first)
-  text.addEventListener('keydown', press, first)
-  text.addEventListener('pointerdown', work, first)
-  text.addEventListener('beforeinput', work, first)
-  text.addEventListener('paste', work, first)
-  text.addEventListener('focusin', enter, first)
-  return () => listening.abort()
+  const abortController = new AbortController()
+  const captureOptions = { capture: true, signal: abortController.signal }
+  ownerDocument.addEventListener('keydown', trackLastInput, captureOptions)
+  ownerDocument.addEventListener('pointerdown', trackLastInput, captureOptions)
+  text.addEventListener('keydown', handleKeyDown, captureOptions)
+  text.addEventListener('pointerdown', startIndenting, captureOptions)
+  text.addEventListener('beforeinput', startIndenting, captureOptions)
+  text.addEventListener('paste', startIndenting, captureOptions)
+  text.addEventListener('focusin', handleFocusIn, captureOptions)
+  return () => abortController.abort()
 }
 
 /** Puts the focus on a temporary element behind the text. The browser's own Tab then moves on from there. */
-function standBehind(text: HTMLElement): void {
-  const place = text.ownerDocument.createElement('span')
-  place.tabIndex = -1
-  place.style.position = 'absolute'
-  text.after(place)
-  place.focus({ preventScroll: true })
-  setTimeout(() => place.remove())
+function focusBehind(text: HTMLElement): void {
+  const focusTarget = text.ownerDocument.createElement('span')
+  focusTarget.tabIndex = -1
+  focusTarget.style.position = 'absolute'
+  text.after(focusTarget)
+  focusTarget.focus({ preventScroll: true })
+  setTimeout(() => focusTarget.remove())
 }

@@ -1,12 +1,12 @@
 /**
- * Runs `work` when the browser is idle, at the latest after `longestWait` milliseconds. Browsers without
- * `requestIdleCallback` wait `otherwise` milliseconds. Returns the function that cancels it.
+ * Runs `work` when the browser is idle, at the latest after `maxWait` milliseconds. Browsers without
+ * `requestIdleCallback` wait `fallbackDelay` milliseconds. Returns the function that cancels it.
  */
-export function whenIdle(work: () => void, longestWait: number, otherwise = longestWait): () => void {
+export function whenIdle(work: () => void, maxWait: number, fallbackDelay = maxWait): () => void {
   if (!window.requestIdleCallback) {
-    const timer = setTimeout(work, otherwise)
+    const timer = setTimeout(work, fallbackDelay)
     return () => clearTimeout(timer)
   }
-  const request = window.requestIdleCallback(work, { timeout: longestWait })
+  const request = window.requestIdleCallback(work, { timeout: maxWait })
   return () => window.cancelIdleCallback(request)
 }

@@ -5,13 +5,13 @@ const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } }
 
 /**
  * Await the returned function between the steps of long work on the main thread. It lets the browser handle input once
- * `longestStretch` milliseconds have passed.
+ * `maxBlockingTime` milliseconds have passed.
  */
-export function createYieldToMain(longestStretch = 25): () => Promise<void> {
-  let since = performance.now()
+export function createYieldToMain(maxBlockingTime = 25): () => Promise<void> {
+  let lastYield = performance.now()
   return async () => {
-    if (performance.now() - since < longestStretch) return
+    if (performance.now() - lastYield < maxBlockingTime) return
     await (scheduler?.yield?.() ?? wait())
-    since = performance.now()
+    lastYield = performance.now()
   }
 }

@@ -11,7 +11,7 @@ it('writes names that every program reads, for files that people may open', asyn
   const percents: number[] = []
   const text = '计划'.repeat(60_000)
   await writer.add('笔记/计划.md', Buffer.from(text), { onPercent: (percent) => percents.push(percent) })
-  await writer.add('笔记/照片.png', Buffer.from('photo'), { isPacked: true })
+  await writer.add('笔记/照片.png', Buffer.from('photo'), { isCompressed: true })
   await writer.add('empty.txt', new Uint8Array())
   const bytes = Buffer.from(await writer.finish().arrayBuffer())
 

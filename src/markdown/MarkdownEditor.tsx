@@ -4,7 +4,7 @@ import { useEditorReadyWatchdog } from '@/content/runtime/useEditorReadyWatchdog
 import type { BlockFormat } from '@/editor/noteSaver'
 import { useNoteSaver } from '@/editor/useNoteSaver'
 import type { MarkdownEditorInputs } from './editorInputs'
-import { MarkdownEditorOfSize } from './large/MarkdownEditorOfSize'
+import { MarkdownEditorBySize } from './large/MarkdownEditorBySize'
 
 const markdownBlocks: BlockFormat = {
   editorMode: 'md',
@@ -27,7 +27,7 @@ function SavingEditor(inputs: MarkdownEditorInputs) {
   const savesBlocks = note.contentFormat === 'markdown' && editable && !isGuest
   const saver = useNoteSaver(note, markdownBlocks, { onUpdate, savesBlocks })
   return (
-    <MarkdownEditorOfSize
+    <MarkdownEditorBySize
       {...inputs}
       onUpdate={(update) => saver.save(update)}
       onSaveDraft={(update) => saver.saveDraft(update)}

@@ -9,13 +9,13 @@ export interface MarkdownEditorInputs extends NoteEditorInputs {
   /** Guests of a shared note have no tags. */
   isGuest?: boolean
   /** The text may be connected to a shared document later, see `EditorHandle.joinText`. */
-  mayJoin?: boolean
+  mayCollaborate?: boolean
   /** Whether all saves have finished. */
   isIdle?(): boolean
   /** The search query from which the note was opened. */
   searchQuery?: string
   /** Transfers the editor state when the note changes its editor. */
-  handover?: SourceStateTransfer
+  stateTransfer?: SourceStateTransfer
 }
 
 export interface SourceEditorInputs extends MarkdownEditorInputs {

@@ -27,10 +27,10 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { type CanvasView, useCanvasView } from './canvas/view'
+import { type CanvasView, useCanvasView } from './canvas/canvasView'
 import { layoutOf, type MindMapNodeStyle, nodeStyleOf } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
-import * as act from './editor/operations'
+import * as operations from './editor/operations'
 import type { SaveState } from './saving'
 import './texts'
 
@@ -45,12 +45,12 @@ interface MindMapHeaderProps {
   isSearchOpen: boolean
   onOpenList(): void
   onFit(): void
-  onToggle(what: 'fullscreen' | 'outline' | 'minimap' | 'search'): void
+  onToggle(name: 'fullscreen' | 'outline' | 'minimap' | 'search'): void
   onExportMarkdown(): void
   onImportMarkdown: (() => void) | undefined
 }
 
-const styles: readonly { style: MindMapNodeStyle; icon: ReactNode }[] = [
+const nodeStyles: readonly { style: MindMapNodeStyle; icon: ReactNode }[] = [
   { style: 'card', icon: <Square /> },
   { style: 'minimal', icon: <TextAlignStart /> },
 ]
@@ -78,7 +78,7 @@ export function MindMapHeader({
   const layout = useEditor(editor, (state) => layoutOf(state.document))
   const zoom = useCanvasView(view, (now) => Math.round(now.get().zoom * 100))
   const { canWrite } = editor
-  const turn = () =>
+  const toggleLayout = () =>
     editor.run(({ document }) => ({
       document: { ...document, layout: layout === 'right' ? 'left-right' : 'right' },
       kind: 'quiet',
@@ -89,7 +89,7 @@ export function MindMapHeader({
       className="@container flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:py-1 md:pr-2.5 md:pl-5"
     >
       {isFocused && (
-        <Button size="sm" variant="outline" onClick={() => editor.run(act.focusNode(null))} className="mr-2">
+        <Button size="sm" variant="outline" onClick={() => editor.run(operations.focusNode(null))} className="mr-2">
           {t('mindMap.showAll')}
         </Button>
       )}
@@ -99,7 +99,7 @@ export function MindMapHeader({
       </IconButton>
       <div className="flex min-w-0 flex-1 items-center">
         <h1 className="mr-2.5 truncate font-semibold text-md tracking-tight max-md:text-lg">{title}</h1>
-        {canWrite ? <SaveMark state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}
+        {canWrite ? <SaveStatus state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}
         {isRelating && (
           <span role="status" className="ml-3 animate-pulse truncate text-sm text-warning">
             {t('mindMap.drawingRelation')}
@@ -108,48 +108,50 @@ export function MindMapHeader({
       </div>
       {canWrite && (
         <>
-          <Tool label={t('mindMap.undo')} disabled={!canUndo} onClick={editor.undo} icon={<Undo2 />} />
-          <Tool label={t('mindMap.redo')} disabled={!canRedo} onClick={editor.redo} icon={<Redo2 />} />
+          <ToolButton label={t('mindMap.undo')} disabled={!canUndo} onClick={editor.undo} icon={<Undo2 />} />
+          <ToolButton label={t('mindMap.redo')} disabled={!canRedo} onClick={editor.redo} icon={<Redo2 />} />
         </>
       )}
       {/* On a line of its own in narrow headers. */}
       <div className="flex flex-wrap items-center gap-px @max-3xl:order-last @max-3xl:w-full max-md:justify-between @max-3xl:pb-1">
-        <Rule />
-        <Tool
+        <ToolSeparator />
+        <ToolButton
           label={t('mindMap.outline')}
           pressed={isOutlineOpen}
           onClick={() => onToggle('outline')}
           icon={<ListTree />}
         />
         {canWrite && (
-          <Tool
+          <ToolButton
             label={t(layout === 'right' ? 'mindMap.layoutRight' : 'mindMap.layoutBoth')}
             pressed={layout === 'left-right'}
-            onClick={turn}
+            onClick={toggleLayout}
             icon={<ArrowLeftRight />}
           />
         )}
-        <Rule />
-        <Tool label={t('mindMap.zoomOut')} onClick={() => view.zoomBy(-0.15)} icon={<ZoomOut />} />
+        <ToolSeparator />
+        <ToolButton label={t('mindMap.zoomOut')} onClick={() => view.zoomBy(-0.15)} icon={<ZoomOut />} />
         <span className="w-10 text-center text-secondary text-sm tabular-nums max-md:hidden">{zoom}%</span>
-        <Tool label={t('mindMap.zoomIn')} onClick={() => view.zoomBy(0.15)} icon={<ZoomIn />} />
-        <Tool label={t('mindMap.fitView')} onClick={onFit} icon={<LocateFixed />} />
-        <Rule />
-        <Tool
+        <ToolButton label={t('mindMap.zoomIn')} onClick={() => view.zoomBy(0.15)} icon={<ZoomIn />} />
+        <ToolButton label={t('mindMap.fitView')} onClick={onFit} icon={<LocateFixed />} />
+        <ToolSeparator />
+        <ToolButton
           label={t(isFullscreen ? 'mindMap.exitFullscreen' : 'mindMap.fullscreen')}
           pressed={isFullscreen}
           onClick={() => onToggle('fullscreen')}
           icon={isFullscreen ? <Minimize /> : <Maximize />}
         />
-        <Tool
+        <ToolButton
           label={t('mindMap.miniMap')}
           pressed={isMinimapShown}
           onClick={() => onToggle('minimap')}
           icon={<MapIcon />}
         />
-        <Tool label={t('mindMap.exportMarkdown')} onClick={onExportMarkdown} icon={<FileDown />} />
-        {onImportMarkdown && <Tool label={t('mindMap.importMarkdown')} onClick={onImportMarkdown} icon={<FileUp />} />}
-        <Tool
+        <ToolButton label={t('mindMap.exportMarkdown')} onClick={onExportMarkdown} icon={<FileDown />} />
+        {onImportMarkdown && (
+          <ToolButton label={t('mindMap.importMarkdown')} onClick={onImportMarkdown} icon={<FileUp />} />
+        )}
+        <ToolButton
           label={t('mindMap.searchNodes')}
           pressed={isSearchOpen}
           onClick={() => onToggle('search')}
@@ -161,7 +163,7 @@ export function MindMapHeader({
   )
 }
 
-interface ToolProps {
+interface ToolButtonProps {
   label: string
   icon: ReactNode
   pressed?: boolean
@@ -169,7 +171,7 @@ interface ToolProps {
   onClick(): void
 }
 
-function Tool({ icon, ...rest }: ToolProps) {
+function ToolButton({ icon, ...rest }: ToolButtonProps) {
   return (
     <IconButton {...rest} className="pointer-coarse:size-9">
       {icon}
@@ -177,9 +179,11 @@ function Tool({ icon, ...rest }: ToolProps) {
   )
 }
 
-const Rule = () => <span aria-hidden className="mx-1.5 h-4 border-line border-l max-md:hidden @max-3xl:first:hidden" />
+const ToolSeparator = () => (
+  <span aria-hidden className="mx-1.5 h-4 border-line border-l max-md:hidden @max-3xl:first:hidden" />
+)
 
-function SaveMark({ state }: { state: SaveState }) {
+function SaveStatus({ state }: { state: SaveState }) {
   const { t } = useTranslation()
   const [Icon, color] = {
     saved: [Check, 'text-success'] as const,
@@ -198,7 +202,7 @@ function SaveMark({ state }: { state: SaveState }) {
 function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {
   const { t } = useTranslation()
   const current = useEditor(editor, (state) => nodeStyleOf(state.document))
-  const choose = (nodeStyle: MindMapNodeStyle) =>
+  const selectStyle = (nodeStyle: MindMapNodeStyle) =>
     editor.run(({ document }) =>
       nodeStyle === current
         ? null
@@ -211,8 +215,8 @@ function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {
         small
         label={t('mindMap.nodeStyle')}
         value={current}
-        options={styles.map(({ style, icon }) => ({ value: style, label: t(`mindMap.${style}`), icon }))}
-        onChange={choose}
+        options={nodeStyles.map(({ style, icon }) => ({ value: style, label: t(`mindMap.${style}`), icon }))}
+        onChange={selectStyle}
       />
     </div>
   )

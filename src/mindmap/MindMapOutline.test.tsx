@@ -48,7 +48,7 @@ it('adds no further nodes while Enter or Tab is held', () => {
   listenToKeys(editor)
   editor.run(act.select('Soil'))
   const onChild = vi.fn()
-  render(<NodeField text="Soil" onType={vi.fn()} onEnd={vi.fn()} onChild={onChild} className="" />)
+  render(<NodeField text="Soil" onType={vi.fn()} onEnd={vi.fn()} onAddChild={onChild} className="" />)
   for (const key of ['Enter', 'Tab']) fireEvent.keyDown(document.body, { key, repeat: true })
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Tab', repeat: true })
   expect(texts()).toEqual(['Soil', 'Seeds', 'Tools'])

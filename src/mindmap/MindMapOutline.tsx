@@ -4,15 +4,15 @@ import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { MindMapNode } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
-import * as act from './editor/operations'
-import { primaryOf } from './editor/state'
+import * as operations from './editor/operations'
+import { getPrimaryId } from './editor/state'
 import { NodeField } from './nodes/NodeField'
 import './texts'
 
 interface OutlineRowProps {
   node: MindMapNode
   depth: number
-  primary: string | null
+  primaryId: string | null
   editor: MindMapEditor
 }
 
@@ -20,7 +20,7 @@ interface OutlineRowProps {
 export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
   const { t } = useTranslation()
   const root = useEditor(editor, (state) => state.document.root)
-  const primary = useEditor(editor, primaryOf)
+  const primaryId = useEditor(editor, getPrimaryId)
   return (
     <aside className="flex w-60 min-w-50 shrink-0 flex-col border-line border-r bg-surface max-md:absolute max-md:inset-y-0 max-md:left-0 max-md:z-[3]">
       <h2 className="ui-caption flex items-center gap-1.5 px-3 py-2">
@@ -28,13 +28,13 @@ export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
         {t('mindMap.outline')}
       </h2>
       <ul className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-3">
-        <OutlineRow node={root} depth={0} primary={primary} editor={editor} />
+        <OutlineRow node={root} depth={0} primaryId={primaryId} editor={editor} />
       </ul>
     </aside>
   )
 }
 
-const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: OutlineRowProps) {
+const OutlineRow = memo(function OutlineRow({ node, depth, primaryId, editor }: OutlineRowProps) {
   const { t } = useTranslation()
   const [isRenaming, setRenaming] = useState(false)
   const hasChildren = node.children.length > 0
@@ -45,7 +45,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
         style={{ paddingLeft: depth * 20 + 8 }}
         className={clsx(
           'flex min-h-7 items-center gap-0.5 pr-2 text-sm pointer-coarse:min-h-9',
-          node.id === primary ? 'bg-active text-primary' : 'text-secondary hover:bg-hover',
+          node.id === primaryId ? 'bg-active text-primary' : 'text-secondary hover:bg-hover',
         )}
       >
         {hasChildren ? (
@@ -53,7 +53,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
             type="button"
             aria-expanded={!node.collapsed}
             aria-label={`${t(node.collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${node.text}`}
-            onClick={() => editor.look(act.toggleNodeCollapse(node.id))}
+            onClick={() => editor.runViewOperation(operations.toggleNodeCollapse(node.id))}
             className="grid size-4 shrink-0 place-items-center text-faint"
           >
             <Chevron className="size-3.5" />
@@ -64,7 +64,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
         {isRenaming ? (
           <NodeField
             text={node.text}
-            onType={(text) => editor.type(node.id, text)}
+            onType={(text) => editor.changeText(node.id, text)}
             onEnd={() => {
               setRenaming(false)
               editor.commit()
@@ -74,7 +74,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
         ) : (
           <button
             type="button"
-            onClick={() => editor.run(act.selectAnywhere(node.id))}
+            onClick={() => editor.run(operations.selectAnywhere(node.id))}
             onDoubleClick={() => setRenaming(editor.canWrite)}
             onKeyDown={(event) => {
               if (event.key !== 'F2') return
@@ -90,7 +90,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
       {hasChildren && !node.collapsed && (
         <ul>
           {node.children.map((child) => (
-            <OutlineRow key={child.id} node={child} depth={depth + 1} primary={primary} editor={editor} />
+            <OutlineRow key={child.id} node={child} depth={depth + 1} primaryId={primaryId} editor={editor} />
           ))}
         </ul>
       )}

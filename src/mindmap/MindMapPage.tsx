@@ -19,22 +19,22 @@ import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { MindMapCanvas } from './canvas/MindMapCanvas'
-import { type ListedMap, readMap } from './copies'
 import { type MindMapDocument, nodeStyleOf, parseMindMapData } from './document'
 import { useEditor } from './editor/createEditor'
-import * as act from './editor/operations'
+import * as operations from './editor/operations'
 import { downloadMindMap, type MindMapFormat } from './export/downloads'
 import { parseMarkdownMindmap } from './import/markdown'
 import { useMindMapKeys } from './keys'
 import { MindMapListPanel } from './list/MindMapListPanel'
 import { useMindMapList } from './list/useMindMapList'
+import { type ListedMap, readMap } from './localCopies'
 import { MindMapHeader } from './MindMapHeader'
 import { MindMapOutline } from './MindMapOutline'
 import { NodeSearchBar } from './NodeSearchBar'
 import type { SaveState } from './saving'
 import { TemplateChooser } from './TemplateChooser'
 import { TextDialog } from './TextDialog'
-import { documentOf, type MindMapTemplate, titleOf } from './templates'
+import { createTemplateDocument, getTemplateTitle, type MindMapTemplate } from './templates'
 import { type OpenMap, useOpenMap } from './useOpenMap'
 import './texts'
 
@@ -60,7 +60,7 @@ export function MindMapPage() {
   const [dialog, setDialog] = useState<'templates' | 'import' | null>(null)
   const [isFullscreen, setFullscreen] = useState(false)
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
-  const exported = list.maps?.find(({ id }) => id === menu.targetId)
+  const menuMap = list.maps?.find(({ id }) => id === menu.targetId)
 
   // Depends only on the width, because the on-screen keyboard of phones changes the height.
   useEffect(() => setListOpen(!isPhone), [isPhone])
@@ -69,7 +69,7 @@ export function MindMapPage() {
   useRequestedMap(openMindMap, list.load)
   useEffect(() => on('sorna:workspace-changed', close), [close])
 
-  const show = async (id: string) => {
+  const showMap = async (id: string) => {
     if (isPhone) setListOpen(false)
     await openMindMap(id)
   }
@@ -79,14 +79,14 @@ export function MindMapPage() {
     const map = await api.createMindMap({ title, ...(document && { data: JSON.stringify(document) }) })
     // If the user has changed the space, they find the map when they return.
     if (getCurrentWorkspace() !== workspaceId) return
-    list.add(map)
-    await show(map.id)
+    list.addToList(map)
+    await showMap(map.id)
   }
 
   const createFromTemplate = async (template: MindMapTemplate) => {
     setDialog(null)
     try {
-      await create(titleOf(template), documentOf(template, i18n.language.startsWith('zh')))
+      await create(getTemplateTitle(template), createTemplateDocument(template, i18n.language.startsWith('zh')))
     } catch (error) {
       toast.error(messageOf(error, t('mindMap.createFailed')))
       // The request may have succeeded although its answer was lost.
@@ -95,11 +95,11 @@ export function MindMapPage() {
   }
 
   const importOutline = async (text: string) => {
-    const { document, leftOut } = parseMarkdownMindmap(text)
+    const { document, omittedLines } = parseMarkdownMindmap(text)
     await create(document.root.text.slice(0, 50) || t('mindMap.untitled'), document)
     setDialog(null)
-    if (leftOut === 0) toast.success(t('mindMap.importSuccess'))
-    else toast.warning(t('mindMap.importedInPart', { count: leftOut }), 8000)
+    if (omittedLines === 0) toast.success(t('mindMap.importSuccess'))
+    else toast.warning(t('mindMap.importedInPart', { count: omittedLines }), 8000)
   }
 
   const download = (format: MindMapFormat, { id, title }: Pick<ListedMap, 'id' | 'title'>) => {
@@ -164,7 +164,7 @@ export function MindMapPage() {
                 query={query}
                 isStarredOnly={isStarredOnly}
                 openId={open?.map.id ?? null}
-                onOpen={show}
+                onOpen={showMap}
                 onClose={close}
                 onCreate={() => setDialog('templates')}
                 onMenu={(map, x, y) => openMenuAt(x, y, map.id, 'mindmap')}
@@ -179,7 +179,7 @@ export function MindMapPage() {
       )}
       {open ? (
         <OpenMindMap
-          key={open.turn}
+          key={open.openingId}
           open={open}
           saveState={saveState}
           isPhone={isPhone}
@@ -214,7 +214,7 @@ export function MindMapPage() {
           className="font-mono"
         />
       )}
-      {exported && (
+      {menuMap && (
         <ContextMenu
           {...menu}
           open={menu.isOpen}
@@ -225,7 +225,7 @@ export function MindMapPage() {
             { id: 'separator', label: '', separator: true },
             { id: 'xmind', label: t('mindMap.downloadXmind'), icon: <FileText /> },
           ]}
-          onAction={(format) => void download(format as MindMapFormat, exported)}
+          onAction={(format) => void download(format as MindMapFormat, menuMap)}
         />
       )}
     </div>
@@ -276,7 +276,7 @@ function OpenMindMap({
   const [isOutlineOpen, setOutlineOpen] = useState(false)
   const [isMinimapShown, setMinimapShown] = useState(!isPhone)
   const [isSearchOpen, setSearchOpen] = useState(false)
-  const area = useRef<HTMLDivElement>(null)
+  const container = useRef<HTMLDivElement>(null)
   const isSpaceHeld = useRef(false)
   const fit = useRef<(persists: boolean) => void>(() => {})
   const rootText = useEditor(editor, (state) => state.document.root.text)
@@ -288,10 +288,10 @@ function OpenMindMap({
 
   const closeSearch = () => {
     setSearchOpen(false)
-    editor.run(act.endSearch)
+    editor.run(operations.endSearch)
   }
 
-  useLayer(hasSelection, () => editor.run(act.select()), 'page')
+  useLayer(hasSelection, () => editor.run(operations.select()), 'page')
   useLayer(isRelating, () => editor.run(() => ({ relation: null })), 'page')
   useLayer(isSearchOpen, closeSearch)
   // Selects the root for the shortcuts. Not on phones, where the back button would first clear the selection.
@@ -299,7 +299,7 @@ function OpenMindMap({
     if (!isPhone) editor.run(({ document }) => ({ selection: [document.root.id] }))
   })
   useLayoutEffect(() => selectRoot(), [])
-  useMindMapKeys({ editor, area, isSpaceHeld, openSearch: () => setSearchOpen(true) })
+  useMindMapKeys({ editor, area: container, isSpaceHeld, openSearch: () => setSearchOpen(true) })
   useEffect(() => {
     document.documentElement.dataset.sornaMindmapNodeStyle = nodeStyle
     announce('sorna:mindmap-appearance-state', { activeId: map.id, nodeStyle })
@@ -312,7 +312,7 @@ function OpenMindMap({
     search: () => (isSearchOpen ? closeSearch() : setSearchOpen(true)),
   }
   return (
-    <div ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">
+    <div ref={container} className="flex min-h-0 min-w-0 flex-1 flex-col">
       <MindMapHeader
         editor={editor}
         view={view}
@@ -324,7 +324,7 @@ function OpenMindMap({
         title={rootText && rootText !== savedRootText ? rootText : map.title}
         onOpenList={onOpenList}
         onFit={() => fit.current(true)}
-        onToggle={(what) => toggles[what]()}
+        onToggle={(name) => toggles[name]()}
         onExportMarkdown={onExport}
         onImportMarkdown={onImport}
       />

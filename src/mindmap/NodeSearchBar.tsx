@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
-import * as act from './editor/operations'
+import * as operations from './editor/operations'
 import './texts'
 
 export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onClose(): void }) {
@@ -21,25 +21,29 @@ export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onCl
         aria-label={t('mindMap.searchNodes')}
         placeholder={t('mindMap.searchNodes')}
         value={search?.query ?? ''}
-        onChange={(event) => editor.run(act.searchNodes(event.target.value))}
+        onChange={(event) => editor.run(operations.searchNodes(event.target.value))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
           event.preventDefault()
-          editor.run(act.stepToMatch(event.shiftKey ? -1 : 1))
+          editor.run(operations.stepToMatch(event.shiftKey ? -1 : 1))
         }}
         className="h-7 min-w-0 flex-1 bg-transparent px-1 outline-none"
       />
       <span role="status" className="text-sm text-tertiary tabular-nums">
-        {count > 0 ? `${(search?.at ?? 0) + 1} / ${count}` : search?.query.trim() && t('mindMap.noResults')}
+        {count > 0 ? `${(search?.currentIndex ?? 0) + 1} / ${count}` : search?.query.trim() && t('mindMap.noResults')}
       </span>
       <IconButton
         label={t('mindMap.previousMatch')}
         disabled={count === 0}
-        onClick={() => editor.run(act.stepToMatch(-1))}
+        onClick={() => editor.run(operations.stepToMatch(-1))}
       >
         <ChevronUp />
       </IconButton>
-      <IconButton label={t('mindMap.nextMatch')} disabled={count === 0} onClick={() => editor.run(act.stepToMatch(1))}>
+      <IconButton
+        label={t('mindMap.nextMatch')}
+        disabled={count === 0}
+        onClick={() => editor.run(operations.stepToMatch(1))}
+      >
         <ChevronDown />
       </IconButton>
       <IconButton label={t('mindMap.closeSearch')} onClick={onClose}>

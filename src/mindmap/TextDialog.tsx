@@ -21,7 +21,7 @@ interface TextDialogProps {
   failed?: string
   /** The store in which unsent text is kept, and the subject that it belongs to. */
   draftKey: string
-  about?: string
+  subjectId?: string
   /** `base` is the text with which editing started. */
   onSend(text: string, base: string): Promise<void> | void
   onClose(): void
@@ -34,27 +34,27 @@ export function TextDialog({
   placeholder,
   rows,
   className,
-  text: shown,
+  text: initialText,
   action,
   failed,
-  draftKey: shelf,
-  about,
+  draftKey: storeName,
+  subjectId,
   onSend,
   onClose,
 }: TextDialogProps) {
   const { t } = useTranslation()
   const formId = useId()
   const field = useRef<HTMLTextAreaElement>(null)
-  const [typed, keep] = usePersistedDraft<{ text: string; base: string }>(shelf, about)
+  const [draft, saveDraft] = usePersistedDraft<{ text: string; base: string }>(storeName, subjectId)
   const { isBusy, error, send } = useSending(failed)
-  const { text, base } = typed ?? { text: shown ?? '', base: shown ?? '' }
-  const isMissing = shown === undefined && !text.trim()
+  const { text, base } = draft ?? { text: initialText ?? '', base: initialText ?? '' }
+  const isTextMissing = initialText === undefined && !text.trim()
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (isBusy || isMissing) return
+    if (isBusy || isTextMissing) return
     void send(async () => {
       await onSend(text, base)
-      keep(null)
+      saveDraft(null)
     })
   }
   return (
@@ -70,13 +70,13 @@ export function TextDialog({
             variant="ghost"
             disabled={isBusy}
             onClick={() => {
-              keep(null)
+              saveDraft(null)
               onClose()
             }}
           >
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={isBusy} disabled={isMissing}>
+          <Button type="submit" form={formId} busy={isBusy} disabled={isTextMissing}>
             {action}
           </Button>
         </>
@@ -89,7 +89,7 @@ export function TextDialog({
           aria-label={label}
           placeholder={placeholder}
           value={text}
-          onChange={(event) => keep({ text: event.target.value, base })}
+          onChange={(event) => saveDraft({ text: event.target.value, base })}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
             event.preventDefault()

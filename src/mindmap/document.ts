@@ -63,11 +63,11 @@ export function parseMindMapData(data: string | undefined): MindMapDocument | nu
     const stored = JSON.parse(data ?? '') as { root?: unknown } | null
     if (!stored || typeof stored !== 'object' || !isRecord(stored.root)) return null
     const seen = new Set<string>()
-    const document = { ...stored, root: completed(stored.root, seen, 'node') } as MindMapDocument
+    const document = { ...stored, root: normalizeNode(stored.root, seen, 'node') } as MindMapDocument
     return {
       ...document,
-      ...(document.relations && { relations: listOf(document.relations).filter(hasEnds) }),
-      ...(document.boundaries && { boundaries: listOf(document.boundaries).filter(hasNodes) }),
+      ...(document.relations && { relations: toArray(document.relations).filter(hasEndIds) }),
+      ...(document.boundaries && { boundaries: toArray(document.boundaries).filter(hasNodeIds) }),
     }
   } catch {
     return null
@@ -97,30 +97,30 @@ function newId(kind: string, characters: number): string {
     .slice(2, 2 + characters)}`
 }
 
-type Stored = Record<string, unknown>
+type StoredFields = Record<string, unknown>
 
 /** Adds missing fields. Generated ids depend only on the data, so that reading it again isn't a change. */
-function completed(node: Stored, seen: Set<string>, place: string): MindMapNode {
-  let id = typeof node.id === 'string' && node.id ? node.id : place
+function normalizeNode(node: StoredFields, seen: Set<string>, path: string): MindMapNode {
+  let id = typeof node.id === 'string' && node.id ? node.id : path
   // Two nodes with the same id would be edited together.
-  while (seen.has(id)) id = `${id}_${place}`
+  while (seen.has(id)) id = `${id}_${path}`
   seen.add(id)
-  const children = listOf(node.children as readonly unknown[]).filter(isRecord)
+  const children = toArray(node.children as readonly unknown[]).filter(isRecord)
   const text = typeof node.text === 'string' ? node.text : ''
-  const complete: Stored = {
+  const normalized: StoredFields = {
     ...node,
     id,
     text,
-    children: children.map((child, index) => completed(child, seen, `${place}_${index}`)),
+    children: children.map((child, index) => normalizeNode(child, seen, `${path}_${index}`)),
   }
-  if (complete.markers !== undefined && !Array.isArray(complete.markers)) delete complete.markers
-  if (complete.style !== undefined && !isRecord(complete.style)) delete complete.style
-  for (const name of ['link', 'note']) if (typeof complete[name] !== 'string') delete complete[name]
-  return complete as unknown as MindMapNode
+  if (normalized.markers !== undefined && !Array.isArray(normalized.markers)) delete normalized.markers
+  if (normalized.style !== undefined && !isRecord(normalized.style)) delete normalized.style
+  for (const name of ['link', 'note']) if (typeof normalized[name] !== 'string') delete normalized[name]
+  return normalized as unknown as MindMapNode
 }
 
-const listOf = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
+const toArray = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
 
-const hasEnds = (one: unknown) => isRecord(one) && typeof one.fromId === 'string' && typeof one.toId === 'string'
+const hasEndIds = (one: unknown) => isRecord(one) && typeof one.fromId === 'string' && typeof one.toId === 'string'
 
-const hasNodes = (one: unknown) => isRecord(one) && Array.isArray(one.nodeIds)
+const hasNodeIds = (one: unknown) => isRecord(one) && Array.isArray(one.nodeIds)

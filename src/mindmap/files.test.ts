@@ -88,7 +88,7 @@ it('imports its own Markdown completely, and counts omitted lines', () => {
   }
   const root = grow(8)
   const simple = ({ text, note, children }: MindMapNode): unknown => [text, note, children.map(simple)]
-  const { document, leftOut } = parseMarkdownMindmap(mindMapToMarkdown({ root }))
-  expect([made, leftOut, simple(document.root)]).toEqual([511, 0, simple(root)])
-  expect(parseMarkdownMindmap(`# Long\n${'- x\n'.repeat(5010)}`).leftOut).toBe(11)
+  const { document, omittedLines } = parseMarkdownMindmap(mindMapToMarkdown({ root }))
+  expect([made, omittedLines, simple(document.root)]).toEqual([511, 0, simple(root)])
+  expect(parseMarkdownMindmap(`# Long\n${'- x\n'.repeat(5010)}`).omittedLines).toBe(11)
 })

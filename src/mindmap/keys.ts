@@ -2,8 +2,8 @@ import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import type { MindMapEditor } from './editor/createEditor'
-import * as act from './editor/operations'
-import { primaryOf } from './editor/state'
+import * as operations from './editor/operations'
+import { getPrimaryId } from './editor/state'
 import './texts'
 
 interface MindMapKeys {
@@ -17,35 +17,35 @@ interface MindMapKeys {
 /** Shortcuts work while the editor or nothing has the focus, but not in the tree, fields, dialogs or menus. */
 export function useMindMapKeys(keys: MindMapKeys): void {
   const { isSpaceHeld } = keys
-  const workOf = useEffectEvent((event: KeyboardEvent) => handleMindMapKeyDown(event, keys))
+  const getAction = useEffectEvent((event: KeyboardEvent) => handleMindMapKeyDown(event, keys))
   useEffect(() => {
     /** Pressing space briefly folds a node. Holding it is used for panning. */
-    let fold: (() => void) | undefined
-    const down = (event: KeyboardEvent) => {
-      const work = workOf(event)
-      if (event.key === ' ') fold = event.repeat ? undefined : work
-      else work?.()
+    let pendingFold: (() => void) | undefined
+    const onKeyDown = (event: KeyboardEvent) => {
+      const action = getAction(event)
+      if (event.key === ' ') pendingFold = event.repeat ? undefined : action
+      else action?.()
     }
-    const up = ({ key }: KeyboardEvent) => {
+    const onKeyUp = ({ key }: KeyboardEvent) => {
       if (key !== ' ') return
       isSpaceHeld.current = false
-      fold?.()
-      fold = undefined
+      pendingFold?.()
+      pendingFold = undefined
     }
-    const forget = () => {
-      fold = undefined
+    const cancelFold = () => {
+      pendingFold = undefined
     }
-    const leave = () => {
-      forget()
+    const onBlur = () => {
+      cancelFold()
       isSpaceHeld.current = false
     }
-    const listening = new AbortController()
-    const { signal } = listening
-    window.addEventListener('keydown', down, { signal })
-    window.addEventListener('keyup', up, { signal })
-    window.addEventListener('pointerdown', forget, { capture: true, signal })
-    window.addEventListener('blur', leave, { signal })
-    return () => listening.abort()
+    const controller = new AbortController()
+    const { signal } = controller
+    window.addEventListener('keydown', onKeyDown, { signal })
+    window.addEventListener('keyup', onKeyUp, { signal })
+    window.addEventListener('pointerdown', cancelFold, { capture: true, signal })
+    window.addEventListener('blur', onBlur, { signal })
+    return () => controller.abort()
   }, [isSpaceHeld])
 }
 
@@ -56,10 +56,10 @@ function handleMindMapKeyDown(
 ): (() => void) | undefined {
   const { target, key } = event
   if (!editor || event.defaultPrevented || isComposing(event) || !(target instanceof Element)) return
-  const hasCommand = event.ctrlKey || event.metaKey
-  const letter = hasCommand && !event.altKey ? key.toLowerCase() : ''
+  const isCommandPressed = event.ctrlKey || event.metaKey
+  const commandLetter = isCommandPressed && !event.altKey ? key.toLowerCase() : ''
   // Also works in the list, which has the focus after opening a map.
-  if (letter === 'f' && !target.closest('[role="dialog"]')) {
+  if (commandLetter === 'f' && !target.closest('[role="dialog"]')) {
     event.preventDefault()
     return openSearch
   }
@@ -70,26 +70,26 @@ function handleMindMapKeyDown(
   if (isOnButton) return
   if (key === ' ') isSpaceHeld.current = true
   const state = editor.getState()
-  const id = primaryOf(state)
-  const isAlone = state.selection.length === 1
+  const id = getPrimaryId(state)
+  const isSingleSelection = state.selection.length === 1
   const run = (operation: Parameters<MindMapEditor['run']>[0]) => () => editor.run(operation)
-  const work = ((): (() => void) | undefined => {
-    if (letter === 'z') return event.shiftKey ? editor.redo : editor.undo
-    if (letter === 'y') return editor.redo
+  const action = ((): (() => void) | undefined => {
+    if (commandLetter === 'z') return event.shiftKey ? editor.redo : editor.undo
+    if (commandLetter === 'y') return editor.redo
     if (!id || state.editingId) return undefined
-    if (key === ' ') return () => editor.look(act.toggleNodeCollapse(id))
-    if (letter === 'c') return isAlone ? run(act.copyNode(id)) : () => {}
+    if (key === ' ') return () => editor.runViewOperation(operations.toggleNodeCollapse(id))
+    if (commandLetter === 'c') return isSingleSelection ? run(operations.copyNode(id)) : () => {}
     if (!editor.canWrite) return undefined
-    if (letter === 'x') return isAlone ? run(act.cutNode(id)) : () => {}
-    if (letter === 'v') return isAlone ? run(act.pasteNode) : () => {}
+    if (commandLetter === 'x') return isSingleSelection ? run(operations.cutNode(id)) : () => {}
+    if (commandLetter === 'v') return isSingleSelection ? run(operations.pasteNode) : () => {}
     // A held key would delete or add one node after another, because each time another one is selected.
     if (event.repeat && ['Delete', 'Backspace', 'Tab', 'Enter'].includes(key)) return () => {}
-    if (key === 'Delete' || key === 'Backspace') return run(act.deleteSelectedNodes)
-    if (key === 'Tab') return run(act.addChildNode(id, t('mindMap.newNode')))
-    if (key === 'Enter') return run(act.addSiblingNode(id, t('mindMap.newNode')))
-    if (key === 'F2') return run(act.startEditing(id))
+    if (key === 'Delete' || key === 'Backspace') return run(operations.deleteSelectedNodes)
+    if (key === 'Tab') return run(operations.addChildNode(id, t('mindMap.newNode')))
+    if (key === 'Enter') return run(operations.addSiblingNode(id, t('mindMap.newNode')))
+    if (key === 'F2') return run(operations.startEditing(id))
     return undefined
   })()
-  if (work) event.preventDefault()
-  return work
+  if (action) event.preventDefault()
+  return action
 }

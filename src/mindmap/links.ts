@@ -1,8 +1,8 @@
 /** Returns the address of a link if it is safe to open. Other links are shown as text. */
 export function openableLink(link: string | undefined): string | null {
-  const whole = completeLink(link ?? '')
-  if (!URL.canParse(whole)) return null
-  return ['http:', 'https:', 'mailto:'].includes(new URL(whole).protocol) ? whole : null
+  const url = completeLink(link ?? '')
+  if (!URL.canParse(url)) return null
+  return ['http:', 'https:', 'mailto:'].includes(new URL(url).protocol) ? url : null
 }
 
 /** Adds "https://" to addresses such as "example.com/plans" and "localhost:3000", but not to other text. */

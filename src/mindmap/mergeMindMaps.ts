@@ -5,7 +5,7 @@ import type { MindMapDocument, MindMapNode } from './document'
 
 /* Three-way merge of a map that was changed in two places. Nodes are matched by their ids. */
 
-interface Place {
+interface TreeEntry {
   node: MindMapNode
   parent: string | null
 }
@@ -13,7 +13,7 @@ interface Place {
 type Fields = Record<string, unknown>
 
 /** Fields of the view, for which either change may win. */
-const ofTheView = new Set(['collapsed', 'width'])
+const viewFields = new Set(['collapsed', 'width'])
 
 /** Returns `null` if both changed the same field of a node, or one deleted a node that the other changed. */
 export function mergeMindMaps(
@@ -21,64 +21,70 @@ export function mergeMindMaps(
   mine: MindMapDocument,
   theirs: MindMapDocument,
 ): MindMapDocument | null {
-  const [before, here, there] = [placesOf(base.root), placesOf(mine.root), placesOf(theirs.root)]
-  const joined = new Map<string, { fields: Fields; parent: string | null }>()
-  for (const id of new Set([...there.keys(), ...here.keys()])) {
-    const [old, own, other] = [before.get(id), here.get(id), there.get(id)]
+  const [baseEntries, ownEntries, otherEntries] = [
+    getEntriesById(base.root),
+    getEntriesById(mine.root),
+    getEntriesById(theirs.root),
+  ]
+  const merged = new Map<string, { fields: Fields; parent: string | null }>()
+  for (const id of new Set([...otherEntries.keys(), ...ownEntries.keys()])) {
+    const [old, own, other] = [baseEntries.get(id), ownEntries.get(id), otherEntries.get(id)]
     if (old && (!own || !other)) {
-      const left = own ?? other
-      if (left && !isSame(left, old)) return null
+      const remaining = own ?? other
+      if (remaining && !isSame(remaining, old)) return null
       continue
     }
-    const [a, b] = [own ?? other, other ?? own] as [Place, Place]
-    const parent = pick(old?.parent, a.parent, b.parent)
+    const [a, b] = [own ?? other, other ?? own] as [TreeEntry, TreeEntry]
+    const parent = mergeValue(old?.parent, a.parent, b.parent)
     // The text of the root is the title of the map and is merged like titles.
-    const isName = old !== undefined && id === base.root.id
-    const written = isName ? { ...a.node, text: mergeTexts(old.node.text, a.node.text, b.node.text) } : a.node
-    const mayWin = (name: string) => ofTheView.has(name) || (isName && name === 'text')
-    const fields = joinFields(fieldsOf(old?.node), fieldsOf(written), fieldsOf(b.node), mayWin)
+    const isTitle = old !== undefined && id === base.root.id
+    const ownNode = isTitle ? { ...a.node, text: mergeTexts(old.node.text, a.node.text, b.node.text) } : a.node
+    const ignoresConflict = (name: string) => viewFields.has(name) || (isTitle && name === 'text')
+    const fields = mergeFields(fieldsOf(old?.node), fieldsOf(ownNode), fieldsOf(b.node), ignoresConflict)
     if (parent === undefined || !fields) return null
-    joined.set(id, { fields, parent })
+    merged.set(id, { fields, parent })
   }
 
   const children = new Map<string, Set<string>>()
-  for (const [id, { parent }] of joined) {
+  for (const [id, { parent }] of merged) {
     if (parent !== null) children.set(parent, (children.get(parent) ?? new Set()).add(id))
   }
-  let built = 0
+  let builtCount = 0
 
-  function build(id: string): MindMapNode {
-    built += 1
-    const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map(({ id }) => id))
+  function buildNode(id: string): MindMapNode {
+    builtCount += 1
+    const [old, own, other] = [baseEntries, ownEntries, otherEntries].map((entries) =>
+      entries.get(id)?.node.children.map(({ id }) => id),
+    )
     const order = mergeOrder(old ?? [], other ?? [], own ?? [], (child) => !!children.get(id)?.has(child))
-    return { ...(joined.get(id)?.fields as unknown as MindMapNode), children: order.map(build) }
+    return { ...(merged.get(id)?.fields as unknown as MindMapNode), children: order.map(buildNode) }
   }
 
-  if (!joined.has(mine.root.id) || mine.root.id !== theirs.root.id) return null
-  const root = build(mine.root.id)
+  if (!merged.has(mine.root.id) || mine.root.id !== theirs.root.id) return null
+  const root = buildNode(mine.root.id)
   // Some nodes have lost their parent, or two branches were moved into each other.
-  if (built !== joined.size) return null
+  if (builtCount !== merged.size) return null
   const { root: _b, relations: oldRelations, boundaries: oldBoundaries, ...old } = base
   const { root: _m, relations: ownRelations, boundaries: ownBoundaries, ...own } = mine
   const { root: _t, relations: otherRelations, boundaries: otherBoundaries, ...other } = theirs
-  const relations = joinExtras(oldRelations, ownRelations, otherRelations)
-  const boundaries = joinExtras(oldBoundaries, ownBoundaries, otherBoundaries)
+  const relations = mergeOptionalLists(oldRelations, ownRelations, otherRelations)
+  const boundaries = mergeOptionalLists(oldBoundaries, ownBoundaries, otherBoundaries)
   return {
-    ...joinFields({ ...old }, { ...own }, { ...other }, () => true),
+    ...mergeFields({ ...old }, { ...own }, { ...other }, () => true),
     root,
     ...(relations && { relations }),
     ...(boundaries && { boundaries }),
   }
 }
 
-function placesOf(root: MindMapNode): Map<string, Place> {
-  const places = new Map<string, Place>()
+function getEntriesById(root: MindMapNode): Map<string, TreeEntry> {
+  const entries = new Map<string, TreeEntry>()
   function add(node: MindMapNode, parent: string | null): void {
-    places.set(node.id, { node, parent })
+    entries.set(node.id, { node, parent })
     for (const child of node.children) add(child, node.id)
   }
   add(root, null)
-  return places
+  return entries
 }
 
 function fieldsOf(node: MindMapNode | undefined): Fields {
@@ -87,25 +93,30 @@ function fieldsOf(node: MindMapNode | undefined): Fields {
 }
 
 /** Merges lists of relations or frames, which maps may not have. */
-function joinExtras<T>(old?: readonly T[], own?: readonly T[], other?: readonly T[]): T[] | undefined {
+function mergeOptionalLists<T>(old?: readonly T[], own?: readonly T[], other?: readonly T[]): T[] | undefined {
   return own || other ? mergeLists(old ?? [], own ?? [], other ?? []) : undefined
 }
 
-const isSame = (a: Place, b: Place) => a.parent === b.parent && isEqual(fieldsOf(a.node), fieldsOf(b.node))
+const isSame = (a: TreeEntry, b: TreeEntry) => a.parent === b.parent && isEqual(fieldsOf(a.node), fieldsOf(b.node))
 
 /** Returns the changed value, or `undefined` if both changed it differently. */
-function pick<T>(old: T | undefined, own: T, other: T): T | undefined {
+function mergeValue<T>(old: T | undefined, own: T, other: T): T | undefined {
   if (isEqual(own, other) || isEqual(other, old)) return own
   return isEqual(own, old) ? other : undefined
 }
 
 /** Merges the fields of a node. Returns `null` if both changed the same field differently. */
-function joinFields(old: Fields, own: Fields, other: Fields, mayWin: (name: string) => boolean): Fields | null {
-  const without = Object.fromEntries(Object.keys(old).map((name) => [name, undefined]))
-  const change = mergeChange({ ...without, ...own, base: old })
-  const isClash = Object.keys(change).some(
-    (name) => !mayWin(name) && ![old[name], change[name]].some((value) => isEqual(value, other[name])),
+function mergeFields(
+  old: Fields,
+  own: Fields,
+  other: Fields,
+  ignoresConflict: (name: string) => boolean,
+): Fields | null {
+  const removedFields = Object.fromEntries(Object.keys(old).map((name) => [name, undefined]))
+  const change = mergeChange({ ...removedFields, ...own, base: old })
+  const hasConflict = Object.keys(change).some(
+    (name) => !ignoresConflict(name) && ![old[name], change[name]].some((value) => isEqual(value, other[name])),
   )
-  if (isClash) return null
+  if (hasConflict) return null
   return Object.fromEntries(Object.entries({ ...other, ...change }).filter(([, value]) => value !== undefined))
 }

@@ -78,7 +78,7 @@ function leave(): void {
 /** Simulates a crash of the window and opens a new one. */
 function reload(): void {
   const kept = Object.entries(localStorage).filter(([key]) => key.endsWith(pageId))
-  mindMapSaving.forget(map.id)
+  mindMapSaving.discard(map.id)
   for (const [key, words] of kept) localStorage.setItem(key, words)
   leave()
   mindMapSaving.resume()
@@ -115,7 +115,7 @@ beforeEach(() => {
     throw new TypeError('no network')
   })
   map = store({ data: JSON.stringify(write('a:Beans b:Peas')) })
-  mindMapSaving.opened(map)
+  mindMapSaving.recordLoadedMap(map)
 })
 
 afterEach(async () => {
@@ -229,13 +229,13 @@ describe('others have changed the map meanwhile', () => {
   it('saves the local text as a new map when both changed the same node', async () => {
     changeElsewhere('a:theirs b:Peas')
     type('a:mine b:Peas')
-    const onMoved = vi.fn()
-    const stop = mindMapSaving.tell({ onMoved, onState() {}, onSaved() {}, onJoined() {} })
+    const onSavedAsCopy = vi.fn()
+    const stop = mindMapSaving.setListener({ onSavedAsCopy, onStateChange() {}, onSaved() {}, onMerged() {} })
     before = ({ title }) => title && type('a:mine,too b:Peas')
     await pass()
     stop()
     expect(stored()).toEqual(['a:theirs b:Peas', 'a:mine,too b:Peas'])
-    expect(onMoved).toHaveBeenCalledExactlyOnceWith(
+    expect(onSavedAsCopy).toHaveBeenCalledExactlyOnceWith(
       map.id,
       expect.objectContaining({ title: expect.stringMatching(/^Garden \(/) }),
     )
@@ -279,7 +279,7 @@ it.each<[string, number, () => void]>([
   type('a:mine b:Peas')
   await pass(moment)
   maps.delete(map.id)
-  mindMapSaving.forget(map.id)
+  mindMapSaving.discard(map.id)
   await pass()
   expect(stored()).toEqual([])
 })
@@ -301,12 +301,12 @@ it('reports a restored connection during continuous typing', async () => {
   }
   type('a:BEANS b:Peas')
   await pass(700)
-  expect(mindMapSaving.stateOf(map.id)).toBe('unsaved')
+  expect(mindMapSaving.getSaveState(map.id)).toBe('unsaved')
   before = () => wait(100)
   await pass(1950)
   type('a:BEANS! b:Peas')
   await pass(100)
-  expect(mindMapSaving.stateOf(map.id)).toBe('saving')
+  expect(mindMapSaving.getSaveState(map.id)).toBe('saving')
 })
 
 it('reports a repeatedly rejected map only once', async () => {

@@ -10,8 +10,8 @@ import { randomUuid } from '@/lib/randomUuid'
 import { retryDelay } from '@/lib/retryBackoff'
 import { conflictCopyTitle, getOfflineScope, isWorkspaceClosed, leaveClosedSpaces } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { keepMap } from './copies'
 import { type MindMapDocument, parseMindMapData } from './document'
+import { keepMap } from './localCopies'
 import { mergeMindMaps } from './mergeMindMaps'
 import { unsentMindMaps } from './unsentMindMaps'
 import './texts'
@@ -24,15 +24,15 @@ import './texts'
 export type SaveState = 'saved' | 'saving' | 'unsaved'
 
 interface SavingListener {
-  onState(): void
+  onStateChange(): void
   onSaved(map: MindMap): void
   /** Called after changes by others were merged. */
-  onJoined(id: string, document: MindMapDocument): void
+  onMerged(id: string, document: MindMapDocument): void
   /** Called when the document was saved as a new map. */
-  onMoved(oldId: string, copy: MindMap): void
+  onSavedAsCopy(oldId: string, copy: MindMap): void
 }
 
-interface Entry {
+interface SaveEntry {
   map: Pick<MindMap, 'id' | 'title' | 'workspaceId'>
   document: MindMapDocument
   /** The title entered here, and the write stamp of that change. */
@@ -47,74 +47,77 @@ interface Entry {
   /** Hashes of documents sent since. The server may have stored them although the response was lost. */
   sent: readonly string[]
   timer?: ReturnType<typeof setTimeout>
-  keepTimer?: ReturnType<typeof setTimeout>
+  storeTimer?: ReturnType<typeof setTimeout>
   isSending: boolean
-  isKept: boolean
+  isStored: boolean
   failures: number
   /** The account to which the change belongs. It is never sent in another session. */
   scope: string
 }
 
 const saveDelay = 600
-const minKeepDelay = 150
+const minStoreDelay = 150
 export const mindMapSaving = createMindMapSaving()
 
 function createMindMapSaving() {
   let listener: Partial<SavingListener> = {}
-  const entries = new Map<string, Entry>()
-  const confirmed = new Map<string, Pick<Entry, 'version' | 'base' | 'baseTitle'>>()
+  const entries = new Map<string, SaveEntry>()
+  const confirmedStates = new Map<string, Pick<SaveEntry, 'version' | 'base' | 'baseTitle'>>()
   /** Delay before storing a map locally. It increases for large maps, so that typing isn't blocked. */
-  let keepDelay = minKeepDelay
+  let storeDelay = minStoreDelay
 
-  function confirm(map: MindMap, scope = getOfflineScope(), baseTitle = map.title): void {
-    confirmed.set(map.id, { version: map.version, base: map.data, baseTitle })
+  function recordServerMap(map: MindMap, scope = getOfflineScope(), baseTitle = map.title): void {
+    confirmedStates.set(map.id, { version: map.version, base: map.data, baseTitle })
     if (scope === getOfflineScope()) void keepMap(map)
   }
 
-  function entryOf(fields: Pick<Entry, 'map' | 'document' | 'version' | 'base'> & Partial<Entry>): Entry {
-    const waits = { isSending: false, isKept: true, failures: 0 }
-    return { sent: [], writer: randomUuid(), ...waits, scope: getOfflineScope(), ...fields }
+  function createEntry(
+    fields: Pick<SaveEntry, 'map' | 'document' | 'version' | 'base'> & Partial<SaveEntry>,
+  ): SaveEntry {
+    const initialState = { isSending: false, isStored: true, failures: 0 }
+    return { sent: [], writer: randomUuid(), ...initialState, scope: getOfflineScope(), ...fields }
   }
 
-  function schedule(map: Entry['map'], document: MindMapDocument, title?: string): void {
-    const known = entries.get(map.id)
-    const entry = known ?? entryOf({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
+  function schedule(map: SaveEntry['map'], document: MindMapDocument, title?: string): void {
+    const existing = entries.get(map.id)
+    const entry =
+      existing ?? createEntry({ map, document, ...(confirmedStates.get(map.id) ?? { version: 0, base: '' }) })
     Object.assign(entry, { map, document, ...(title !== undefined && { title, titleStep: nextWriteStamp() }) })
     entries.set(map.id, entry)
-    entry.keepTimer ||= setTimeout(() => keep(entry), keepDelay)
-    start(entry, saveDelay)
-    if (!known) listener.onState?.()
+    entry.storeTimer ||= setTimeout(() => storeLocally(entry), storeDelay)
+    sendLater(entry, saveDelay)
+    if (!existing) listener.onStateChange?.()
   }
 
-  function start(entry: Entry, delay: number): void {
+  function sendLater(entry: SaveEntry, delay: number): void {
     clearTimeout(entry.timer)
     entry.timer = setTimeout(() => void send(entry), delay)
   }
 
-  const isCurrent = (entry: Entry) => entries.get(entry.map.id) === entry
+  const isCurrent = (entry: SaveEntry) => entries.get(entry.map.id) === entry
 
-  function keep(entry: Entry): void {
-    clearTimeout(entry.keepTimer)
-    entry.keepTimer = undefined
+  function storeLocally(entry: SaveEntry): void {
+    clearTimeout(entry.storeTimer)
+    entry.storeTimer = undefined
     if (entry.scope !== getOfflineScope()) return
-    const begun = performance.now()
+    const startedAt = performance.now()
     const { map, document, title = map.title, titleStep, baseTitle, writer, version, base, sent } = entry
     const data = JSON.stringify(document)
-    const words = { title, titleStep, baseTitle, writer, workspaceId: map.workspaceId, data, version, base, sent }
-    entry.isKept = unsentMindMaps.save(map.id, words)
-    keepDelay = Math.max(minKeepDelay, 20 * (performance.now() - begun))
+    const record = { title, titleStep, baseTitle, writer, workspaceId: map.workspaceId, data, version, base, sent }
+    entry.isStored = unsentMindMaps.save(map.id, record)
+    storeDelay = Math.max(minStoreDelay, 20 * (performance.now() - startedAt))
   }
 
-  async function send(entry: Entry): Promise<void> {
+  async function send(entry: SaveEntry): Promise<void> {
     if (entry.isSending || !isCurrent(entry) || entry.scope !== getOfflineScope()) return
     const { document, title, titleStep, baseTitle, writer, version } = entry
     const data = JSON.stringify(document)
-    entry.sent = [...new Set([...entry.sent, markOf(data)])]
-    keep(entry)
+    entry.sent = [...new Set([...entry.sent, fingerprintOf(data)])]
+    storeLocally(entry)
     entry.isSending = true
-    listener.onState?.()
+    listener.onStateChange?.()
     try {
-      const answer = await api.updateMindMap(
+      const response = await api.updateMindMap(
         entry.map.id,
         {
           data,
@@ -124,45 +127,45 @@ function createMindMapSaving() {
         baseTitle === undefined ? 'one value' : { title: baseTitle },
       )
       entry.failures = 0
-      take(entry, answer, document, title)
+      handleResponse(entry, response, document, title)
     } catch (error) {
-      if (isCurrent(entry)) await fail(entry, error)
+      if (isCurrent(entry)) await handleFailure(entry, error)
     }
     entry.isSending = false
-    listener.onState?.()
+    listener.onStateChange?.()
   }
 
-  function take(entry: Entry, answer: MindMap, document: MindMapDocument, title?: string): void {
-    growFrom(entry, answer, title)
-    if (entry.document === document) end(entry)
-    else start(entry, 0)
-    listener.onSaved?.(answer)
+  function handleResponse(entry: SaveEntry, response: MindMap, document: MindMapDocument, title?: string): void {
+    updateBase(entry, response, title)
+    if (entry.document === document) removeEntry(entry)
+    else sendLater(entry, 0)
+    listener.onSaved?.(response)
   }
 
-  function growFrom(entry: Entry, map: MindMap, title?: string): void {
-    confirm(map, entry.scope, title)
+  function updateBase(entry: SaveEntry, map: MindMap, title?: string): void {
+    recordServerMap(map, entry.scope, title)
     Object.assign(entry, { version: map.version, base: map.data, sent: [], ...(title && { baseTitle: title }) })
   }
 
-  function end(entry: Entry): void {
+  function removeEntry(entry: SaveEntry): void {
     clearTimeout(entry.timer)
-    clearTimeout(entry.keepTimer)
+    clearTimeout(entry.storeTimer)
     entries.delete(entry.map.id)
     unsentMindMaps.delete(entry.map.id)
     // Several closed windows may have left changes of this map.
     if (unsentMindMaps.listOrphaned(entry.map.id).length > 0) resume()
   }
 
-  async function fail(entry: Entry, error: unknown): Promise<void> {
+  async function handleFailure(entry: SaveEntry, error: unknown): Promise<void> {
     const status = statusOf(error)
-    let isFinal = classifyFailure(error) === 'rejected' && status !== 403
+    let isRejected = classifyFailure(error) === 'rejected' && status !== 403
     try {
       if (status === 409) {
-        await meet(entry)
+        await resolveVersionConflict(entry)
         return
       }
       if (await isWorkspaceClosed(entry.map.workspaceId, error)) {
-        isFinal = false
+        isRejected = false
         void leaveClosedSpaces()
       } else if (status === 404) {
         await saveAsCopy(entry, 'goneCopy')
@@ -170,34 +173,34 @@ function createMindMapSaving() {
       }
     } catch {
       // The server became unavailable in the meantime, so the next attempt starts again.
-      isFinal = false
+      isRejected = false
     }
-    if (isFinal && entry.failures === 0) toast.error(messageOf(error, t('mindMap.unsaved')))
-    start(entry, retryDelay(entry.failures))
+    if (isRejected && entry.failures === 0) toast.error(messageOf(error, t('mindMap.unsaved')))
+    sendLater(entry, retryDelay(entry.failures))
     entry.failures += 1
   }
 
   /** Handles a version conflict: others have saved since, or the response to an earlier save was lost. */
-  async function meet(entry: Entry): Promise<void> {
+  async function resolveVersionConflict(entry: SaveEntry): Promise<void> {
     const server = await api.getMindMap(entry.map.id)
     if (!isCurrent(entry)) return
-    const hasArrived = entry.sent.includes(markOf(server.data))
+    const hasArrived = entry.sent.includes(fingerprintOf(server.data))
     if (!hasArrived) {
       const [base, theirs] = [parseMindMapData(entry.base), parseMindMapData(server.data)]
-      const joined = base && theirs && mergeMindMaps(base, entry.document, theirs)
-      if (!joined) {
+      const merged = base && theirs && mergeMindMaps(base, entry.document, theirs)
+      if (!merged) {
         await saveAsCopy(entry, 'conflictCopy')
         return
       }
-      entry.document = joined
-      listener.onJoined?.(entry.map.id, joined)
+      entry.document = merged
+      listener.onMerged?.(entry.map.id, merged)
     }
-    growFrom(entry, server)
-    start(entry, 0)
+    updateBase(entry, server)
+    sendLater(entry, 0)
   }
 
   /** Saves the document as a new map. `reason` selects the message. Without it, the copy is moved to the personal space. */
-  async function saveAsCopy(entry: Entry, reason?: 'goneCopy' | 'conflictCopy'): Promise<void> {
+  async function saveAsCopy(entry: SaveEntry, reason?: 'goneCopy' | 'conflictCopy'): Promise<void> {
     const { map, document, title } = entry
     const copy = await api.createMindMap({
       title: conflictCopyTitle(title ?? map.title, new Date()),
@@ -205,9 +208,9 @@ function createMindMapSaving() {
       workspaceId: (reason && map.workspaceId) || personalWorkspace,
     })
     const isNewer = entry.document !== document
-    end(entry)
-    confirm(copy, entry.scope)
-    listener.onMoved?.(map.id, copy)
+    removeEntry(entry)
+    recordServerMap(copy, entry.scope)
+    listener.onSavedAsCopy?.(map.id, copy)
     if (reason) toast.info(t(`mindMap.${reason}`, { title: copy.title }), 8000)
     if (isNewer) schedule(copy, entry.document)
   }
@@ -218,7 +221,7 @@ function createMindMapSaving() {
       entry.isSending = true
       await saveAsCopy(entry).finally(() => {
         entry.isSending = false
-        if (isCurrent(entry)) start(entry, retryDelay(entry.failures))
+        if (isCurrent(entry)) sendLater(entry, retryDelay(entry.failures))
       })
     }
     return closed.length > 0
@@ -226,7 +229,7 @@ function createMindMapSaving() {
 
   /** Sends changes of closed windows one after the other. */
   function resume(): void {
-    for (const left of unsentMindMaps.listOrphaned()) {
+    for (const orphaned of unsentMindMaps.listOrphaned()) {
       const {
         title,
         titleStep,
@@ -237,29 +240,29 @@ function createMindMapSaving() {
         version,
         base,
         sent = [],
-      } = left.content
+      } = orphaned.content
       const document = parseMindMapData(data)
-      if (!document || entries.has(left.id) || !unsentMindMaps.takeOver(left)) continue
-      const map = { id: left.id, title, workspaceId }
-      const named = titleStep ? { title, titleStep } : {}
-      entries.set(left.id, entryOf({ map, document, ...named, baseTitle, writer, version, base, sent }))
+      if (!document || entries.has(orphaned.id) || !unsentMindMaps.takeOver(orphaned)) continue
+      const map = { id: orphaned.id, title, workspaceId }
+      const titleFields = titleStep ? { title, titleStep } : {}
+      entries.set(orphaned.id, createEntry({ map, document, ...titleFields, baseTitle, writer, version, base, sent }))
     }
     for (const entry of entries.values()) void send(entry)
   }
 
   return {
     schedule,
-    tell(next: SavingListener) {
+    setListener(next: SavingListener) {
       listener = next
       return () => {
         if (listener === next) listener = {}
       }
     },
     /** The unsent document of a map, which is shown instead of the server's. */
-    waiting: (id: string) => entries.get(id)?.document,
+    getUnsentDocument: (id: string) => entries.get(id)?.document,
     /** Call this after loading a map, which is the base of the next changes. */
-    opened: (map: MindMap) => confirm(map),
-    stateOf(id: string): SaveState {
+    recordLoadedMap: (map: MindMap) => recordServerMap(map),
+    getSaveState(id: string): SaveState {
       const entry = entries.get(id)
       if (!entry) return 'saved'
       return entry.failures === 0 ? 'saving' : 'unsaved'
@@ -268,20 +271,20 @@ function createMindMapSaving() {
     flush() {
       for (const entry of entries.values()) void send(entry)
     },
-    keepAll() {
-      for (const entry of entries.values()) keep(entry)
+    storeAllLocally() {
+      for (const entry of entries.values()) storeLocally(entry)
     },
     /** Whether some changes couldn't be stored locally and exist only in this page. */
-    hasUnkept: () => [...entries.values()].some(({ isKept }) => !isKept),
+    hasUnstored: () => [...entries.values()].some(({ isStored }) => !isStored),
     resume,
     moveToPersonalSpace,
     /** Discards all changes of a deleted map. */
-    forget(id: string) {
-      for (const left of unsentMindMaps.listOrphaned(id)) unsentMindMaps.delete(id, left)
+    discard(id: string) {
+      for (const orphaned of unsentMindMaps.listOrphaned(id)) unsentMindMaps.delete(id, orphaned)
       const entry = entries.get(id)
-      if (entry) end(entry)
+      if (entry) removeEntry(entry)
     },
   }
 }
 
-const markOf = (text: string): string => `${text.length}:${crc32(new TextEncoder().encode(text))}`
+const fingerprintOf = (text: string): string => `${text.length}:${crc32(new TextEncoder().encode(text))}`

@@ -11,7 +11,8 @@ export function startMindMaps(): void {
     if (countUnsentMindMaps() > 0) load().then(({ mindMapSaving }) => mindMapSaving.resume(), console.error)
   })
   registerUnsentContent({
-    listPlaces: () => unsentMindMaps.list().map(({ content: words }) => words.workspaceId ?? personalWorkspace),
+    listContainers: () =>
+      unsentMindMaps.list().map(({ content: unsentMap }) => unsentMap.workspaceId ?? personalWorkspace),
     load: async () => (await load()).mindMapSaving,
   })
 }

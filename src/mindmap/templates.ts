@@ -63,19 +63,19 @@ export const mindMapTemplates: readonly MindMapTemplate[] = [
 ]
 
 /** Creates the map of a template. Ids reflect the position: n1, n1a, n1a1. */
-export function documentOf({ root }: MindMapTemplate, isChinese: boolean): MindMapDocument | null {
+export function createTemplateDocument({ root }: MindMapTemplate, isChinese: boolean): MindMapDocument | null {
   if (!root) return null
-  function nodeOf([zh, en, ...below]: Outline, id: string, depth: number): MindMapNode {
+  function createNode([zh, en, ...subtopics]: Outline, id: string, depth: number): MindMapNode {
     return {
       id,
       text: isChinese ? zh : en,
-      children: below.map((child, index) => {
-        const place = depth % 2 === 0 ? String(index + 1) : String.fromCharCode(97 + index)
-        return nodeOf(child, depth === 0 ? `n${place}` : id + place, depth + 1)
+      children: subtopics.map((child, index) => {
+        const suffix = depth % 2 === 0 ? String(index + 1) : String.fromCharCode(97 + index)
+        return createNode(child, depth === 0 ? `n${suffix}` : id + suffix, depth + 1)
       }),
     }
   }
-  return { root: nodeOf(root, 'root', 0) }
+  return { root: createNode(root, 'root', 0) }
 }
 
-export const titleOf = ({ nameKey, root }: MindMapTemplate) => t(root ? nameKey : 'mindMap.untitled')
+export const getTemplateTitle = ({ nameKey, root }: MindMapTemplate) => t(root ? nameKey : 'mindMap.untitled')

@@ -1,6 +1,6 @@
 import { openUnsentStore } from '@/offline'
 
-interface WaitingMap {
+interface UnsentMindMap {
   title: string
   /** The write stamp of the title change. Omitted if the title wasn't changed here. */
   titleStep?: string
@@ -16,7 +16,7 @@ interface WaitingMap {
   sent?: readonly string[]
 }
 
-export const unsentMindMaps = openUnsentStore<WaitingMap>('mindmaps')
+export const unsentMindMaps = openUnsentStore<UnsentMindMap>('mindmaps')
 
 /** The number of unsent maps, for the question before signing out and for sending them. */
 export const countUnsentMindMaps = () => unsentMindMaps.list().length

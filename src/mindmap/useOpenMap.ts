@@ -7,25 +7,25 @@ import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
-import { type CanvasView, createCanvasView } from './canvas/view'
-import { readMap } from './copies'
+import { type CanvasView, createCanvasView } from './canvas/canvasView'
 import { parseMindMapData } from './document'
 import { createMindMapEditor, type MindMapEditor, mayWriteIn } from './editor/createEditor'
 import { isValidViewport } from './layout/layout'
 import type { MindMapList } from './list/useMindMapList'
+import { readMap } from './localCopies'
 import { mindMapSaving as saving } from './saving'
 import './texts'
 
 export interface OpenMap {
   /** Identifies this opening. It doesn't change when the document is saved as a new map. */
-  turn: number
+  openingId: number
   map: MindMap
   /** The map that changes are saved to. A conflict copy replaces it. */
-  home: { map: MindMap }
+  saveTarget: { map: MindMap }
   editor: MindMapEditor
   view: CanvasView
 }
@@ -36,24 +36,24 @@ const viewDelay = 700
 export function useOpenMap(list: MindMapList) {
   const [open, setOpen] = useState<OpenMap | null>(null)
   const [, redraw] = useState(0)
-  const [ask] = useState(latest)
-  const [tries] = useState(createRetryBackoff)
-  const now = useLatest({ open, list })
+  const [beginRequest] = useState(trackLatestRequest)
+  const [retries] = useState(createRetryBackoff)
+  const latestState = useLatest({ open, list })
   /** The newest version reported for each map. */
-  const told = useRef(new Map<string, number>())
+  const reportedVersions = useRef(new Map<string, number>())
   const isReading = useRef(false)
 
-  const show = useCallback((map: MindMap) => {
+  const showMap = useCallback((map: MindMap) => {
     // The previous map may have been edited while this one was loading.
-    now.current.open?.editor.commit()
-    saving.opened(map)
-    const waiting = saving.waiting(map.id)
-    const home = { map }
+    latestState.current.open?.editor.commit()
+    saving.recordLoadedMap(map)
+    const unsentDocument = saving.getUnsentDocument(map.id)
+    const saveTarget = { map }
     let timer: ReturnType<typeof setTimeout> | undefined
-    const shown = waiting ? { ...map, data: JSON.stringify(waiting) } : map
+    const shown = unsentDocument ? { ...map, data: JSON.stringify(unsentDocument) } : map
     const editor = createMindMapEditor(shown, (document, title) => {
-      if (title !== undefined) now.current.list.change(home.map.id, { title })
-      saving.schedule(home.map, document, title)
+      if (title !== undefined) latestState.current.list.updateInList(saveTarget.map.id, { title })
+      saving.schedule(saveTarget.map, document, title)
     })
     const view = createCanvasView((viewport) => {
       clearTimeout(timer)
@@ -64,181 +64,184 @@ export function useOpenMap(list: MindMapList) {
     })
     const { viewport } = editor.getState().document
     if (isValidViewport(viewport) && viewport.userSet) view.set(viewport)
-    setOpen({ turn: Date.now(), home, map, editor, view })
+    setOpen({ openingId: Date.now(), saveTarget, map, editor, view })
   }, [])
 
-  const follow = useCallback((id: string, map: MindMap) => {
-    const shown = now.current.open
+  const updateOpenMap = useCallback((id: string, map: MindMap) => {
+    const shown = latestState.current.open
     if (shown?.map.id !== id) return
-    shown.home.map = map
+    shown.saveTarget.map = map
     setOpen({ ...shown, map })
   }, [])
 
-  const isBehind = useCallback(() => {
-    const map = now.current.open?.home.map
-    return !!map && (told.current.get(map.id) ?? 0) > map.version
+  const isOutdated = useCallback(() => {
+    const map = latestState.current.open?.saveTarget.map
+    return !!map && (reportedVersions.current.get(map.id) ?? 0) > map.version
   }, [])
 
   /** Shows changes by others. If there are unsaved changes, the next save merges them instead. */
-  const readAgain = useCallback(async (): Promise<void> => {
-    const shown = now.current.open
-    if (!shown || isReading.current || isBusy(shown)) return
-    const { id } = shown.home.map
-    const heard = told.current.get(id)
-    const forget = () => told.current.get(id) === heard && told.current.delete(id)
+  const reload = useCallback(async (): Promise<void> => {
+    const shown = latestState.current.open
+    if (!shown || isReading.current || isReloadBlocked(shown)) return
+    const { id } = shown.saveTarget.map
+    const reportedVersion = reportedVersions.current.get(id)
+    const clearReportedVersion = () =>
+      reportedVersions.current.get(id) === reportedVersion && reportedVersions.current.delete(id)
     isReading.current = true
     const map = await api.getMindMap(id).catch((error) => {
-      if (classifyFailure(error) !== 'rejected') tries.tryLater(readAgain)
-      else forget()
+      if (classifyFailure(error) !== 'rejected') retries.tryLater(reload)
+      else clearReportedVersion()
       return null
     })
     isReading.current = false
     if (!map) return
-    tries.end()
-    if (now.current.open?.editor === shown.editor && shown.home.map.id === id) {
-      if (isBusy(shown)) return
-      forget()
-      const newer = map.version > shown.home.map.version && parseMindMapData(map.data)
+    retries.end()
+    if (latestState.current.open?.editor === shown.editor && shown.saveTarget.map.id === id) {
+      if (isReloadBlocked(shown)) return
+      clearReportedVersion()
+      const newer = map.version > shown.saveTarget.map.version && parseMindMapData(map.data)
       if (newer) {
-        saving.opened(map)
-        shown.editor.join(newer)
-        follow(id, map)
+        saving.recordLoadedMap(map)
+        shown.editor.mergeRemote(newer)
+        updateOpenMap(id, map)
       }
     }
-    if (isBehind()) void readAgain()
-  }, [tries, follow, isBehind])
+    if (isOutdated()) void reload()
+  }, [retries, updateOpenMap, isOutdated])
 
-  const catchUp = useCallback(() => {
-    if (isBehind()) void readAgain()
-  }, [isBehind, readAgain])
+  const reloadIfOutdated = useCallback(() => {
+    if (isOutdated()) void reload()
+  }, [isOutdated, reload])
 
-  const hear = useCallback(
+  const onVersionReported = useCallback(
     ({ id, version }: Pick<MindMap, 'id' | 'version'>) => {
-      told.current.set(id, Math.max(version, told.current.get(id) ?? 0))
-      catchUp()
+      reportedVersions.current.set(id, Math.max(version, reportedVersions.current.get(id) ?? 0))
+      reloadIfOutdated()
     },
-    [catchUp],
+    [reloadIfOutdated],
   )
 
   const editor = open?.editor
   useEffect(() => {
-    catchUp()
-    return editor?.subscribe(catchUp)
-  }, [editor, catchUp])
+    reloadIfOutdated()
+    return editor?.subscribe(reloadIfOutdated)
+  }, [editor, reloadIfOutdated])
 
   useEffect(() => {
     const stop = realtimeClient.on('mindmap:updated', ({ mindMapId, version, actorConnectionId }) => {
       if (actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()) return
-      hear({ id: mindMapId, version })
+      onVersionReported({ id: mindMapId, version })
     })
     return () => {
       stop()
-      tries.end()
+      retries.end()
     }
-  }, [hear, tries])
+  }, [onVersionReported, retries])
 
   useEffect(() => {
-    return saving.tell({
-      onState: () => redraw((count) => count + 1),
+    return saving.setListener({
+      onStateChange: () => redraw((count) => count + 1),
       onSaved: (map) => {
         const { id, title, updatedAt, version } = map
-        now.current.list.change(id, { title, updatedAt, version })
-        follow(id, map)
-        catchUp()
+        latestState.current.list.updateInList(id, { title, updatedAt, version })
+        updateOpenMap(id, map)
+        reloadIfOutdated()
       },
-      onJoined: (id, document) => {
-        if (now.current.open?.map.id === id) now.current.open.editor.join(document)
+      onMerged: (id, document) => {
+        if (latestState.current.open?.map.id === id) latestState.current.open.editor.mergeRemote(document)
       },
       // The window continues with the copy, and the editor keeps its state.
-      onMoved: (oldId, copy) => {
-        now.current.list.add(copy)
-        void now.current.list.load()
-        follow(oldId, copy)
+      onSavedAsCopy: (oldId, copy) => {
+        latestState.current.list.addToList(copy)
+        void latestState.current.list.load()
+        updateOpenMap(oldId, copy)
       },
     })
-  }, [follow, catchUp])
+  }, [updateOpenMap, reloadIfOutdated])
 
-  const leave = useCallback(() => now.current.open?.editor.commit(), [])
+  const commitEditing = useCallback(() => latestState.current.open?.editor.commit(), [])
   const close = useCallback(() => {
-    ask()
-    leave()
+    beginRequest()
+    commitEditing()
     setOpen(null)
-  }, [ask, leave])
+  }, [beginRequest, commitEditing])
 
   /** Updates title and rights, and closes a deleted map unless it has unsaved changes. */
-  const lookAfter = useCallback(async (): Promise<boolean> => {
-    const shown = now.current.open
+  const refreshTitleAndRights = useCallback(async (): Promise<boolean> => {
+    const shown = latestState.current.open
     if (!shown) return true
-    const { id } = shown.home.map
-    const isLeft = () => now.current.open?.editor !== shown.editor || shown.home.map.id !== id || isWrittenIn(shown)
+    const { id } = shown.saveTarget.map
+    const isResponseObsolete = () =>
+      latestState.current.open?.editor !== shown.editor || shown.saveTarget.map.id !== id || hasUnsavedText(shown)
     try {
       const map = await api.getMindMap(id)
-      if (isLeft()) return true
-      if (mayWriteIn(map) !== shown.editor.canWrite) show(map)
-      else if (map.title !== shown.home.map.title) follow(id, { ...shown.home.map, title: map.title })
+      if (isResponseObsolete()) return true
+      if (mayWriteIn(map) !== shown.editor.canWrite) showMap(map)
+      else if (map.title !== shown.saveTarget.map.title)
+        updateOpenMap(id, { ...shown.saveTarget.map, title: map.title })
       return true
     } catch (error) {
-      if (statusOf(error) === 404 && !isLeft()) {
+      if (statusOf(error) === 404 && !isResponseObsolete()) {
         close()
         toast.info(t('mindMap.deletedByOthers'))
       }
       return classifyFailure(error) === 'rejected'
     }
-  }, [follow, show, close])
+  }, [updateOpenMap, showMap, close])
 
-  useEffect(() => followList('mindmaps', lookAfter), [lookAfter])
+  useEffect(() => followList('mindmaps', refreshTitleAndRights), [refreshTitleAndRights])
   const { mayWrite } = list
   // biome-ignore lint/correctness/useExhaustiveDependencies: checks again after changes of the role
-  useEffect(() => void lookAfter(), [lookAfter, mayWrite])
+  useEffect(() => void refreshTitleAndRights(), [refreshTitleAndRights, mayWrite])
 
   const openMindMap = useCallback(
     async (id: string) => {
-      const isLatest = ask()
-      leave()
+      const isLatest = beginRequest()
+      commitEditing()
       try {
-        const map = await readMap(id, (coming) => coming.then(hear, () => {}))
-        if (isLatest()) show(map)
+        const map = await readMap(id, (lateResponse) => lateResponse.then(onVersionReported, () => {}))
+        if (isLatest()) showMap(map)
       } catch (error) {
         if (isLatest()) toast.error(messageOf(error, t('mindMap.loadFailed')))
       }
     },
-    [ask, leave, show, hear],
+    [beginRequest, commitEditing, showMap, onVersionReported],
   )
 
   useEffect(() => {
     saving.resume()
     const flush = () => saving.flush()
-    const guard = (event: BeforeUnloadEvent) => {
-      saving.keepAll()
-      if (saving.hasUnkept()) event.preventDefault()
+    const onBeforeUnload = (event: BeforeUnloadEvent) => {
+      saving.storeAllLocally()
+      if (saving.hasUnstored()) event.preventDefault()
     }
-    const keep = () => saving.keepAll()
-    const listening = new AbortController()
-    const { signal } = listening
-    document.addEventListener('visibilitychange', readAgain, { signal })
-    window.addEventListener('focus', readAgain, { signal })
+    const storeChanges = () => saving.storeAllLocally()
+    const controller = new AbortController()
+    const { signal } = controller
+    document.addEventListener('visibilitychange', reload, { signal })
+    window.addEventListener('focus', reload, { signal })
     window.addEventListener('online', flush, { signal })
-    window.addEventListener('beforeunload', guard, { signal })
-    window.addEventListener('pagehide', keep, { signal })
+    window.addEventListener('beforeunload', onBeforeUnload, { signal })
+    window.addEventListener('pagehide', storeChanges, { signal })
     /** Changes made while offline aren't reported later, so the map is loaded again. */
-    const comeBack = () => {
+    const onReconnect = () => {
       saving.flush()
-      void readAgain()
+      void reload()
     }
-    const stops = [on('sorna:before-note-switch', flush), realtimeClient.on('open', comeBack)]
+    const unsubscribers = [on('sorna:before-note-switch', flush), realtimeClient.on('open', onReconnect)]
     return () => {
-      listening.abort()
-      for (const stop of stops) stop()
-      ask()
-      leave()
+      controller.abort()
+      for (const stop of unsubscribers) stop()
+      beginRequest()
+      commitEditing()
       flush()
     }
-  }, [leave, ask, readAgain])
+  }, [commitEditing, beginRequest, reload])
 
-  return { open, openMindMap, close, saveState: open ? saving.stateOf(open.map.id) : ('saved' as const) }
+  return { open, openMindMap, close, saveState: open ? saving.getSaveState(open.map.id) : ('saved' as const) }
 }
 
-const isWrittenIn = ({ editor, home }: OpenMap) =>
-  editor.getState().editingId !== null || saving.hasUnsaved(home.map.id)
+const hasUnsavedText = ({ editor, saveTarget }: OpenMap) =>
+  editor.getState().editingId !== null || saving.hasUnsaved(saveTarget.map.id)
 
-const isBusy = (shown: OpenMap) => document.hidden || isWrittenIn(shown)
+const isReloadBlocked = (shown: OpenMap) => document.hidden || hasUnsavedText(shown)

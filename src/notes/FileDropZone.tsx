@@ -21,7 +21,7 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
   /** Number of nested elements under the pointer: each one sends its own dragenter and dragleave. */
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)
-  const move = (event: DragEvent, change: (depth: number) => number) => {
+  const updateDrag = (event: DragEvent, change: (depth: number) => number) => {
     if (disabled || !hasFiles(event)) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'copy'
@@ -36,11 +36,11 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: without a mouse, the menu of new notes imports files
     <div
-      onDragEnter={(event) => move(event, (last) => last + 1)}
-      onDragOver={(event) => move(event, (last) => Math.max(1, last))}
-      onDragLeave={(event) => move(event, (last) => Math.max(0, last - 1))}
+      onDragEnter={(event) => updateDrag(event, (last) => last + 1)}
+      onDragOver={(event) => updateDrag(event, (last) => Math.max(1, last))}
+      onDragLeave={(event) => updateDrag(event, (last) => Math.max(0, last - 1))}
       onDrop={(event) => {
-        move(event, () => 0)
+        updateDrag(event, () => 0)
         if (!disabled && hasFiles(event)) void importFiles([...event.dataTransfer.files])
       }}
       className="relative flex min-h-0 flex-1 flex-col"

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useToday } from '@/lib/clock'
 import { IconButton } from '@/ui/IconButton'
-import { calendarDays, monthOf, moveMonth } from './calendarDays'
+import { getCalendarDays, monthOf, moveMonth } from './calendarDays'
 import './texts'
 
 interface NoteCalendarProps {
@@ -20,24 +20,24 @@ const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFr
 /** Month calendar that shows how many notes were changed on each day. */
 export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: NoteCalendarProps) {
   const { t } = useTranslation()
-  const [shown, setShown] = useState(() => monthOf(new Date()))
+  const [visibleMonth, setVisibleMonth] = useState(() => monthOf(new Date()))
   const today = useToday()
-  const title = `${shown.year}${t('noteList.calendarYear')}${shown.month + 1}${t('noteList.calendarMonth')}`
+  const title = `${visibleMonth.year}${t('noteList.calendarYear')}${visibleMonth.month + 1}${t('noteList.calendarMonth')}`
   return (
     <div className="shrink-0 border-line border-b px-3 pb-2">
       <div className="flex items-center">
-        <IconButton label={t('notes.calendar.previous')} onClick={() => setShown(moveMonth(shown, -1))}>
+        <IconButton label={t('notes.calendar.previous')} onClick={() => setVisibleMonth(moveMonth(visibleMonth, -1))}>
           <ChevronLeft />
         </IconButton>
         <button
           type="button"
           title={t('notes.calendar.today')}
-          onClick={() => setShown(monthOf(new Date()))}
+          onClick={() => setVisibleMonth(monthOf(new Date()))}
           className="h-7 flex-1 rounded-button font-medium text-sm hover:bg-hover"
         >
           {title}
         </button>
-        <IconButton label={t('notes.calendar.next')} onClick={() => setShown(moveMonth(shown, 1))}>
+        <IconButton label={t('notes.calendar.next')} onClick={() => setVisibleMonth(moveMonth(visibleMonth, 1))}>
           <ChevronRight />
         </IconButton>
       </div>
@@ -47,7 +47,7 @@ export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: No
             {t(`noteList.${day}`)}
           </span>
         ))}
-        {calendarDays(shown).map(({ key, number, isInMonth }) => {
+        {getCalendarDays(visibleMonth).map(({ key, dayOfMonth, isInMonth }) => {
           const count = isInMonth ? (dateCounts.get(key) ?? 0) : 0
           const isSelected = key === selectedDate
           return (
@@ -71,7 +71,7 @@ export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: No
                     ],
               )}
             >
-              {number}
+              {dayOfMonth}
               {count > 0 && (
                 <span className={clsx('text-[9px] leading-[9px]', !isSelected && 'font-normal text-quaternary')}>
                   {count > 99 ? '99+' : count}

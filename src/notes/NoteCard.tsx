@@ -9,7 +9,7 @@ import { Badge } from '@/ui/Badge'
 import { IconText } from '@/ui/IconText'
 import { Highlighted } from './highlight'
 import { NoteIconBadge } from './icons/NoteIconBadge'
-import { RelativeTimeIn } from './RelativeTime'
+import { RelativeTimeText } from './RelativeTime'
 
 export interface NoteCardProps {
   note: NoteListItem
@@ -35,7 +35,7 @@ export interface NoteCardProps {
 
 const previewLength = 100
 /** Rows hold at most this many characters of a note's text, so longer texts need `textLength`. */
-const cutAt = 300
+const maxRowTextLength = 300
 
 /** One note in the list. The list handles the events of all cards, and identifies them by `data-note-id`. */
 export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
@@ -82,7 +82,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
       )}
       <footer className={clsx('flex h-[15px] items-center gap-2 text-quaternary text-xs', !notebookLabel && 'mt-auto')}>
         <span className="min-w-0 flex-1 truncate">
-          {isTimeShown && <RelativeTimeIn value={note.updatedAt} t={props.t} />}
+          {isTimeShown && <RelativeTimeText value={note.updatedAt} t={props.t} />}
         </span>
         <AuthorOrLength note={note} t={props.t} />
       </footer>
@@ -127,9 +127,11 @@ function CardHeader({ note, t, isShared, draggable, canReorder, dragHint, search
 
 function Preview({ note, searchQuery, t }: Pick<NoteCardProps, 'note' | 'searchQuery' | 't'>) {
   const { snippetHtml, matchedField } = note
-  const whole = note.contentText ?? ''
-  const isCut = !searchQuery && (note.textLength ?? whole.length) > previewLength
-  const text = `${isCut ? sliceText(whole, 0, previewLength) : whole}${isCut ? '…' : ''}`.replace(/\s+/g, ' ').trim()
+  const fullText = note.contentText ?? ''
+  const isTruncated = !searchQuery && (note.textLength ?? fullText.length) > previewLength
+  const text = `${isTruncated ? sliceText(fullText, 0, previewLength) : fullText}${isTruncated ? '…' : ''}`
+    .replace(/\s+/g, ' ')
+    .trim()
   if (!text && !snippetHtml) return null
   return (
     <p className="mt-0.5 line-clamp-2 shrink-0 break-words text-sm text-tertiary">
@@ -153,7 +155,7 @@ function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
       </span>
     )
   }
-  const length = textLength ?? (contentText?.length === cutAt ? 0 : contentText?.length)
+  const length = textLength ?? (contentText?.length === maxRowTextLength ? 0 : contentText?.length)
   if (!length) return null
   return (
     <span className="invisible with-tools:visible">

@@ -11,7 +11,7 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
-import { getFocusTarget, giveFocusBackSoon } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocusSoon } from '@/ui/returnFocus'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -24,10 +24,11 @@ import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
 import { listNotebooksForNew, useMayCreateNotes } from './lockedNotebooks'
 import { NoteListHeader } from './NoteListHeader'
-import { NoteListPlaceholder } from './NoteListState'
+import { NoteListPlaceholder } from './NoteListPlaceholder'
 import { type CapturedTyping, captureTyping, keepTypingForRetry } from './newNoteTyping'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
 import { labelNotebooks, spaceNotebookId } from './notebookPaths'
+import { noteListProps } from './noteListFocus'
 import { buildNoteContextMenuItems, isMovable } from './noteMenu'
 import { loadNoteListSort, saveNoteListSort } from './noteSort'
 import { PullToRefresh } from './PullToRefresh'
@@ -35,7 +36,6 @@ import { canReorderManually } from './reorder'
 import { SelectionBar } from './SelectionBar'
 import { TagFilter } from './TagFilter'
 import { useCreateNoteInNotebook } from './useCreateNoteInNotebook'
-import { noteListKeys } from './useNoteListKeys'
 import { isCoarsePointer, noteIdOf, useNoteReorder } from './useNoteReorder'
 import { reloadTags, useDayCounts, useNoteRows } from './useNoteRows'
 import { useNoteSelection } from './useNoteSelection'
@@ -50,10 +50,10 @@ const NotebookPickerDialog = lazyDialog(async () => (await import('./dialogs/Not
 export const RenameNoteDialog = lazyDialog(async () => (await import('./RenameNoteDialog')).RenameNoteDialog)
 
 export function NoteList() {
-  return useAreNotesOff() ? <NotesOff /> : <NotesOfView />
+  return useAreNotesOff() ? <NotesOff /> : <NoteListContent />
 }
 
-function NotesOfView() {
+function NoteListContent() {
   const { t } = useTranslation()
   const app = useAppActions()
   const getState = useAppSnapshot()
@@ -75,17 +75,17 @@ function NotesOfView() {
   const [sort, setSort] = useState(loadNoteListSort)
   const { day, setDay, isCalendarOpen, toggleCalendar } = useDayFilter(viewMode)
   const view: NoteListView = { ...state, day, sort }
-  const { rows, query, isLoading, reload, ...answer } = useNoteRows(view)
+  const { rows, query, isLoading, reload, ...loadResult } = useNoteRows(view)
   // The trash isn't stored on this device.
-  const isTrashUnknown = useObservableValue(isServerOffline) && isInTrash && rows.length === 0
-  const hasFailed = answer.hasFailed || isTrashUnknown
+  const isTrashUnavailable = useObservableValue(isServerOffline) && isInTrash && rows.length === 0
+  const hasFailed = loadResult.hasFailed || isTrashUnavailable
   const isCalendarShown = isCalendarOpen && !isInTrash && viewMode !== 'search'
   const dayCounts = useDayCounts(view, isCalendarShown)
-  const selection = useNoteSelection(rows, scopeOf(view))
+  const selection = useNoteSelection(rows, getSelectionScope(view))
   const actions = useMemo(() => createNoteListActions(app, getState, reload), [app, getState, reload])
 
-  const [move, setMove] = useState<MoveNotesRequest | null>(null)
-  const [renamed, setRenamed] = useState<{ id: string | null; title: string } | null>(null)
+  const [moveRequest, setMoveRequest] = useState<MoveNotesRequest | null>(null)
+  const [renameTarget, setRenameTarget] = useState<{ id: string | null; title: string } | null>(null)
   const { requestCreate, picker } = useNoteCreation()
   const mayCreate = useMayCreateNotes()
   const mayWriteInSpace = useMayWriteInSpace()
@@ -96,7 +96,7 @@ function NotesOfView() {
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const context = useNoteContext()
   const openNote = useOpenNote()
-  const press = useLongPress((x, y, target) => {
+  const longPress = useLongPress((x, y, target) => {
     const noteId = noteIdOf(target)
     if (noteId) openMenuAt(x, y, noteId, 'note')
   })
@@ -105,41 +105,41 @@ function NotesOfView() {
   const selected = useMemo(() => rows.filter(({ id }) => selection.ids.has(id)), [rows, selection.ids])
   const isBulk = target !== undefined && selected.length > 1 && selected.includes(target)
   const sharedIds = useSharedNoteIds(rows)
-  const topLevel = t('tree.move.root')
-  const endRenaming = useCallback(() => setRenamed((before) => before && { ...before, id: null }), [])
-  const labels = useMemo(
-    () => (viewMode === 'all' ? labelNotebooks(notebooks).set(spaceNotebookId(), topLevel) : undefined),
-    [viewMode, notebooks, topLevel],
+  const rootLabel = t('tree.move.root')
+  const endRenaming = useCallback(() => setRenameTarget((before) => before && { ...before, id: null }), [])
+  const notebookLabels = useMemo(
+    () => (viewMode === 'all' ? labelNotebooks(notebooks).set(spaceNotebookId(), rootLabel) : undefined),
+    [viewMode, notebooks, rootLabel],
   )
 
   const mayMoveSelected = !isInTrash && selected.some((note) => rightsOn(note).mayMove)
 
   /** Returns the selected notes that can be moved, and warns when all of them are locked. */
-  const eligible = (): NoteListItem[] => {
+  const getMovableOrWarn = (): NoteListItem[] => {
     const notes = selected.filter(isMovable)
     if (notes.length === 0) toast.warning(t('editor.lockedBanner'))
     return notes
   }
 
   const trashSelected = () => {
-    const notes = eligible()
+    const notes = getMovableOrWarn()
     if (notes.length === 0) return
     selection.clear()
     void actions.trash(notes)
   }
 
   const moveSelected = (first?: NoteListItem) => {
-    const notes = eligible()
-    if (notes.length > 0) setMove(actions.planMove(notes, first))
+    const notes = getMovableOrWarn()
+    if (notes.length > 0) setMoveRequest(actions.getMoveRequest(notes, first))
   }
 
   const bulkAi = useBulkAi(() => selected.filter(isWritableNote))
-  const choose = (id: string) => {
+  const runMenuItem = (id: string) => {
     closeMenu()
     if (!target) return
     if (runNoteCommand(id, context, [target])) return
-    if (id === 'rename') setRenamed({ id: target.id, title: target.title })
-    else if (id === 'move') isBulk ? moveSelected(target) : setMove(actions.planMove([target]))
+    if (id === 'rename') setRenameTarget({ id: target.id, title: target.title })
+    else if (id === 'move') isBulk ? moveSelected(target) : setMoveRequest(actions.getMoveRequest([target]))
     else if (id === 'trash') isBulk ? trashSelected() : void actions.trash([target])
     else if (id === 'restore') void actions.restore(target)
     else if (id === 'delete_permanent') void actions.deletePermanently(target)
@@ -185,7 +185,7 @@ function NotesOfView() {
           }}
         >
           <VirtualNoteList
-            {...noteListKeys}
+            {...noteListProps}
             {...(rows.length > 0 && {
               role: 'listbox',
               'aria-multiselectable': true,
@@ -197,7 +197,7 @@ function NotesOfView() {
             }}
             onContextMenu={(event: MouseEvent) => {
               const noteId = noteIdOf(event.target)
-              press.onTouchCancel()
+              longPress.onTouchCancel()
               if (!noteId) return
               event.preventDefault()
               openMenuAt(event.clientX, event.clientY, noteId, 'note')
@@ -207,20 +207,20 @@ function NotesOfView() {
             onDragEnd={reorder.handlers.onDragEnd}
             onDrop={reorder.handlers.onDrop}
             onTouchStart={(event) => {
-              if (reorder.handlers.startTouch(event)) press.onTouchCancel()
-              else press.onTouchStart(event)
+              if (reorder.handlers.startTouch(event)) longPress.onTouchCancel()
+              else longPress.onTouchStart(event)
             }}
             onTouchMove={(event) => {
               reorder.handlers.moveTouch(event)
-              press.onTouchMove(event)
+              longPress.onTouchMove(event)
             }}
             onTouchEnd={() => {
               reorder.handlers.endTouch()
-              press.onTouchEnd()
+              longPress.onTouchEnd()
             }}
             onTouchCancel={() => {
               reorder.handlers.cancelTouch()
-              press.onTouchCancel()
+              longPress.onTouchCancel()
             }}
             notes={rows}
             query={query}
@@ -228,10 +228,10 @@ function NotesOfView() {
             activeNoteId={activeNoteId}
             contextNoteId={menu.isOpen ? menu.targetId : null}
             draggedNoteId={reorder.draggedNoteId}
-            dropPlace={reorder.dropPlace}
+            dropPlace={reorder.dropTarget}
             selectedIds={selection.ids}
             sharedIds={sharedIds}
-            notebookLabels={labels}
+            notebookLabels={notebookLabels}
             unknownNotebook={t('search.unknownNotebook')}
             draggable={canReorder && !isCoarsePointer()}
             canReorder={canReorder}
@@ -245,7 +245,7 @@ function NotesOfView() {
                 hasFailed={hasFailed}
                 isHidden={hasNotes}
                 isInTrash={isInTrash}
-                isWhole={(viewMode === 'all' || viewMode === 'notebook') && !day}
+                isUnfiltered={(viewMode === 'all' || viewMode === 'notebook') && !day}
                 isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
                 onRetry={reload}
                 onCreate={mayCreate ? () => requestCreate('normal') : undefined}
@@ -266,21 +266,23 @@ function NotesOfView() {
           [target, isInTrash, isBulk, selected],
         )}
         header={target?.title || t('noteList.note')}
-        onAction={choose}
+        onAction={runMenuItem}
       />
-      {renamed && <RenameNoteDialog noteId={renamed.id} initialTitle={renamed.title} onClose={endRenaming} />}
+      {renameTarget && (
+        <RenameNoteDialog noteId={renameTarget.id} initialTitle={renameTarget.title} onClose={endRenaming} />
+      )}
       <MoveNotesDialog
-        open={move !== null}
-        noteTitle={move?.noteTitle ?? ''}
-        count={move?.noteIds.length}
-        currentNotebookId={move?.notebookId ?? ''}
-        notebooks={move?.notebooks ?? []}
-        sourceWorkspaceId={move?.sourceWorkspaceId}
-        onClose={() => setMove(null)}
+        open={moveRequest !== null}
+        noteTitle={moveRequest?.noteTitle ?? ''}
+        count={moveRequest?.noteIds.length}
+        currentNotebookId={moveRequest?.notebookId ?? ''}
+        notebooks={moveRequest?.notebooks ?? []}
+        sourceWorkspaceId={moveRequest?.sourceWorkspaceId}
+        onClose={() => setMoveRequest(null)}
         onMove={(notebookId) => {
-          setMove(null)
+          setMoveRequest(null)
           selection.clear()
-          if (move) void actions.move(move, notebookId)
+          if (moveRequest) void actions.move(moveRequest, notebookId)
         }}
       />
       {picker}
@@ -290,7 +292,7 @@ function NotesOfView() {
 }
 
 /** Identifies the notes that a selection belongs to. Changing the sort order keeps the selection. */
-function scopeOf({ viewMode, selectedNotebookId, searchQuery, selectedTagIds, day }: NoteListView): string {
+function getSelectionScope({ viewMode, selectedNotebookId, searchQuery, selectedTagIds, day }: NoteListView): string {
   return JSON.stringify([viewMode, selectedNotebookId, searchQuery, selectedTagIds, day])
 }
 
@@ -338,7 +340,7 @@ function useNoteCreation() {
       notebooks={pending?.notebooks ?? []}
       onClose={() => {
         setPending(null)
-        if (pending) giveFocusBackSoon(pending.origin)
+        if (pending) returnFocusSoon(pending.origin)
       }}
       onPick={(notebookId) => {
         setPending(null)
@@ -354,7 +356,7 @@ function useNoteCreation() {
 function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
-  const press = useLongPress(() => setOpen(true))
+  const longPress = useLongPress(() => setOpen(true))
   useEffect(() => (isOpen ? ignoreOpeningTouch() : undefined), [isOpen])
   return (
     <NewNoteMenu
@@ -364,14 +366,14 @@ function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void 
       trigger={
         <button
           type="button"
-          {...press}
+          {...longPress}
           aria-label={t('common.newNote')}
           // Without this, the menu would open on every press.
           onPointerDown={(event) => event.preventDefault()}
           onClick={() => onCreate('normal')}
           onContextMenu={(event) => {
             event.preventDefault()
-            press.onTouchCancel()
+            longPress.onTouchCancel()
             setOpen(true)
           }}
           className="absolute right-4 bottom-[calc(var(--safe-area-bottom,0px)+64px)] z-10 grid size-13 select-none place-items-center rounded-full bg-accent-strong text-inverse shadow-floating [-webkit-touch-callout:none] active:brightness-95 md:hidden"

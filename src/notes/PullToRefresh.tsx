@@ -12,7 +12,7 @@ interface PullToRefreshProps {
 
 const minPull = 70
 const maxPull = 120
-const factor = 0.45
+const pullFactor = 0.45
 const refreshingHeight = 42
 
 /** Reloads a list when the user pulls it down on a touch screen. */
@@ -30,7 +30,7 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
 
   const move = (event: TouchEvent) => {
     const finger = event.touches[0]
-    if (startY.current !== null && finger && !isRefreshing) setPull(pullOf(finger.clientY - startY.current))
+    if (startY.current !== null && finger && !isRefreshing) setPull(getPullHeight(finger.clientY - startY.current))
   }
 
   const end = async () => {
@@ -86,4 +86,4 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
   )
 }
 
-const pullOf = (distance: number) => (distance > 0 ? Math.min(maxPull, distance * factor) : 0)
+const getPullHeight = (distance: number) => (distance > 0 ? Math.min(maxPull, distance * pullFactor) : 0)

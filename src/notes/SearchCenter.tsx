@@ -17,10 +17,10 @@ import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
-import { showFolderOf, useOpenNote } from './commands/openNote'
-import { setFoundWords } from './foundWords'
+import { showFolderInList, useOpenNote } from './commands/openNote'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { isOutsideFolders, labelNotebooks } from './notebookPaths'
+import { setNoteSearchQuery } from './noteSearchQuery'
 import { SearchResultCard } from './SearchResultCard'
 import { arrangeHits, type SearchField, type SearchOrder } from './searchResults'
 import { useSearch } from './useSearch'
@@ -42,22 +42,22 @@ export function SearchCenter() {
   const { t } = useTranslation()
   const { setSearchQuery } = useAppActions()
   const query = useAppValue(({ searchQuery }) => searchQuery)
-  const { hits, foundBy, isLoading, error } = useSearch(query)
+  const { hits, hitsQuery, isLoading, error } = useSearch(query)
   const [field, setField] = useState<SearchField>('all')
   const [order, setOrder] = useState<SearchOrder>('relevance')
   const [active, setActive] = useState(0)
-  const { leave: leaveView, switchToTree, open } = useWaysOut()
-  const [origin] = useState(getFocusTarget)
+  const { leave: leaveView, switchToTree, openHit } = useSearchExits()
+  const [previousFocus] = useState(getFocusTarget)
   const leave = () => {
     leaveView()
     // The focus returns after the previous view has been rendered.
-    setTimeout(() => returnFocus(origin))
+    setTimeout(() => returnFocus(previousFocus))
   }
 
   const locked = useLockedNotebookIds()
-  const openHits = useMemo(() => hits.filter(({ notebookId }) => !locked.has(notebookId)), [hits, locked])
-  const shown = useMemo(() => arrangeHits(openHits, field, order), [openHits, field, order])
-  const activeIndex = clamp(active, 0, shown.length - 1)
+  const unlockedHits = useMemo(() => hits.filter(({ notebookId }) => !locked.has(notebookId)), [hits, locked])
+  const visibleHits = useMemo(() => arrangeHits(unlockedHits, field, order), [unlockedHits, field, order])
+  const activeIndex = clamp(active, 0, visibleHits.length - 1)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first hit is active whenever the hits change
   useEffect(() => setActive(0), [hits, field, order])
 
@@ -77,14 +77,14 @@ export function SearchCenter() {
   const [isEnterWaiting, setEnterWaiting] = useState(false)
   const openFirst = useEffectEvent(() => {
     setEnterWaiting(false)
-    if (shown[0]) open(shown[0])
+    if (visibleHits[0]) openHit(visibleHits[0])
   })
 
   useEffect(() => {
     if (isEnterWaiting && !isLoading) openFirst()
   }, [isEnterWaiting, isLoading])
 
-  const walk = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && isLoading) {
       event.preventDefault()
@@ -92,11 +92,11 @@ export function SearchCenter() {
       return
     }
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    const hit = shown[activeIndex]
+    const hit = visibleHits[activeIndex]
     if (!hit) return
-    if (event.key === 'Enter') open(hit)
+    if (event.key === 'Enter') openHit(hit)
     else if (step) {
-      const next = clamp(activeIndex + step, 0, shown.length - 1)
+      const next = clamp(activeIndex + step, 0, visibleHits.length - 1)
       setActive(next)
       list.current?.querySelector(`[data-result="${next}"]`)?.scrollIntoView({ block: 'nearest' })
     } else return
@@ -105,8 +105,8 @@ export function SearchCenter() {
 
   const count =
     field === 'all'
-      ? t('search.results', { count: openHits.length })
-      : `${t('search.filteredResults', { count: shown.length })}${shown.length === openHits.length ? '' : ` / ${openHits.length}`}`
+      ? t('search.results', { count: unlockedHits.length })
+      : `${t('search.filteredResults', { count: visibleHits.length })}${visibleHits.length === unlockedHits.length ? '' : ` / ${unlockedHits.length}`}`
   const hasQuery = query.trim() !== ''
   return (
     <section
@@ -150,7 +150,7 @@ export function SearchCenter() {
               setEnterWaiting(false)
               setSearchQuery(event.target.value)
             }}
-            onKeyDown={walk}
+            onKeyDown={onKeyDown}
             className="h-full min-w-0 flex-1 bg-transparent text-md text-primary outline-none"
           />
           {isLoading ? (
@@ -201,7 +201,7 @@ export function SearchCenter() {
               className="py-20"
             />
           ) : (
-            shown.length === 0 &&
+            visibleHits.length === 0 &&
             !isLoading &&
             !error && (
               <EmptyState
@@ -213,7 +213,7 @@ export function SearchCenter() {
             )
           )}
           {hasQuery &&
-            shown.map((hit, index) => (
+            visibleHits.map((hit, index) => (
               <SearchResultCard
                 key={hit.id}
                 hit={hit}
@@ -224,9 +224,9 @@ export function SearchCenter() {
                   hit.notebookName ??
                   t(isOutsideFolders(hit) ? 'tree.move.root' : 'search.unknownNotebook')
                 }
-                query={foundBy}
+                query={hitsQuery}
                 onActivate={setActive}
-                onOpen={open}
+                onOpen={openHit}
               />
             ))}
         </div>
@@ -236,7 +236,7 @@ export function SearchCenter() {
 }
 
 /** The ways to leave the search: back to the list, to the tree, or into a note. */
-function useWaysOut() {
+function useSearchExits() {
   const actions = useAppActions()
   const getState = useAppSnapshot()
   const openNote = useOpenNote()
@@ -257,18 +257,18 @@ function useWaysOut() {
     })
   }, [actions, getState, leave, isPhone])
 
-  const open = useCallback(
+  const openHit = useCallback(
     (hit: SearchHit) => {
       const { id, title, notebookId, contentFormat } = hit
       actions.clearSelectedTags()
-      setFoundWords(id, getState().searchQuery)
+      setNoteSearchQuery(id, getState().searchQuery)
       actions.setSearchQuery('')
-      showFolderOf(actions, hit)
+      showFolderInList(actions, hit)
       actions.setMobileSidebar(false)
-      openNote(id, { summary: { title, notebookId, contentFormat }, showsFolder: true })
+      openNote(id, { summary: { title, notebookId, contentFormat }, showsFolderInList: true })
     },
     [actions, getState, openNote],
   )
 
-  return { leave, switchToTree, open }
+  return { leave, switchToTree, openHit }
 }

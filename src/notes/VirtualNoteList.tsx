@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
 import { prefetchNoteIcons } from './icons/noteIcons'
 import { NoteCard, type NoteCardProps } from './NoteCard'
-import type { DropPlace } from './reorder'
-import { focusCardInSight } from './useNoteListKeys'
+import { focusFirstVisibleCard } from './noteListFocus'
+import type { DropTarget } from './reorder'
 
 type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'isTimeShown'>
 
@@ -18,7 +18,7 @@ interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div
   activeNoteId: string | null
   contextNoteId: string | null
   draggedNoteId: string | null
-  dropPlace: DropPlace | null
+  dropPlace: DropTarget | null
   selectedIds: ReadonlySet<string>
   sharedIds: ReadonlySet<string>
   /** Folder labels by notebook id. Without them, cards are less high. */
@@ -29,15 +29,15 @@ interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div
 }
 
 /** Lists with more rows render only the visible ones. */
-const maxWhole = 100
-const overscan = 8
+const maxRenderedRows = 100
+const maxOverscan = 8
 /** Rows rendered outside the visible area per step after a jump; all at once would delay scrolling. */
-const step = 2
+const overscanStep = 2
 /** Milliseconds between two steps. */
-const delay = 30
-const iconRows = 50
-const heights = { plain: 90, labelled: 104 }
-const firstHeight = 600
+const overscanDelay = 30
+const iconBatchSize = 50
+const rowHeights = { plain: 90, labelled: 104 }
+const initialHeight = 600
 
 export function VirtualNoteList({
   notes,
@@ -60,24 +60,26 @@ export function VirtualNoteList({
   ...rest
 }: VirtualNoteListProps) {
   const { t } = useTranslation()
-  const isVirtual = notes.length > maxWhole
-  const rowHeight = notebookLabels ? heights.labelled : heights.plain
-  const sight = useRowsInSight(scroller, rowHeight, isVirtual)
-  const { first, end } = isVirtual ? windowOf(sight, notes.length, sight.beside) : { first: 0, end: notes.length }
+  const isVirtual = notes.length > maxRenderedRows
+  const rowHeight = notebookLabels ? rowHeights.labelled : rowHeights.plain
+  const visibleRows = useVisibleRows(scroller, rowHeight, isVirtual)
+  const { first, end } = isVirtual
+    ? getRenderedRange(visibleRows, notes.length, visibleRows.currentOverscan)
+    : { first: 0, end: notes.length }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the top when the query changes
   useLayoutEffect(() => {
     if (scroller.current) scroller.current.scrollTop = 0
   }, [query, scroller])
 
-  const part = Math.floor(first / iconRows)
+  const iconBatch = Math.floor(first / iconBatchSize)
   useEffect(() => {
     if (!isVirtual) return
-    const around = notes.slice(Math.max(0, part - 1) * iconRows, (part + 3) * iconRows)
-    prefetchNoteIcons(around.map(({ id }) => id))
-  }, [notes, part, isVirtual])
+    const nearbyNotes = notes.slice(Math.max(0, iconBatch - 1) * iconBatchSize, (iconBatch + 3) * iconBatchSize)
+    prefetchNoteIcons(nearbyNotes.map(({ id }) => id))
+  }, [notes, iconBatch, isVirtual])
 
-  const cards = { t, draggable, canReorder, dragHint, searchQuery, isTimeShown }
+  const sharedCardProps = { t, draggable, canReorder, dragHint, searchQuery, isTimeShown }
   return (
     <div
       {...rest}
@@ -93,7 +95,7 @@ export function VirtualNoteList({
           {notes.slice(first, end).map((note) => (
             <NoteCard
               key={note.id}
-              {...cards}
+              {...sharedCardProps}
               note={note}
               active={note.id === activeNoteId}
               isContextTarget={note.id === contextNoteId}
@@ -111,59 +113,70 @@ export function VirtualNoteList({
   )
 }
 
-interface RowsInSight {
+interface VisibleRows {
   from: number
   to: number
 }
 
-export function windowOf({ from, to }: RowsInSight, count: number, beside = overscan): { first: number; end: number } {
-  const end = Math.min(count, to + beside)
-  return { first: Math.max(0, Math.min(from, end) - beside), end }
+export function getRenderedRange(
+  { from, to }: VisibleRows,
+  count: number,
+  currentOverscan = maxOverscan,
+): { first: number; end: number } {
+  const end = Math.min(count, to + currentOverscan)
+  return { first: Math.max(0, Math.min(from, end) - currentOverscan), end }
 }
 
-export function rowsInSight(top: number, height: number, rowHeight: number): RowsInSight {
+export function getVisibleRows(top: number, height: number, rowHeight: number): VisibleRows {
   return { from: Math.floor(top / rowHeight), to: Math.ceil((top + height) / rowHeight) }
 }
 
-function useRowsInSight(
+function useVisibleRows(
   scroller: RefObject<HTMLDivElement | null>,
   rowHeight: number,
   isVirtual: boolean,
-): RowsInSight & { beside: number } {
-  const [sight, setSight] = useState(() => ({ ...rowsInSight(0, firstHeight, rowHeight), beside: overscan }))
+): VisibleRows & { currentOverscan: number } {
+  const [visibleRows, setVisibleRows] = useState(() => ({
+    ...getVisibleRows(0, initialHeight, rowHeight),
+    currentOverscan: maxOverscan,
+  }))
   useEffect(() => {
-    const box = scroller.current
-    if (!box || !isVirtual) return
+    const scrollElement = scroller.current
+    if (!scrollElement || !isVirtual) return
     const update = () => {
-      const next = rowsInSight(box.scrollTop, box.clientHeight, rowHeight)
-      setSight((before) => {
+      const next = getVisibleRows(scrollElement.scrollTop, scrollElement.clientHeight, rowHeight)
+      setVisibleRows((before) => {
         if (before.from === next.from && before.to === next.to) return before
         const isNear = next.from <= before.to && next.to >= before.from
-        return { ...next, beside: isNear ? Math.min(overscan, before.beside + step) : 0 }
+        return { ...next, currentOverscan: isNear ? Math.min(maxOverscan, before.currentOverscan + overscanStep) : 0 }
       })
     }
     /** Renders within the same frame, because rows that appear one frame late cause a white flash. */
-    const follow = () => {
-      const hadKeyboard = box.contains(document.activeElement)
+    const onScroll = () => {
+      const hadFocus = scrollElement.contains(document.activeElement)
       flushSync(update)
-      if (hadKeyboard && !box.contains(document.activeElement)) focusCardInSight(box)
+      if (hadFocus && !scrollElement.contains(document.activeElement)) focusFirstVisibleCard(scrollElement)
     }
     update()
-    const sizes = new ResizeObserver(update)
-    sizes.observe(box)
-    box.addEventListener('scroll', follow, { passive: true })
+    const resizeObserver = new ResizeObserver(update)
+    resizeObserver.observe(scrollElement)
+    scrollElement.addEventListener('scroll', onScroll, { passive: true })
     return () => {
-      sizes.disconnect()
-      box.removeEventListener('scroll', follow)
+      resizeObserver.disconnect()
+      scrollElement.removeEventListener('scroll', onScroll)
     }
   }, [scroller, rowHeight, isVirtual])
 
   useEffect(() => {
-    if (sight.beside === overscan) return
-    const grow = () => setSight((before) => ({ ...before, beside: Math.min(overscan, before.beside + step) }))
-    const growing = setTimeout(grow, delay)
-    return () => clearTimeout(growing)
-  }, [sight])
+    if (visibleRows.currentOverscan === maxOverscan) return
+    const increaseOverscan = () =>
+      setVisibleRows((before) => ({
+        ...before,
+        currentOverscan: Math.min(maxOverscan, before.currentOverscan + overscanStep),
+      }))
+    const timer = setTimeout(increaseOverscan, overscanDelay)
+    return () => clearTimeout(timer)
+  }, [visibleRows])
 
-  return sight
+  return visibleRows
 }

@@ -13,16 +13,16 @@ export const moveMonth = ({ year, month }: CalendarMonth, by: number) => monthOf
 interface CalendarDay {
   /** YYYY-MM-DD */
   key: string
-  number: number
+  dayOfMonth: number
   isInMonth: boolean
 }
 
 /** The days of a month in whole weeks from Sunday, including days of the adjacent months. */
-export function calendarDays({ year, month }: CalendarMonth): CalendarDay[] {
-  const leading = new Date(year, month, 1).getDay()
+export function getCalendarDays({ year, month }: CalendarMonth): CalendarDay[] {
+  const leadingDays = new Date(year, month, 1).getDay()
   const length = new Date(year, month + 1, 0).getDate()
-  return Array.from({ length: Math.ceil((leading + length) / 7) * 7 }, (_, index) => {
-    const date = new Date(year, month, index - leading + 1)
-    return { key: toDateKey(date), number: date.getDate(), isInMonth: date.getMonth() === month }
+  return Array.from({ length: Math.ceil((leadingDays + length) / 7) * 7 }, (_, index) => {
+    const date = new Date(year, month, index - leadingDays + 1)
+    return { key: toDateKey(date), dayOfMonth: date.getDate(), isInMonth: date.getMonth() === month }
   })
 }

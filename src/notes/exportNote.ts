@@ -17,7 +17,7 @@ import '@/export/texts'
 /** Exports a note to a file and saves or shares it. Returns `false` after a failure. */
 type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'cancelled'>
 
-const warningShownFor = 12_000
+const warningDuration = 12_000
 
 const writers = {
   md: (note, onProgress) => exportSingleNote(note, { onProgress }),
@@ -33,20 +33,20 @@ export type ExportFormat = keyof typeof writers
 export async function exportNote(
   { id, title }: Pick<Note, 'id' | 'title'>,
   format: ExportFormat,
-  isTree: boolean,
+  isInTree: boolean,
 ): Promise<void> {
   const isPicture = format === 'png' || format === 'jpg'
-  const said = isPicture ? asPicture() : isTree ? inTree(title) : inList(title)
-  await notify(said, async (onProgress) => writers[format](await loadLatestNote(id), onProgress))
+  const messages = isPicture ? getImageMessages() : isInTree ? getTreeMessages(title) : getListMessages(title)
+  await runWithMessages(messages, async (onProgress) => writers[format](await loadLatestNote(id), onProgress))
 }
 
-interface Said {
+interface ExportMessages {
   running?: string
   done: TextKey
   failed(error: string): string
 }
 
-function inTree(title: string): Said {
+function getTreeMessages(title: string): ExportMessages {
   return {
     running: t('tree.export.running', { title: title || t('tree.export.untitled') }),
     done: 'tree.export.done',
@@ -54,7 +54,7 @@ function inTree(title: string): Said {
   }
 }
 
-function inList(name: string): Said {
+function getListMessages(name: string): ExportMessages {
   return {
     running: t('export.exportingNote', { name }),
     done: 'export.exportComplete',
@@ -63,7 +63,7 @@ function inList(name: string): Said {
 }
 
 /** Messages for image exports, whose dialog shows the progress itself. */
-function asPicture(): Said {
+function getImageMessages(): ExportMessages {
   return {
     done: 'note.exportImageSuccess',
     failed: (error) => error || t('note.exportImageFailed'),
@@ -74,21 +74,24 @@ function asPicture(): Said {
  * Runs an export and shows its messages. Missing content is reported instead of "complete"; a cancelled export shows no
  * message.
  */
-async function notify(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>): Promise<void> {
-  const running = said.running && toast.info(said.running, 0)
+async function runWithMessages(
+  messages: ExportMessages,
+  work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>,
+): Promise<void> {
+  const runningToast = messages.running && toast.info(messages.running, 0)
   const missing: string[] = []
   try {
     const isDone = await work(({ phase, message }) => {
       if (phase === 'error' || (phase === 'done' && message !== t('export.exportComplete'))) missing.push(message)
     })
     if (isDone === 'cancelled') return
-    if (!isDone) toast.error(missing.at(-1) ?? said.failed(''))
-    else if (missing.length > 0) toast.warning(missing.join('\n'), warningShownFor)
-    else toast.success(t(said.done))
+    if (!isDone) toast.error(missing.at(-1) ?? messages.failed(''))
+    else if (missing.length > 0) toast.warning(missing.join('\n'), warningDuration)
+    else toast.success(t(messages.done))
   } catch (error) {
-    toast.error(said.failed(messageOf(error, '')))
+    toast.error(messages.failed(messageOf(error, '')))
   } finally {
-    if (running) toast.dismiss(running)
+    if (runningToast) toast.dismiss(runningToast)
   }
 }
 
@@ -132,5 +135,5 @@ export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
 }
 
 export async function exportFolder(notebook: NotebookExport): Promise<void> {
-  await notify(inTree(notebook.notebookName), (onProgress) => exportNotebook(notebook, onProgress))
+  await runWithMessages(getTreeMessages(notebook.notebookName), (onProgress) => exportNotebook(notebook, onProgress))
 }

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { foldAccents } from '@/lib/foldAccents'
 import { readMarkedText } from './markedText'
 
-const marks = 'search-result-html [&_mark]:rounded-[3px] [&_mark]:bg-star/30 [&_mark]:text-inherit'
+const markClasses = 'search-result-html [&_mark]:rounded-[3px] [&_mark]:bg-star/30 [&_mark]:text-inherit'
 
 /** The words of a query, longest first. Chinese text is separated from other words without spaces. */
 export function searchTerms(query: string): string[] {
@@ -12,8 +12,8 @@ export function searchTerms(query: string): string[] {
 }
 
 /** Marks every occurrence of the query's words, ignoring accents. */
-export function highlightSearchTerms(written: string, query: string): ReactNode {
-  const { text, plain } = foldAccents(written)
+export function highlightSearchTerms(original: string, query: string): ReactNode {
+  const { text, plain } = foldAccents(original)
   const terms = searchTerms(foldAccents(query).plain)
   if (!text || terms.length === 0) return text
   const pattern = new RegExp(terms.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'gi')
@@ -42,9 +42,9 @@ interface HighlightedProps {
 }
 
 export function Highlighted({ html, text = '', query = '', className }: HighlightedProps) {
-  if (!html) return <span className={clsx(marks, className)}>{highlightSearchTerms(text, query)}</span>
+  if (!html) return <span className={clsx(markClasses, className)}>{highlightSearchTerms(text, query)}</span>
   return (
-    <span className={clsx(marks, className)}>
+    <span className={clsx(markClasses, className)}>
       {readMarkedText(html).map(({ text, isMarked }, index) =>
         // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no ids and never move
         isMarked ? <mark key={index}>{text}</mark> : text,

@@ -3,28 +3,28 @@ import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './commands'
-import { rowOf, showNewNote } from './commands/createNote'
+import { showNewNote, toNoteListItem } from './commands/createNote'
 import { resolveDefaultNotebook } from './commands/defaultNotebook'
 import { importableExtensions } from './importableExtensions'
 import './texts'
 
 /** Imports a file as a note. Adds the names of missing attachments to `lacking`. */
-type Import = (notebookId: string, file: File, lacking: Set<string>) => Promise<Note>
+type Importer = (notebookId: string, file: File, missingAttachments: Set<string>) => Promise<Note>
 
-const imports: Record<(typeof importableExtensions)[number], Import> = {
+const importers: Record<(typeof importableExtensions)[number], Importer> = {
   '.md': importText,
   '.markdown': importText,
   '.txt': importText,
-  '.docx': async (notebookId, file) => (await (await wordService()).importDocxAsNote({ notebookId, file })).note,
+  '.docx': async (notebookId, file) => (await (await loadWordService()).importDocxAsNote({ notebookId, file })).note,
 }
 
-const untilRead = 0
-const maxNamed = 6
+const untilDismissed = 0
+const maxListed = 6
 
 /** Imports a Word document as a note. Returns `null` after a failure that was shown to the user. */
 export async function importWordNote(context: NoteContext, notebookId: string, file: File): Promise<Note | null> {
   try {
-    const note = await imports['.docx'](notebookId, file, new Set())
+    const note = await importers['.docx'](notebookId, file, new Set())
     toast.success(t('notes.imported'))
     return await showNewNote(context, note)
   } catch (error) {
@@ -35,13 +35,13 @@ export async function importWordNote(context: NoteContext, notebookId: string, f
   }
 }
 
-const wordService = () => import('@/files/wordNoteService')
+const loadWordService = () => import('@/files/wordNoteService')
 
-const importService = () => import('@/import/importService')
+const loadImportService = () => import('@/import/importService')
 
-async function importText(notebookId: string, file: File, lacking: Set<string>): Promise<Note> {
-  const answer = await (await importService()).importMarkdownAsNote({ notebookId, file })
-  for (const name of answer.lacking) lacking.add(name)
+async function importText(notebookId: string, file: File, missingAttachments: Set<string>): Promise<Note> {
+  const answer = await (await loadImportService()).importMarkdownAsNote({ notebookId, file })
+  for (const name of answer.missingFiles) missingAttachments.add(name)
   return answer.note
 }
 
@@ -50,52 +50,55 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   const { app } = context
   const notebookId = await resolveDefaultNotebook(context)
   if (!notebookId) return
-  const known = files.filter(importOf)
-  const ignored = files.filter((file) => !importOf(file)).map(({ name }) => name)
-  if (ignored.length > 0) {
+  const supportedFiles = files.filter(findImporter)
+  const ignoredNames = files.filter((file) => !findImporter(file)).map(({ name }) => name)
+  if (ignoredNames.length > 0) {
     const kinds = importableExtensions.join(' / ')
-    toast.warning(withNames(t('notes.drop.ignored', { count: ignored.length, kinds }), ignored), untilRead)
+    toast.warning(
+      withNames(t('notes.drop.ignored', { count: ignoredNames.length, kinds }), ignoredNames),
+      untilDismissed,
+    )
   }
-  if (known.length === 0) return
-  const areSeveral = known.length > 1
-  const running = toast.info(
-    areSeveral ? t('notes.drop.importingMany', { count: known.length }) : t('notes.drop.importingOne'),
+  if (supportedFiles.length === 0) return
+  const hasSeveral = supportedFiles.length > 1
+  const runningToast = toast.info(
+    hasSeveral ? t('notes.drop.importingMany', { count: supportedFiles.length }) : t('notes.drop.importingOne'),
     0,
   )
   const imported: Note[] = []
   const failures: string[] = []
-  const lacking = new Set<string>()
-  for (const file of known) {
+  const missingAttachments = new Set<string>()
+  for (const file of supportedFiles) {
     try {
-      const note = await importOf(file)?.(notebookId, file, lacking)
+      const note = await findImporter(file)?.(notebookId, file, missingAttachments)
       if (!note) continue
       imported.push(note)
-      if (areSeveral) app.addNoteToList(rowOf(note))
+      if (hasSeveral) app.addNoteToList(toNoteListItem(note))
     } catch (error) {
       if (codeOf(error) === 'IMPORT_CANCELLED') continue
       console.error('导入文件失败:', file.name, error)
       failures.push([file.name, messageOf(error, '')].filter(Boolean).join(': '))
     }
   }
-  toast.dismiss(running)
+  toast.dismiss(runningToast)
   const [first] = imported
-  if (!areSeveral && first) await showNewNote(context, first)
+  if (!hasSeveral && first) await showNewNote(context, first)
   else void app.refreshNotebooks()
   const count = imported.length
   const failed = failures.length
   if (count + failed === 0) return
-  if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), untilRead)
-  else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), untilRead)
+  if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), untilDismissed)
+  else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), untilDismissed)
   else toast.success(t('notes.drop.imported', { count }))
-  if (lacking.size > 0) (await importService()).reportMissingFiles([...lacking])
+  if (missingAttachments.size > 0) (await loadImportService()).reportMissingFiles([...missingAttachments])
 }
 
 /** Adds names below a message, one per line. */
 function withNames(message: string, names: readonly string[]): string {
-  return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
+  return [message, ...names.slice(0, maxListed), ...(names.length > maxListed ? ['…'] : [])].join('\n')
 }
 
-function importOf({ name }: File): Import | undefined {
+function findImporter({ name }: File): Importer | undefined {
   const kind = importableExtensions.find((ending) => name.toLowerCase().endsWith(ending))
-  return kind && imports[kind]
+  return kind && importers[kind]
 }

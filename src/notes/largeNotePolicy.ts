@@ -21,9 +21,9 @@ interface OpenedNote extends Note {
 
 type MaybeNote = Note | null | undefined
 
-interface Showing {
-  isBeside?: boolean
-  shown?: Note
+interface OpenedNoteOptions {
+  isInSecondPane?: boolean
+  shownNote?: Note
 }
 
 const maxCached = 32
@@ -47,10 +47,13 @@ export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision |
  * Prepares a note for the store without changing its content. The note in the main editor determines the runtime mode
  * of the page; a note in the second pane can only make it more restrictive.
  */
-export function applyLargeRichTextPolicy(note: Note, { isBeside = false, shown }: Showing = {}): Note {
+export function applyLargeRichTextPolicy(
+  note: Note,
+  { isInSecondPane = false, shownNote }: OpenedNoteOptions = {},
+): Note {
   const format = getOriginalContentFormat(note) ?? 'tiptap-json'
-  const decision = easeForWriters(getCachedRuntimeDecision(note, format), note, shown)
-  if (!isBeside) setEditorRuntimeDecision(note.id, decision)
+  const decision = keepEditable(getCachedRuntimeDecision(note, format), note, shownNote)
+  if (!isInSecondPane) setEditorRuntimeDecision(note.id, decision)
   else if (decision.mode !== 'emergency-readonly') escalateEditorRuntime(decision.mode)
   if (format !== 'markdown' && decision.mode === 'emergency-readonly') {
     const opened: OpenedNote = {
@@ -71,9 +74,9 @@ export function applyLargeRichTextPolicy(note: Note, { isBeside = false, shown }
 }
 
 /** An open note stays editable while others make it longer, until it is far beyond the limit. */
-function easeForWriters(decision: EditorRuntimeDecision, note: Note, shown: MaybeNote): EditorRuntimeDecision {
+function keepEditable(decision: EditorRuntimeDecision, note: Note, shownNote: MaybeNote): EditorRuntimeDecision {
   const { mode, reasons, profile } = decision
-  const isInEditor = shown && shown.contentFormat === note.contentFormat && !isLargeRichTextSafeMode(shown)
+  const isInEditor = shownNote && shownNote.contentFormat === note.contentFormat && !isLargeRichTextSafeMode(shownNote)
   if (mode !== 'emergency-readonly' || !isInEditor || isFarBeyondMode('lightweight-edit', profile)) return decision
   return buildEditorRuntimeDecision('lightweight-edit', reasons, profile)
 }

@@ -18,7 +18,7 @@ export interface NoteListView
 }
 
 /** A key that is equal for equal views. */
-export function noteListQuery({
+export function getNoteListQuery({
   viewMode,
   selectedNotebookId,
   selectedTagIds,

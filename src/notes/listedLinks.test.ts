@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { NoteListItem } from '@/api/records'
-import { withTitlesOfNow } from './listedLinks'
+import { withCurrentTitles } from './listedLinks'
 
 it('shows current note titles for links at the beginning of a note', () => {
   const plan = { id: 'plan', title: 'Plan B', contentText: 'Plan' }
@@ -11,7 +11,7 @@ it('shows current note titles for links at the beginning of a note', () => {
     ['Bulbs', 'bulbs'],
   ]
   const seeds = { id: 'seeds', title: 'Seeds', contentText: 'Plan, Plan, Away, Bulbs, Plan', links }
-  const rows = withTitlesOfNow([plan, seeds] as unknown as NoteListItem[], (id) => (id === 'bulbs' ? 'Tulips' : ''))
+  const rows = withCurrentTitles([plan, seeds] as unknown as NoteListItem[], (id) => (id === 'bulbs' ? 'Tulips' : ''))
   expect(rows.map(({ contentText }) => contentText)).toEqual(['Plan', 'Plan B, Plan B, Away, Tulips, Plan'])
   expect(rows[0]).toBe(plan)
 })

@@ -9,7 +9,7 @@ import { mayWriteInSpace, useMayWriteInSpace } from '@/workspace/workspaces'
 import { buildNotebookTree } from './notebookPaths'
 
 /** The notebooks that aren't locked. New notes in a locked one would be invisible. */
-export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
+export function listUnlockedNotebooks(notebooks: readonly Notebook[]): Notebook[] {
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
   return notebooks.filter(({ id }) => !locked.has(id))
 }
@@ -32,8 +32,8 @@ export function listNotebooksForNew({
   sharedNotebooks,
   selectedNotebookId,
 }: Pick<AppState, 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId'>): Notebook[] {
-  const atHand = sharedNotebooks.filter(({ id, canCreate }) => canCreate && id === selectedNotebookId)
-  return listOpenNotebooks([...notebooks.filter(isWritableNote), ...atHand])
+  const selectedShared = sharedNotebooks.filter(({ id, canCreate }) => canCreate && id === selectedNotebookId)
+  return listUnlockedNotebooks([...notebooks.filter(isWritableNote), ...selectedShared])
 }
 
 /** The notebook for new notes when the user isn't asked: the current one, or the first top-level one of the tree. */
@@ -48,24 +48,24 @@ export function findDefaultNotebook(state: Parameters<typeof listNotebooksForNew
 
 /** Whether the user can create notes in the space or at least in one of its notebooks. */
 export function useMayCreateNotes(): boolean {
-  const hasPlace = useAppValue((state) => listNotebooksForNew(state).length > 0)
-  return useMayWriteInSpace() || hasPlace
+  const hasNotebook = useAppValue((state) => listNotebooksForNew(state).length > 0)
+  return useMayWriteInSpace() || hasNotebook
 }
 
-export function warnOfNoPlace(): void {
+export function warnNoNotebook(): void {
   toast.warning(t(mayWriteInSpace() ? 'common.needNotebookFirst' : 'common.onlyReader'))
 }
 
 /** The notebooks whose notes are hidden from lists and search results. Returns the same set until a lock changes. */
 export function useLockedNotebookIds(): ReadonlySet<string> {
-  const own = useAppValue(({ notebooks }) => notebooks)
+  const workspaceNotebooks = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const notebooks = useMemo(() => [...own, ...shared], [own, shared])
+  const notebooks = useMemo(() => [...workspaceNotebooks, ...shared], [workspaceNotebooks, shared])
   const hasPasswords = notebooks.some(({ isPasswordProtected }) => !!isPasswordProtected)
-  const unlocked = useSyncExternalStore(subscribe, () => (hasPasswords ? readUnlocked() : ''))
+  const unlocked = useSyncExternalStore(subscribe, () => (hasPasswords ? getUnlockedKey() : ''))
   return useMemo(() => findLockedNotebookIds(notebooks, new Set(unlocked.split('\n'))), [notebooks, unlocked])
 }
 
-const readUnlocked = () => [...getUnlockedFolderIds()].sort().join('\n')
+const getUnlockedKey = () => [...getUnlockedFolderIds()].sort().join('\n')
 
 const subscribe = (listener: () => void) => on('sorna:knowledge-tree-password-session-changed', listener)

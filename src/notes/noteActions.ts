@@ -8,7 +8,7 @@ import type { AppActions, AppState } from '@/shell/store'
 import { changeNotes } from './commands/changeNotes'
 import { closeNote } from './commands/openNote'
 import { type WriteOutcome, writeNotes } from './commands/writeNotes'
-import { listOpenNotebooks } from './lockedNotebooks'
+import { listUnlockedNotebooks } from './lockedNotebooks'
 import { reloadTags } from './useNoteRows'
 
 export interface MoveNotesRequest {
@@ -22,7 +22,7 @@ export interface MoveNotesRequest {
 
 export type NoteListActions = ReturnType<typeof createNoteListActions>
 
-const minVacuumHint = 10 * 2 ** 20
+const minBytesForVacuumHint = 10 * 2 ** 20
 
 export function createNoteListActions(actions: AppActions, getState: () => AppState, reload: () => Promise<void>) {
   function closeIfOpen(noteIds: readonly string[]): void {
@@ -32,7 +32,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
   }
 
   /** Removes notes from the list, the tabs and the editor. */
-  function takeAway(noteIds: readonly string[]): void {
+  function removeFromView(noteIds: readonly string[]): void {
     closeIfOpen(noteIds)
     for (const id of noteIds) {
       actions.removeNoteFromList(id)
@@ -40,39 +40,39 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     }
   }
 
-  function fail(what: string, error: unknown): void {
-    console.error(`[NoteList] ${what} failed:`, error)
+  function reportFailure(action: string, error: unknown): void {
+    console.error(`[NoteList] ${action} failed:`, error)
     toast.error(messageOf(error, t('notes.actionFailed')))
   }
 
   /** Reloads lists after a change, except when it waits for the server: lists on this device don't contain it yet. */
-  async function settle(outcome: WriteOutcome): Promise<void> {
-    if (outcome.waits) return
+  async function reloadAfterWrite(outcome: WriteOutcome): Promise<void> {
+    if (outcome.hasQueued) return
     void actions.refreshNotebooks()
     actions.refreshNotes()
     await reloadTags(actions)
-    dropLostTags()
+    removeDeletedTagsFromFilter()
   }
 
   /** Removes tags from the filter that disappeared with their last note. */
-  function dropLostTags(): void {
+  function removeDeletedTagsFromFilter(): void {
     const { tags, selectedTagIds, viewMode, selectedNotebookId } = getState()
-    const left = selectedTagIds.filter((id) => tags.some((tag) => tag.id === id))
-    if (left.length === selectedTagIds.length) return
-    actions.setSelectedTags(left)
-    if (left.length === 0 && viewMode === 'tag') actions.setViewMode(selectedNotebookId ? 'notebook' : 'all')
+    const remainingIds = selectedTagIds.filter((id) => tags.some((tag) => tag.id === id))
+    if (remainingIds.length === selectedTagIds.length) return
+    actions.setSelectedTags(remainingIds)
+    if (remainingIds.length === 0 && viewMode === 'tag') actions.setViewMode(selectedNotebookId ? 'notebook' : 'all')
   }
 
   return {
-    takeAway,
+    removeFromView,
 
     async trash(notes: readonly Pick<NoteListItem, 'id'>[]): Promise<void> {
       const noteIds = notes.map(({ id }) => id)
-      takeAway(noteIds)
+      removeFromView(noteIds)
       const outcome = await writeNotes(noteIds, { isTrashed: 1 })
-      if (outcome.errors.length > 0) fail('trash', outcome.errors[0])
+      if (outcome.errors.length > 0) reportFailure('trash', outcome.errors[0])
       else if (notes.length > 1) toast.success(t('noteList.bulkTrashSuccess', { count: notes.length }))
-      await settle(outcome)
+      await reloadAfterWrite(outcome)
     },
 
     async restore(note: NoteListItem): Promise<void> {
@@ -80,35 +80,35 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       const outcome = await writeNotes([note.id], { isTrashed: 0 })
       const [error] = outcome.errors
       if (codeOf(error) === 'NOTEBOOK_TRASHED') toast.warning(messageOf(error, t('noteList.restoreNotebookTrashed')))
-      else if (error) fail('restore', error)
-      await settle(outcome)
+      else if (error) reportFailure('restore', error)
+      await reloadAfterWrite(outcome)
     },
 
     async deletePermanently(note: NoteListItem): Promise<void> {
-      const isAgreed = await showConfirmDialog({
+      const isConfirmed = await showConfirmDialog({
         title: t('notes.deleteForGoodTitle', { title: note.title || t('common.untitledNote') }),
         description: t('notes.deleteForGood'),
         confirmText: t('notes.deleteForGoodConfirm'),
         danger: true,
       })
-      if (!isAgreed) return
+      if (!isConfirmed) return
       const { activeNote, editorSplit } = getState()
       if (editorSplit?.noteId === note.id) actions.closeEditorSplit()
       if (activeNote?.id === note.id) actions.setActiveNote(null)
       actions.removeNoteFromList(note.id)
       actions.removeNoteTab(note.id)
-      const outcome: WriteOutcome = { errors: [], waits: false }
+      const outcome: WriteOutcome = { errors: [], hasQueued: false }
       try {
         await api.deleteNote(note.id)
       } catch (error) {
         outcome.errors.push(error)
-        fail('delete', error)
+        reportFailure('delete', error)
       }
-      await settle(outcome)
+      await reloadAfterWrite(outcome)
     },
 
     /** The data for the move dialog, or `null` when these notes can't be moved together. */
-    planMove(notes: readonly NoteListItem[], first = notes[0]): MoveNotesRequest | null {
+    getMoveRequest(notes: readonly NoteListItem[], first = notes[0]): MoveNotesRequest | null {
       if (!first) return null
       const workspaces = new Set(notes.map(({ workspaceId }) => workspaceId || null))
       if (workspaces.size > 1) {
@@ -121,24 +121,24 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         // Notes from several folders can be moved to any of these folders.
         notebookId: notes.every(({ notebookId }) => notebookId === first.notebookId) ? first.notebookId : '',
         sourceWorkspaceId: first.workspaceId || null,
-        notebooks: listOpenNotebooks(getState().notebooks).filter(isWritableNote),
+        notebooks: listUnlockedNotebooks(getState().notebooks).filter(isWritableNote),
       }
     },
 
     async move({ noteIds }: Pick<MoveNotesRequest, 'noteIds'>, notebookId: string): Promise<void> {
-      const { errors, waits, changedIds } = await changeNotes({ app: actions, getState }, noteIds, { notebookId })
-      const moved = changedIds.length
-      if (!waits) await reload()
+      const { errors, hasQueued, changedIds } = await changeNotes({ app: actions, getState }, noteIds, { notebookId })
+      const movedCount = changedIds.length
+      if (!hasQueued) await reload()
       else if (getState().viewMode === 'notebook' && getState().selectedNotebookId !== notebookId) {
         for (const id of changedIds) actions.removeNoteFromList(id)
       }
       void actions.refreshNotebooks()
       if (errors.length === 0) {
-        if (noteIds.length > 1) toast.success(t('noteList.bulkMoveSuccess', { count: moved }))
+        if (noteIds.length > 1) toast.success(t('noteList.bulkMoveSuccess', { count: movedCount }))
         return
       }
       console.error('[NoteList] move failed:', errors)
-      if (moved > 0) toast.warning(t('noteList.bulkMovePartial', { success: moved, failed: errors.length }))
+      if (movedCount > 0) toast.warning(t('noteList.bulkMovePartial', { success: movedCount, failed: errors.length }))
       else if (errors.every((error) => messageOf(error, '').includes('CROSS_WORKSPACE_MOVE_FORBIDDEN'))) {
         toast.error(t('notes.moveToOtherSpace'))
       } else toast.error(t('noteList.bulkMoveFailed', { error: messageOf(errors[0], '') }))
@@ -151,18 +151,18 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
           toast.info(t(getState().notes.length > 0 ? 'noteList.onlyLockedFolders' : 'sidebar.emptyTrashEmpty'))
           return
         }
-        const isAgreed = await showConfirmDialog({
+        const isConfirmed = await showConfirmDialog({
           title: t('sidebar.emptyTrashConfirmTitle'),
           description: t('sidebar.emptyTrashConfirm', { count }),
           confirmText: t('sidebar.emptyTrash'),
           danger: true,
         })
-        if (!isAgreed) return
+        if (!isConfirmed) return
         const emptied = await api.emptyTrash()
         const { skipped, vacuumed, freedBytesEstimate = 0 } = emptied
         if (skipped > 0) toast.warning(t('sidebar.emptyTrashSkipped', { count: emptied.count, skipped }))
         else toast.success(t('sidebar.emptyTrashSuccess', { count: emptied.count }))
-        if (!vacuumed && freedBytesEstimate >= minVacuumHint) toast.info(t('notes.vacuumHint'))
+        if (!vacuumed && freedBytesEstimate >= minBytesForVacuumHint) toast.info(t('notes.vacuumHint'))
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
         actions.setNotes(getState().notes.filter(({ isTrashed }) => !isTrashed))
         if (getState().editorSplit?.note?.isTrashed) actions.closeEditorSplit()

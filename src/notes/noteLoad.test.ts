@@ -11,7 +11,8 @@ vi.mock('@/offline', () => ({
   keepConfirmed: (note: object) => note,
   localNoteWithUnsentText: async (note: object) => note,
   getNote: async () => local.row,
-  asComplete: ({ __detailCached, ...note }: { __detailCached?: boolean } = {}) => (__detailCached ? note : undefined),
+  toCompleteNote: ({ __detailCached, ...note }: { __detailCached?: boolean } = {}) =>
+    __detailCached ? note : undefined,
   cacheNoteContent: async (note: unknown) => void local.cached.push(note),
 }))
 
@@ -131,7 +132,8 @@ it('marks a huge rich-text note until it is small again, without changing its fo
   expect(isLargeRichTextSafeMode(small)).toBe(false)
 
   // An open note stays editable while others make it longer, until it is far beyond the limit.
-  const showLonger = (length: number) => applyLargeRichTextPolicy({ ...huge, content: text(length) }, { shown: small })
+  const showLonger = (length: number) =>
+    applyLargeRichTextPolicy({ ...huge, content: text(length) }, { shownNote: small })
   expect([1_200_000, 2_100_000].map((length) => isLargeRichTextSafeMode(showLonger(length)))).toEqual([false, true])
 
   const markdown = noteAt(1, { id: 'md', content: 'x'.repeat(3_000_000), contentFormat: 'markdown' })

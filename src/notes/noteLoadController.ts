@@ -40,9 +40,9 @@ interface Run {
 }
 
 const showDelay = 150
-const minimumVisible = 180
+const minVisibleTime = 180
 const slowDelay = 800
-const failDelay = 10_000
+const timeoutDelay = 10_000
 const cancelled: NoteLoadResult = { status: 'cancelled' }
 
 export class NoteLoadController {
@@ -61,7 +61,7 @@ export class NoteLoadController {
     let shownAt: number | null = null
     const run: Run = { requestId, sink }
     const timeout = new Promise<never>((_, reject) => {
-      run.timeoutTimer = setTimeout(() => reject(new Error(t('notes.load.timeout'))), failDelay)
+      run.timeoutTimer = setTimeout(() => reject(new Error(t('notes.load.timeout'))), timeoutDelay)
     })
     run.showTimer = setTimeout(() => {
       if (!isCurrent()) return
@@ -75,7 +75,7 @@ export class NoteLoadController {
       const note = await Promise.race([request(), timeout])
       if (!isCurrent()) return cancelled
       this.clearTimers(run)
-      if (shownAt !== null) await pause(shownAt + minimumVisible - Date.now())
+      if (shownAt !== null) await pause(shownAt + minVisibleTime - Date.now())
       if (!isCurrent()) return cancelled
       await onSuccess(note)
       if (!isCurrent()) return cancelled

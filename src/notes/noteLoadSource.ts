@@ -1,14 +1,14 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import {
-  asComplete,
   cacheNoteContent,
   getNote,
   hasOrphanedDraftOf,
-  isServerSilent,
+  isServerSlow,
   keepConfirmed,
   localNoteWithUnsentText,
   rememberLocalText,
+  toCompleteNote,
 } from '@/offline'
 
 interface CachedFirstOptions {
@@ -22,30 +22,30 @@ const comparedFields = ['version', 'title', 'content', 'contentText', 'updatedAt
 
 /** Loads a note from this device if its copy is complete, and revalidates it with the server in the background. */
 export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {
-  let answered: Note | undefined
-  const remote = fetchRemote()
-  remote.then(
+  let serverNote: Note | undefined
+  const serverRequest = fetchRemote()
+  serverRequest.then(
     (note) => {
-      answered = note
+      serverNote = note
     },
-    () => {}, // handled where `remote` is awaited
+    () => {}, // handled where `serverRequest` is awaited
   )
-  const row = await getNote(noteId).catch(() => undefined)
-  if (row) rememberLocalText(row)
+  const storedNote = await getNote(noteId).catch(() => undefined)
+  if (storedNote) rememberLocalText(storedNote)
   // A crash may have left a draft. Only the server's version tells whether it still applies, so wait a moment for it.
-  if (!answered && hasOrphanedDraftOf(noteId)) await isServerSilent(remote)
-  const here = asComplete(row)
+  if (!serverNote && hasOrphanedDraftOf(noteId)) await isServerSlow(serverRequest)
+  const localNote = toCompleteNote(storedNote)
   // If `fetchRemote` has answered already, its note is newer than the local copy.
-  if (!answered && here) {
+  if (!serverNote && localNote) {
     // Locally stored images can be shown immediately.
     await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
     // Waiting text may have been sent in the meantime, so the local copy is read again.
-    const newest = asComplete(await getNote(noteId).catch(() => undefined)) ?? here
+    const newest = toCompleteNote(await getNote(noteId).catch(() => undefined)) ?? localNote
     const cached = await localNoteWithUnsentText(keepConfirmed(newest))
-    void revalidate(remote, cached, onRevalidated)
+    void revalidate(serverRequest, cached, onRevalidated)
     return cached
   }
-  const note = await remote
+  const note = await serverRequest
   void cacheNoteDetail(note)
   return note
 }

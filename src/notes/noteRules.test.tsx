@@ -3,7 +3,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { describe, expect, it, vi } from 'vitest'
 import { findLockedNotebookIds } from '@/api/folderUnlock'
 import type { Notebook, NoteListItem, SearchHit } from '@/api/records'
-import { calendarDays } from './calendarDays'
+import { getCalendarDays } from './calendarDays'
 import { highlightSearchTerms } from './highlight'
 import { countNotesByDay, searchHitToListItem } from './listQuery'
 import { findDefaultNotebook } from './lockedNotebooks'
@@ -13,7 +13,7 @@ import { formatRelativeTime } from './RelativeTime'
 import { planManualReorder } from './reorder'
 import { arrangeHits } from './searchResults'
 import { selectByClick } from './useNoteSelection'
-import { rowsInSight, windowOf } from './VirtualNoteList'
+import { getRenderedRange, getVisibleRows } from './VirtualNoteList'
 
 const row = (id: string, more: Partial<NoteListItem> = {}) => ({ id, notebookId: 'b', ...more }) as NoteListItem
 const rows = ['A', 'B', 'C', 'D'].map((id, sortOrder) => row(id, { sortOrder: sortOrder * 2 }))
@@ -108,7 +108,7 @@ it.each([
   // The list has become shorter than the scroll position.
   [9000, 90, 600, 101, [92, 101]],
 ])('at %i px, rows of %i px', (top, rowHeight, height, count, [first, end]) => {
-  expect(windowOf(rowsInSight(top, height, rowHeight), count)).toEqual({ first, end })
+  expect(getRenderedRange(getVisibleRows(top, height, rowHeight), count)).toEqual({ first, end })
 })
 
 it('formats relative times with and without a time zone', () => {
@@ -124,8 +124,8 @@ it('formats relative times with and without a time zone', () => {
 })
 
 it('fills a month to whole weeks, also across the end of a year', () => {
-  expect(calendarDays({ year: 2026, month: 1 })).toHaveLength(28)
-  const december = calendarDays({ year: 2026, month: 11 })
+  expect(getCalendarDays({ year: 2026, month: 1 })).toHaveLength(28)
+  const december = getCalendarDays({ year: 2026, month: 11 })
   expect([december[0]?.key, december.at(-1)?.key]).toEqual(['2026-11-29', '2027-01-02'])
 })
 

@@ -10,18 +10,18 @@ export interface NoteListSort {
 }
 
 const storageKey = 'sorna.noteList.sort'
-const fields: readonly NoteSortField[] = ['manual', 'updatedAt', 'createdAt', 'title']
-const fallback: NoteListSort = { by: 'manual', dir: 'desc' }
-const titles = new Intl.Collator(undefined, { sensitivity: 'base' })
-const ids = new Intl.Collator()
+const sortFields: readonly NoteSortField[] = ['manual', 'updatedAt', 'createdAt', 'title']
+const defaultSort: NoteListSort = { by: 'manual', dir: 'desc' }
+const titleCollator = new Intl.Collator(undefined, { sensitivity: 'base' })
+const idCollator = new Intl.Collator()
 
 export function loadNoteListSort(): NoteListSort {
   try {
     const stored = JSON.parse(readLocalStorage(storageKey) ?? 'null')
-    if (!stored) return fallback
-    return { by: fields.includes(stored.by) ? stored.by : 'manual', dir: stored.dir === 'asc' ? 'asc' : 'desc' }
+    if (!stored) return defaultSort
+    return { by: sortFields.includes(stored.by) ? stored.by : 'manual', dir: stored.dir === 'asc' ? 'asc' : 'desc' }
   } catch {
-    return fallback // unreadable
+    return defaultSort // unreadable
   }
 }
 
@@ -43,21 +43,21 @@ export function orderNoteListRows(
   viewMode: ViewMode,
 ): NoteListItem[] {
   if (viewMode === 'search') return sortNotesPinnedFirst(notes)
-  if (by === 'manual') return sortNotesPinnedFirst(notes, (a, b) => placeOf(a) - placeOf(b))
+  if (by === 'manual') return sortNotesPinnedFirst(notes, (a, b) => positionOf(a) - positionOf(b))
   const direction = dir === 'asc' ? 1 : -1
   const compare: Compare =
     by === 'title'
-      ? (a, b) => titles.compare(a.title ?? '', b.title ?? '')
+      ? (a, b) => titleCollator.compare(a.title ?? '', b.title ?? '')
       : (a, b) => compareText(a[by] ?? '', b[by] ?? '')
-  return sortNotesPinnedFirst(notes, (a, b) => direction * compare(a, b) || ids.compare(a.id, b.id))
+  return sortNotesPinnedFirst(notes, (a, b) => direction * compare(a, b) || idCollator.compare(a.id, b.id))
 }
 
 /** New notes come first, including those that the server hasn't given a position yet. */
-const placeOf = ({ sortOrder = Number.MIN_SAFE_INTEGER }: NoteListItem) => sortOrder
+const positionOf = ({ sortOrder = Number.MIN_SAFE_INTEGER }: NoteListItem) => sortOrder
 
 function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {
-  const isPinned = (note: NoteListItem) => Number(!!note.isPinned)
-  return [...notes].sort((a, b) => isPinned(b) - isPinned(a) || compare(a, b))
+  const pinnedRank = (note: NoteListItem) => Number(!!note.isPinned)
+  return [...notes].sort((a, b) => pinnedRank(b) - pinnedRank(a) || compare(a, b))
 }
 
 const compareText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

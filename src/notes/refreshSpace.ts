@@ -18,21 +18,21 @@ type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'page
 /** Marks events sent by this page, so that it can ignore them. */
 export const refreshSource = 'workspace-refresh-bridge'
 /** Minimum milliseconds between two automatic refreshes. */
-const minGap = 4000
+const minRefreshInterval = 4000
 /** Shorter absences in milliseconds don't cause a refresh. */
 const minAbsence = 800
-const pollEvery = 30_000
-const usualDelay = 180
+const pollInterval = 30_000
+const returnDelay = 180
 const shortDelay = 60
 /** Milliseconds after a snapshot in which a refresh isn't announced again. */
 const maxSnapshotAge = 500
-let running: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
+let runningRefresh: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
 let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY
 const listeners = createListeners()
 
 export function useIsRefreshing(): boolean {
-  return useSyncExternalStore(listeners.add, () => running?.reason === 'manual')
+  return useSyncExternalStore(listeners.add, () => runningRefresh?.reason === 'manual')
 }
 
 export function notifyKnowledgeTreeChanged(reason: string): void {
@@ -49,29 +49,29 @@ export async function refreshCurrentSpace(
 ): Promise<SyncNowResult | null> {
   if (!getAuthToken()) return null
   const isManual = reason === 'manual'
-  if (running && (!isManual || running.reason === 'manual')) return running.result
+  if (runningRefresh && (!isManual || runningRefresh.reason === 'manual')) return runningRefresh.result
   if (!isManual) {
-    if (!force && Date.now() - lastAutomaticAt < minGap) return null
+    if (!force && Date.now() - lastAutomaticAt < minRefreshInterval) return null
     lastAutomaticAt = Date.now()
   }
   const sync = () => syncNow({ isWished: isManual })
   // A running refresh may have started before the change that the user is looking for, so another one follows it.
-  const result = running ? running.result.then(sync, sync) : sync()
-  const own = { reason, result }
-  setUnderWay(own)
+  const result = runningRefresh ? runningRefresh.result.then(sync, sync) : sync()
+  const thisRefresh = { reason, result }
+  setRunningRefresh(thisRefresh)
   try {
     const { ok, error } = await result
     if (ok && Date.now() - lastSnapshotAt > maxSnapshotAge) announceRefresh(reason)
     if (notify && ok) toast.success(t('tree.refreshed'))
     if (notify && !ok) toast.error(error && error !== 'offline' ? error : t('tree.refreshFailed'))
   } finally {
-    if (running === own) setUnderWay(null)
+    if (runningRefresh === thisRefresh) setRunningRefresh(null)
   }
   return result
 }
 
-function setUnderWay(next: typeof running): void {
-  running = next
+function setRunningRefresh(next: typeof runningRefresh): void {
+  runningRefresh = next
   listeners.notify()
 }
 
@@ -82,12 +82,12 @@ function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
 
 /** Refreshes when the user or the connection returns, in the desktop app also regularly. Returns a stop function. */
 export function refreshOnReturn(): () => void {
-  const listening = new AbortController()
-  const { signal } = listening
+  const abortController = new AbortController()
+  const { signal } = abortController
   let leftAt = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function schedule(reason: RefreshReason, delay = usualDelay): void {
+  function schedule(reason: RefreshReason, delay = returnDelay): void {
     if (document.visibilityState === 'hidden') return
     clearTimeout(timer)
     timer = setTimeout(() => {
@@ -95,33 +95,33 @@ export function refreshOnReturn(): () => void {
     }, delay)
   }
 
-  function leave(): void {
+  function onLeave(): void {
     leftAt = Date.now()
   }
 
-  function comeBack(reason: RefreshReason): void {
+  function onReturn(reason: RefreshReason): void {
     if (leftAt > 0 && Date.now() - leftAt >= minAbsence) schedule(reason)
   }
 
-  window.addEventListener('blur', leave, { signal })
-  window.addEventListener('focus', () => comeBack('window-focus'), { signal })
+  window.addEventListener('blur', onLeave, { signal })
+  window.addEventListener('focus', () => onReturn('window-focus'), { signal })
   document.addEventListener(
     'visibilitychange',
-    () => (document.visibilityState === 'hidden' ? leave() : comeBack('visibility')),
+    () => (document.visibilityState === 'hidden' ? onLeave() : onReturn('visibility')),
     { signal },
   )
   window.addEventListener('online', () => schedule('online', shortDelay), { signal })
   window.addEventListener('pageshow', ({ persisted }) => persisted && schedule('pageshow', shortDelay), { signal })
 
-  function heard(): void {
+  function onSnapshotApplied(): void {
     lastSnapshotAt = Date.now()
-    announceRefresh(running?.reason ?? 'sync-snapshot')
+    announceRefresh(runningRefresh?.reason ?? 'sync-snapshot')
   }
 
-  on(SYNC_SNAPSHOT_APPLIED_EVENT, heard, signal)
-  const poll = getDesktopBridge()?.isDesktop ? setInterval(() => schedule('poll', 0), pollEvery) : undefined
+  on(SYNC_SNAPSHOT_APPLIED_EVENT, onSnapshotApplied, signal)
+  const poll = getDesktopBridge()?.isDesktop ? setInterval(() => schedule('poll', 0), pollInterval) : undefined
   return () => {
-    listening.abort()
+    abortController.abort()
     clearTimeout(timer)
     clearInterval(poll)
   }

@@ -16,7 +16,7 @@ export function canReorderManually(sort: NoteListSort, viewMode: ViewMode): bool
   return sort.by === 'manual' && viewMode !== 'trash' && viewMode !== 'search'
 }
 
-export interface DropPlace {
+export interface DropTarget {
   noteId: string
   isAfter: boolean
 }
@@ -28,28 +28,28 @@ export interface DropPlace {
 export function planManualReorder(
   rows: readonly NoteListItem[],
   draggedId: string | null,
-  place: DropPlace | null,
+  dropTarget: DropTarget | null,
 ): ManualReorderPlan | null {
   const dragged = rows.find(({ id }) => id === draggedId)
-  const target = rows.find(({ id }) => id === place?.noteId)
-  if (!dragged || !target || dragged === target) return null
-  if (dragged.isLocked || target.isLocked || !canStandTogether(dragged, target)) return null
+  const targetNote = rows.find(({ id }) => id === dropTarget?.noteId)
+  if (!dragged || !targetNote || dragged === targetNote) return null
+  if (dragged.isLocked || targetNote.isLocked || !isSameGroup(dragged, targetNote)) return null
   const order = rows.filter((note) => note !== dragged)
-  order.splice(order.indexOf(target) + (place?.isAfter ? 1 : 0), 0, dragged)
+  order.splice(order.indexOf(targetNote) + (dropTarget?.isAfter ? 1 : 0), 0, dragged)
   if (order.indexOf(dragged) === rows.indexOf(dragged)) return null
-  const group = order.filter((note) => canStandTogether(note, dragged))
-  const positions = heldPositions(group)
+  const group = order.filter((note) => isSameGroup(note, dragged))
+  const positions = listDistinctPositions(group)
   const items = group.map(({ id }, index) => ({ id, sortOrder: positions[index] ?? index }))
   const byId = new Map(items.map((item) => [item.id, item.sortOrder]))
   const notes = order.map((note) => ({ ...note, sortOrder: byId.get(note.id) ?? note.sortOrder }))
   return { notes, items }
 }
 
-function canStandTogether(a: NoteListItem, b: NoteListItem): boolean {
+function isSameGroup(a: NoteListItem, b: NoteListItem): boolean {
   return a.notebookId === b.notebookId && !!a.isPinned === !!b.isPinned
 }
 
-function heldPositions(notes: readonly NoteListItem[]): number[] {
+function listDistinctPositions(notes: readonly NoteListItem[]): number[] {
   const positions = notes.map(({ sortOrder }) => sortOrder ?? 0).sort((a, b) => a - b)
   positions.forEach((position, index) => {
     positions[index] = Math.max(position, (positions[index - 1] ?? Number.NEGATIVE_INFINITY) + 1)

@@ -17,11 +17,11 @@ export function searchNotes(query: string): Promise<SearchHit[]> {
   const search = { key, hits: run() }
   pending = search
 
-  function forget(): void {
+  function clearPending(): void {
     if (pending === search) pending = null
   }
 
-  search.hits.then(forget, forget)
+  search.hits.then(clearPending, clearPending)
   return search.hits
 
   async function run(): Promise<SearchHit[]> {

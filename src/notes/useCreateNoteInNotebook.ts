@@ -4,7 +4,7 @@ import { pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { loadCode, toast } from '@/shell/feedback'
 import { type NoteContext, useNoteContext } from './commands/context'
-import { createNote, type NoteCreateKind, newNote } from './commands/createNote'
+import { createNote, getNewNoteFields, type NoteCreateKind } from './commands/createNote'
 import { resolveDefaultNotebook } from './commands/defaultNotebook'
 
 /** Without a notebook id, the default notebook is used. */
@@ -19,7 +19,7 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
       const note =
         kind === 'word'
           ? await createFromWord(context, notebookId)
-          : await createNote(context, { ...newNote(kind), notebookId })
+          : await createNote(context, { ...getNewNoteFields(kind), notebookId })
       const notebook = context.getState().notebooks.find(({ id }) => id === note?.notebookId)
       if (note && !selectedNotebookId && viewMode !== 'notebook' && notebook) {
         toast.info(t('noteList.noteCreatedInNotebook', { name: notebook.name }))

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { hasUnsentSharedText, isSharedHere, loadDraft, loadOfflineQueue, traceStep } from '@/offline'
-import { type AppActions, type AppState, findPlace, mainPlace, useAppActions, useAppSnapshot } from '@/shell/store'
+import { hasUnsentSharedText, isEditedInDocument, loadDraft, loadOfflineQueue, traceStep } from '@/offline'
+import { type AppActions, type AppState, findPane, mainPane, useAppActions, useAppSnapshot } from '@/shell/store'
 import { applyLargeRichTextPolicy } from './largeNotePolicy'
 import {
   type NoteLoadOptions,
@@ -69,22 +69,22 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
 /** Shows the server's copy of a note that was opened from this device, unless the note was changed here. */
 export function applyRevalidated(actions: AppActions, getState: () => AppState, remote: Note, cached: Note): void {
   if (remote.version <= cached.version) return
-  const place = findPlace(getState(), cached.id)
+  const place = findPane(getState(), cached.id)
   if (!place) return
   // Text may only be in the editor so far. This event saves it as a draft, and the server's copy isn't applied.
   announce('sorna:before-note-switch')
-  const isBeside = place !== mainPlace
-  const current = place.read(getState())
-  const pendingNoteId = isBeside ? null : getState().noteLoadingState.pendingNoteId
+  const isInSecondPane = place !== mainPane
+  const current = place.getNote(getState())
+  const pendingNoteId = isInSecondPane ? null : getState().noteLoadingState.pendingNoteId
   const hasDraft = hasUnsentText(cached.id)
   if (hasDraft) traceStep(cached.id, 'open.keepsOwn', { shown: current, server: remote })
   if (!shouldApplyRevalidatedNote({ current, cached, remote, hasDraft, pendingNoteId })) return
-  const opened = isBeside ? applyLargeRichTextPolicy(remote, { isBeside }) : applyPolicyMeasured(remote)
+  const opened = isInSecondPane ? applyLargeRichTextPolicy(remote, { isInSecondPane }) : applyPolicyMeasured(remote)
   const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
   const contentFormat = opened.contentFormat
   // For notes edited together, the shared document has the latest text and version.
-  const shared = current?.contentFormat === contentFormat && isSharedHere(id) ? current : null
-  place.put(actions, shared ? { ...opened, ...textOf(shared) } : opened)
+  const shared = current?.contentFormat === contentFormat && isEditedInDocument(id) ? current : null
+  place.setNote(actions, shared ? { ...opened, ...textOf(shared) } : opened)
   actions.updateNoteInList({ id, title, contentText, version, updatedAt })
   actions.updateNoteTab({ id, title, contentFormat, isLocked, isTrashed, updatedAt })
 }

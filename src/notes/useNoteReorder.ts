@@ -7,10 +7,10 @@ import { putSortOrders } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { refusalText } from '@/workspace/workspaces'
-import { type DropPlace, type ManualReorderPlan, planManualReorder } from './reorder'
+import { type DropTarget, type ManualReorderPlan, planManualReorder } from './reorder'
 
 const noteDragType = 'application/x-sorna-note'
-const minDrag = 10
+const minDragDistance = 10
 
 export const isCoarsePointer = () => window.matchMedia?.('(pointer: coarse)').matches ?? false
 
@@ -28,29 +28,33 @@ interface NoteReorderOptions {
 export function useNoteReorder(options: NoteReorderOptions) {
   const { setNotes } = useAppActions()
   const getState = useAppSnapshot()
-  const [dragged, setDragged] = useState<{ id: string | null; place: DropPlace | null }>({ id: null, place: null })
+  const [dragged, setDragged] = useState<{ id: string | null; dropTarget: DropTarget | null }>({
+    id: null,
+    dropTarget: null,
+  })
   const latest = useLatest({ ...options, dragged })
 
   const handlers = useMemo(() => {
     let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null
-    const change = (id: string | null, place: DropPlace | null) =>
+    const updateDrag = (id: string | null, dropTarget: DropTarget | null) =>
       setDragged((before) => {
-        const isSame = before.place?.noteId === place?.noteId && before.place?.isAfter === place?.isAfter
-        return before.id === id && isSame ? before : { id, place }
+        const isSame =
+          before.dropTarget?.noteId === dropTarget?.noteId && before.dropTarget?.isAfter === dropTarget?.isAfter
+        return before.id === id && isSame ? before : { id, dropTarget }
       })
     const isLocked = (id: string) => !!latest.current.rows.find((note) => note.id === id)?.isLocked
-    const plan = (place: DropPlace | null): ManualReorderPlan | null => {
+    const plan = (dropTarget: DropTarget | null): ManualReorderPlan | null => {
       const { rows, dragged, canReorder } = latest.current
-      return canReorder ? planManualReorder(rows, dragged.id, place) : null
+      return canReorder ? planManualReorder(rows, dragged.id, dropTarget) : null
     }
     const save = async ({ notes, items }: ManualReorderPlan) => {
       const moved = new Set(items.map(({ id }) => id))
-      const before = latest.current.rows.filter(({ id }) => moved.has(id))
+      const previousRows = latest.current.rows.filter(({ id }) => moved.has(id))
       // The store also holds notes of locked folders, which the rows don't include.
       const shown = new Set(notes.map(({ id }) => id))
       setNotes([...notes, ...getState().notes.filter(({ id }) => !shown.has(id))])
       try {
-        const { isJoined } = await api.reorderNotes(items, before)
+        const { isJoined } = await api.reorderNotes(items, previousRows)
         if (isJoined) await latest.current.reload()
         else void putSortOrders(items)
         toast.success(t('notes.reorder.saved'))
@@ -71,31 +75,31 @@ export function useNoteReorder(options: NoteReorderOptions) {
         event.dataTransfer.effectAllowed = 'move'
         event.dataTransfer.setData(noteDragType, id)
         event.dataTransfer.setData('text/plain', id)
-        change(id, null)
+        updateDrag(id, null)
       },
       onDragOver: (event: DragEvent) => {
         const { id } = latest.current.dragged
-        const place = placeOf(event)
-        if (!id || !place) return
+        const dropTarget = findDropTarget(event)
+        if (!id || !dropTarget) return
         event.preventDefault()
         const { rows } = latest.current
-        const [from, to] = [id, place.noteId].map((noteId) => rows.find(({ id }) => id === noteId))
+        const [from, to] = [id, dropTarget.noteId].map((noteId) => rows.find(({ id }) => id === noteId))
         const isPossible = from && to && !!from.isPinned === !!to.isPinned
         event.dataTransfer.dropEffect = isPossible ? 'move' : 'none'
-        change(id, isPossible && from !== to ? place : null)
+        updateDrag(id, isPossible && from !== to ? dropTarget : null)
       },
-      onDragEnd: () => change(null, null),
+      onDragEnd: () => updateDrag(null, null),
       onDrop: (event: DragEvent) => {
         const { rows, dragged } = latest.current
-        const place = placeOf(event)
+        const dropTarget = findDropTarget(event)
         if (!dragged.id) return
         event.preventDefault()
-        const next = plan(place)
-        change(null, null)
+        const next = plan(dropTarget)
+        updateDrag(null, null)
         if (next) void save(next)
         else {
           const notebookOf = (id?: string | null) => rows.find((note) => note.id === id)?.notebookId
-          const [from, to] = [notebookOf(dragged.id), notebookOf(place?.noteId)]
+          const [from, to] = [notebookOf(dragged.id), notebookOf(dropTarget?.noteId)]
           if (from && to && from !== to) toast.warning(t('notes.reorder.acrossNotebooks'))
         }
       },
@@ -114,42 +118,43 @@ export function useNoteReorder(options: NoteReorderOptions) {
         const finger = event.touches[0]
         if (!touch || !finger) return
         const distance = Math.abs(finger.clientY - touch.startY)
-        touch.isDragging ||= distance > minDrag && distance > Math.abs(finger.clientX - touch.startX)
-        if (touch.isDragging) change(touch.noteId, placeAt(event.currentTarget, finger.clientY, touch.noteId))
+        touch.isDragging ||= distance > minDragDistance && distance > Math.abs(finger.clientX - touch.startX)
+        if (touch.isDragging)
+          updateDrag(touch.noteId, findDropTargetAt(event.currentTarget, finger.clientY, touch.noteId))
       },
       endTouch: (): void => {
         const wasDragging = touch?.isDragging
         touch = null
         if (!wasDragging) return
-        const next = plan(latest.current.dragged.place)
-        change(null, null)
+        const next = plan(latest.current.dragged.dropTarget)
+        updateDrag(null, null)
         if (next) void save(next)
       },
       cancelTouch: (): void => {
         touch = null
-        change(null, null)
+        updateDrag(null, null)
       },
     }
   }, [setNotes, getState])
 
-  return { draggedNoteId: dragged.id, dropPlace: dragged.place, handlers }
+  return { draggedNoteId: dragged.id, dropTarget: dragged.dropTarget, handlers }
 }
 
-function placeOf({ target, clientY }: DragEvent): DropPlace | null {
+function findDropTarget({ target, clientY }: DragEvent): DropTarget | null {
   const card = target instanceof Element ? target.closest<HTMLElement>('[data-note-id]') : null
-  return card && placeBeside(card, clientY)
+  return card && toDropTarget(card, clientY)
 }
 
 /** Drops before the card, or after it below its middle. */
-function placeBeside(card: HTMLElement, y: number): DropPlace {
+function toDropTarget(card: HTMLElement, y: number): DropTarget {
   const { top, bottom } = card.getBoundingClientRect()
   return { noteId: card.dataset.noteId ?? '', isAfter: y > (top + bottom) / 2 }
 }
 
-function placeAt(list: Element, y: number, exceptId: string): DropPlace | null {
+function findDropTargetAt(list: Element, y: number, exceptId: string): DropTarget | null {
   const card = [...list.querySelectorAll<HTMLElement>('[data-note-id]')].find((element) => {
     const { top, bottom } = element.getBoundingClientRect()
     return element.dataset.noteId !== exceptId && top <= y && y < bottom
   })
-  return card ? placeBeside(card, y) : null
+  return card ? toDropTarget(card, y) : null
 }

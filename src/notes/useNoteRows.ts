@@ -6,14 +6,14 @@ import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NoteListItem } from '@/api/records'
 import { readCurrentSpaceListing } from '@/api/routeHelpers'
 import { getCurrentWorkspace } from '@/api/session'
-import { latest } from '@/lib/latest'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { deleteNote, getNote, isOfflineDataMode, listItemsWithUnsentText, putNote, syncNow } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { useCurrentWorkspace } from '@/workspace/workspaces'
-import { withTitlesOfNow } from './listedLinks'
-import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
+import { withCurrentTitles } from './listedLinks'
+import { countNotesByDay, getNoteListQuery, mayBelongToView, type NoteListView, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { orderNoteListRows } from './noteSort'
 import { refreshSource } from './refreshSpace'
@@ -29,7 +29,7 @@ interface NoteRows {
 
 /** Milliseconds in which several changes by others cause only one reload. */
 const reloadDelay = 300
-const changeDelay = 400
+const updateInterval = 400
 
 const listedFields = [
   'title',
@@ -48,23 +48,23 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const getState = useAppSnapshot()
   const notes = useAppValue(({ notes }) => notes)
   const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
-  const isAsking = useAppValue(({ isLoading }) => isLoading)
-  const [answeredQuery, setAnsweredQuery] = useState('')
+  const isRequesting = useAppValue(({ isLoading }) => isLoading)
+  const [completedQuery, setAnsweredQuery] = useState('')
   const [hasFailed, setFailed] = useState(false)
-  const query = noteListQuery(view)
-  const shown = useLatest({ view, query })
-  const [ask] = useState(latest)
-  const [tries] = useState(createRetryBackoff)
-  const loadedQuery = useRef('')
+  const query = getNoteListQuery(view)
+  const viewRef = useLatest({ view, query })
+  const [beginRequest] = useState(trackLatestRequest)
+  const [retryBackoff] = useState(createRetryBackoff)
+  const requestedQuery = useRef('')
 
   const reload = useCallback(async () => {
-    const { view, query } = shown.current
-    const isLatest = ask()
+    const { view, query } = viewRef.current
+    const isLatest = beginRequest()
     actions.setLoading(true)
     setFailed(false)
     // Rows of the previous view must not appear in this one.
-    if (query !== loadedQuery.current) actions.setNotes([])
-    loadedQuery.current = query
+    if (query !== requestedQuery.current) actions.setNotes([])
+    requestedQuery.current = query
     /** Search results show the text in which the server found the match, without unsent changes. */
     const show = (loaded: NoteListItem[]) =>
       actions.setNotes(view.viewMode === 'search' ? loaded : listItemsWithUnsentText(loaded))
@@ -74,20 +74,20 @@ export function useNoteRows(view: NoteListView): NoteRows {
       setFailed(true)
     }
     /** Replaces the list of this device with the server's as soon as a slow response arrives. */
-    function follow(coming: Promise<NoteListItem[]>): void {
+    function showWhenLoaded(serverRequest: Promise<NoteListItem[]>): void {
       if (!isLatest()) return
-      tries.end()
+      retryBackoff.end()
       const { notes } = getState()
-      coming.then(
-        (late) => {
+      serverRequest.then(
+        (serverNotes) => {
           if (!isLatest()) return
           // The answer may not include changes made in the list in the meantime.
-          if (getState().notes === notes) show(late)
+          if (getState().notes === notes) show(serverNotes)
           else void reload()
         },
         (error) => {
           if (!isLatest()) return
-          if (classifyFailure(error) !== 'rejected') tries.tryLater(askAgain)
+          if (classifyFailure(error) !== 'rejected') retryBackoff.tryLater(retryLoad)
           else {
             actions.setNotes([])
             fail(error)
@@ -96,17 +96,17 @@ export function useNoteRows(view: NoteListView): NoteRows {
       )
     }
     // Loads again as soon as the server responds. Until then, the list of this device is shown, or none.
-    async function askAgain(): Promise<void> {
+    async function retryLoad(): Promise<void> {
       try {
         await readCurrentSpaceListing(getCurrentWorkspace())
         if (isLatest()) await Promise.all([reload(), actions.refreshNotebooks()])
       } catch {
-        if (isLatest()) tries.tryLater(askAgain)
+        if (isLatest()) retryBackoff.tryLater(retryLoad)
       }
     }
     try {
       // Rows already received from the server are newer than the copy on this device.
-      const loaded = await requestNotes(view, getState().notes.length > 0 ? undefined : follow)
+      const loaded = await requestNotes(view, getState().notes.length > 0 ? undefined : showWhenLoaded)
       if (isLatest()) show(loaded)
     } catch (error) {
       fail(error)
@@ -114,32 +114,32 @@ export function useNoteRows(view: NoteListView): NoteRows {
     if (!isLatest()) return
     setAnsweredQuery(query)
     actions.setLoading(false)
-    if (isOfflineDataMode()) tries.tryLater(askAgain)
-    else tries.end()
-  }, [actions, ask, getState, tries])
+    if (isOfflineDataMode()) retryBackoff.tryLater(retryLoad)
+    else retryBackoff.end()
+  }, [actions, beginRequest, getState, retryBackoff])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads for another query or token
   useEffect(() => void reload(), [reload, query, refreshToken])
   useEffect(
     () => () => {
-      ask()
-      tries.end()
+      beginRequest()
+      retryBackoff.end()
       actions.setLoading(false)
     },
-    [actions, ask, tries],
+    [actions, beginRequest, retryBackoff],
   )
 
-  useServerNews(shown, actions)
-  const areNotebooksKnown = useAreNotebooksLoaded()
+  useRealtimeChanges(viewRef, actions)
+  const areNotebooksLoaded = useAreNotebooksLoaded()
   const locked = useLockedNotebookIds()
   const { viewMode, sort } = view
   const rows = useMemo(() => {
-    if (!areNotebooksKnown) return []
+    if (!areNotebooksLoaded) return []
     const open = locked.size > 0 ? notes.filter(({ notebookId }) => !locked.has(notebookId)) : notes
-    return withTitlesOfNow(orderNoteListRows(open, sort, viewMode))
-  }, [notes, locked, areNotebooksKnown, sort, viewMode])
+    return withCurrentTitles(orderNoteListRows(open, sort, viewMode))
+  }, [notes, locked, areNotebooksLoaded, sort, viewMode])
 
-  const isLoading = isAsking || answeredQuery !== query || !areNotebooksKnown
+  const isLoading = isRequesting || completedQuery !== query || !areNotebooksLoaded
   return { rows, query, isLoading, hasFailed, reload }
 }
 
@@ -149,58 +149,58 @@ export function useAreNotebooksLoaded(): boolean {
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
   const workspaceId = useCurrentWorkspace()
   /** The space whose notebooks were loaded, even if it has none. */
-  const [asked, setAsked] = useState<string | null>(null)
+  const [loadedWorkspaceId, setAsked] = useState<string | null>(null)
   useEffect(() => {
     if (!hasNotebooks) void refreshNotebooks().then(() => setAsked(workspaceId))
   }, [refreshNotebooks, hasNotebooks, workspaceId])
 
-  return hasNotebooks || asked === workspaceId
+  return hasNotebooks || loadedWorkspaceId === workspaceId
 }
 
-function useServerNews(shown: { readonly current: { view: NoteListView } }, actions: AppActions): void {
+function useRealtimeChanges(viewRef: { readonly current: { view: NoteListView } }, actions: AppActions): void {
   const getState = useAppSnapshot()
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
-    const reasons = new Set<string>()
-    /** `lacking` is a note missing in the list, unless it was just created here. */
-    const reloadSoon = (lacking = '') => {
-      reasons.add(lacking)
+    const missingNoteIds = new Set<string>()
+    /** `missingNoteId` is a note missing in the list, unless it was just created here. */
+    const reloadSoon = (missingNoteId = '') => {
+      missingNoteIds.add(missingNoteId)
       timer ??= setTimeout(() => {
         timer = undefined
         const shownIds = new Set(getState().notes.map(({ id }) => id))
-        if ([...reasons].some((id) => !shownIds.has(id))) actions.refreshNotes()
-        reasons.clear()
+        if ([...missingNoteIds].some((id) => !shownIds.has(id))) actions.refreshNotes()
+        missingNoteIds.clear()
       }, reloadDelay)
     }
     // Changes are collected, so that the list isn't sorted several times a second while many people write.
-    const waiting = new Map<string, Partial<NoteListItem>>()
+    const pendingChanges = new Map<string, Partial<NoteListItem>>()
     let changeTimer: ReturnType<typeof setTimeout> | undefined
-    const showWaiting = () => {
-      changeTimer = waiting.size > 0 ? setTimeout(showWaiting, changeDelay) : undefined
-      for (const [id, change] of waiting) {
+    const applyPendingChanges = () => {
+      changeTimer = pendingChanges.size > 0 ? setTimeout(applyPendingChanges, updateInterval) : undefined
+      for (const [id, change] of pendingChanges) {
         const row = getState().notes.find((one) => one.id === id)
         // The list may have been reloaded in the meantime.
         const isOlder = row && change.version !== undefined && change.version < row.version
         if (row && !isOlder) actions.updateNoteInList({ id, ...change })
       }
-      waiting.clear()
+      pendingChanges.clear()
     }
-    const showChange = ({ note }: RealtimeMessages['note:list-updated']) => {
+    const onListUpdated = ({ note }: RealtimeMessages['note:list-updated']) => {
       // Cards update their icons themselves.
       if (!note?.id || note.icon !== undefined) return
       const row = getState().notes.find(({ id }) => id === note.id)
       if (!row) {
-        if (mayBelongToView(note, shown.current.view)) reloadSoon(note.id)
+        if (mayBelongToView(note, viewRef.current.view)) reloadSoon(note.id)
         return
       }
-      const known = listedFields.filter((field) => note[field] !== undefined)
-      const change = Object.fromEntries(known.map((field) => [field, note[field]]))
+      const changedFields = listedFields.filter((field) => note[field] !== undefined)
+      const change = Object.fromEntries(changedFields.map((field) => [field, note[field]]))
       // The length of the new text is only known after the next reload.
       const shownChange = { ...change, ...('contentText' in change && { textLength: undefined }) }
-      waiting.set(note.id, { ...waiting.get(note.id), ...shownChange })
-      if (!changeTimer) showWaiting()
+      pendingChanges.set(note.id, { ...pendingChanges.get(note.id), ...shownChange })
+      if (!changeTimer) applyPendingChanges()
       // The changed note may no longer belong to the view.
-      if (!mayBelongToView(note, shown.current.view)) reloadSoon()
+      if (!mayBelongToView(note, viewRef.current.view)) reloadSoon()
     }
     const unsubscribe = [
       realtimeClient.on('notes:imported', ({ source }) => {
@@ -209,8 +209,8 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
         reloadSoon()
         void actions.refreshNotebooks()
       }),
-      realtimeClient.on('note:list-updated', showChange),
-      realtimeClient.on('note:deleted', (message) => forgetDeletedNote(actions, message)),
+      realtimeClient.on('note:list-updated', onListUpdated),
+      realtimeClient.on('note:deleted', (message) => removeDeletedNote(actions, message)),
     ]
     realtimeClient.connect()
     return () => {
@@ -218,10 +218,10 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       clearTimeout(changeTimer)
       for (const stop of unsubscribe) stop()
     }
-  }, [actions, getState, shown])
+  }, [actions, getState, viewRef])
 }
 
-function forgetDeletedNote(actions: AppActions, message: RealtimeMessages['note:deleted']): void {
+function removeDeletedNote(actions: AppActions, message: RealtimeMessages['note:deleted']): void {
   const noteId = message.noteId ?? message.id
   const connectionId = realtimeClient.getConnectionId()
   // A note deleted in this window is removed already.
@@ -245,9 +245,9 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
   const [notes, setNotes] = useState<readonly NoteListItem[]>([])
   const locked = useLockedNotebookIds()
   const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
-  const whole = { ...view, day: null }
-  const request = useEffectEvent(() => requestNotes(whole))
-  const query = noteListQuery(whole)
+  const viewOfAllDays = { ...view, day: null }
+  const request = useEffectEvent(() => requestNotes(viewOfAllDays))
+  const query = getNoteListQuery(viewOfAllDays)
   // biome-ignore lint/correctness/useExhaustiveDependencies: counts again for another query or token
   useEffect(() => {
     if (!isOpen) return

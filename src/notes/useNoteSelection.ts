@@ -18,13 +18,13 @@ interface Selected {
   anchor: string | null
 }
 
-const nothing: Selected = { ids: new Set(), anchor: null }
+const emptySelection: Selected = { ids: new Set(), anchor: null }
 
 /** The selection is cleared when `scope` changes, because its notes may no longer be shown. */
 export function useNoteSelection(rows: readonly NoteListItem[], scope: string): NoteSelection {
-  const [selected, setSelected] = useState(nothing)
+  const [selected, setSelected] = useState(emptySelection)
   const latest = useLatest({ rows, selected })
-  const clear = useCallback(() => setSelected(nothing), [])
+  const clear = useCallback(() => setSelected(emptySelection), [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new scope clears the selection
   useEffect(clear, [scope, clear])
@@ -33,7 +33,7 @@ export function useNoteSelection(rows: readonly NoteListItem[], scope: string): 
 
   const click = useCallback((noteId: string, event: SelectingClick) => {
     const next = selectByClick(latest.current.rows, latest.current.selected, noteId, event)
-    setSelected(next ?? { ids: nothing.ids, anchor: noteId })
+    setSelected(next ?? { ids: emptySelection.ids, anchor: noteId })
     return next !== null
   }, [])
 

@@ -6,31 +6,31 @@ import { isServerOffline } from '@/lib/serverOffline'
 import { searchNotes } from './searchNotes'
 import './texts'
 
-interface Found {
+interface SearchState {
   hits: SearchHit[]
   /** The query that found the hits. */
-  foundBy: string
+  hitsQuery: string
   isLoading: boolean
   error: string
 }
 
-const nothing: Found = { hits: [], foundBy: '', isLoading: false, error: '' }
+const emptyState: SearchState = { hits: [], hitsQuery: '', isLoading: false, error: '' }
 
 /**
  * Searches for a text. The previous hits stay until new ones arrive; `isLoading` is true while they belong to another
  * query.
  */
-export function useSearch(query: string): Found {
+export function useSearch(query: string): SearchState {
   const text = query.trim()
-  const [found, setFound] = useState(nothing)
+  const [state, setFound] = useState(emptyState)
   useEffect(() => {
     if (!text) {
-      setFound(nothing)
+      setFound(emptyState)
       return
     }
     let isCurrent = true
-    const show = (next: Partial<Found>) => {
-      if (isCurrent) setFound({ ...nothing, foundBy: text, ...next })
+    const show = (next: Partial<SearchState>) => {
+      if (isCurrent) setFound({ ...emptyState, hitsQuery: text, ...next })
     }
     searchNotes(text).then(
       (hits) => show({ hits }),
@@ -46,6 +46,6 @@ export function useSearch(query: string): Found {
     }
   }, [text])
 
-  if (!text) return nothing
-  return found.foundBy === text ? found : { ...found, isLoading: true, error: '' }
+  if (!text) return emptyState
+  return state.hitsQuery === text ? state : { ...state, isLoading: true, error: '' }
 }

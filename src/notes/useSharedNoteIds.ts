@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 
 /** Milliseconds to wait for a list that arrives in several steps. */
 const settlingDelay = 400
@@ -9,9 +9,9 @@ const settlingDelay = 400
 /** The notes with an active share link, as far as the user may see them. A failed request keeps the previous result. */
 export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<string> {
   const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set())
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   // Saving changes a row, and perhaps the order, but not which notes are listed.
-  const [shown, setShown] = useState<ReadonlySet<string>>(() => new Set())
+  const [listedIds, setShown] = useState<ReadonlySet<string>>(() => new Set())
   useEffect(() => {
     setShown((before) => {
       const isSame = rows.length === before.size && rows.every(({ id }) => before.has(id))
@@ -22,7 +22,7 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads again for other notes
   useEffect(() => {
     const load = async () => {
-      const isLatest = ask()
+      const isLatest = beginRequest()
       const next = await api.getSharedNoteIds().catch(() => null)
       if (!next || !isLatest()) return
       setIds((before) => (next.length === before.size && next.every((id) => before.has(id)) ? before : new Set(next)))
@@ -33,7 +33,7 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
       clearTimeout(timer)
       stop()
     }
-  }, [shown, ask])
+  }, [listedIds, beginRequest])
 
   return ids
 }

@@ -8,7 +8,7 @@ import { readNoteFromServer } from './reading/serverNote'
 import { isVersionConflict } from './saveChain/safety'
 import { sendWaitingNotes } from './sync/syncEngine'
 
-type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
+type TextUpdate = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
 const maxAttempts = 4
 const typingDelay = 700 // ms
@@ -17,10 +17,10 @@ const typingDelay = 700 // ms
  * Changes a note's text from code, even while the note is open with unsaved text or edited on another device. `change`
  * gets the server's current text on every attempt, and returns null if there is nothing to change.
  */
-export async function changeNoteText(noteId: string, change: (note: Note) => Change | null): Promise<void> {
+export async function changeNoteText(noteId: string, change: (note: Note) => TextUpdate | null): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
-    const shown = await openNotes.flushEdits(noteId)
-    if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
+    const openNote = await openNotes.flushEdits(noteId)
+    if ((openNote && !openNote.isSaved) || isTextQueued(noteId)) {
       if (attempt < maxAttempts) {
         // The queued text may not be due for a while: send it now.
         if (isTextQueued(noteId)) await sendWaitingNotes()
@@ -29,12 +29,12 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
       }
       throw new Error(t('changedNote.wordsWaiting'))
     }
-    const askedAt = Date.now()
+    const requestedAt = Date.now()
     const note = await readNoteFromServer(noteId)
     const text = change(note)
     if (!text) return
     try {
-      openNotes.mergeAddition(await api.updateNoteConfirmed(noteId, { ...text, version: note.version }), askedAt)
+      openNotes.mergeAddition(await api.updateNoteConfirmed(noteId, { ...text, version: note.version }), requestedAt)
       return
     } catch (error) {
       if (!isVersionConflict(error) || attempt === maxAttempts) throw error

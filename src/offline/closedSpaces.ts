@@ -17,26 +17,26 @@ import { withWindowLock } from './device/withWindowLock'
 
 interface UnsentContent {
   /** Ids of the records' workspaces, or other ids that `isClosed` checks, such as those of notes. */
-  listPlaces(): string[]
+  listContainers(): string[]
   load(): Promise<ContentMover>
 }
 
 interface ContentMover {
-  isClosed?(place: string): Promise<boolean>
+  isClosed?(containerId: string): Promise<boolean>
   /**
-   * Moves the content of `place`. Uses new idempotency keys, since the server may know the old ones from records that
+   * Moves the content of `containerId`. Uses new idempotency keys, since the server may know the old ones from records that
    * the user can no longer access. Returns `false` if there was nothing to move.
    */
-  moveToPersonalSpace(place: string): Promise<boolean>
+  moveToPersonalSpace(containerId: string): Promise<boolean>
 }
 
 /** Delay (ms) in which open editors close and store their text. */
 const checkDelay = 2000
-const contents: UnsentContent[] = []
+const unsentContents: UnsentContent[] = []
 let timer: ReturnType<typeof setTimeout> | undefined
 
 export function registerUnsentContent(content: UnsentContent): void {
-  contents.push(content)
+  unsentContents.push(content)
 }
 
 export function watchClosedSpaces(): void {
@@ -53,11 +53,11 @@ export function watchClosedSpaces(): void {
 }
 
 /**
- * Whether the user has lost write access to the workspace. Asks the server, unless `refusal` has another cause. Returns
+ * Whether the user has lost write access to the workspace. Asks the server, unless `error` has another cause. Returns
  * `false` if there is no response.
  */
-export async function isWorkspaceClosed(workspaceId: string | null, refusal?: unknown): Promise<boolean> {
-  const mayBeClosed = refusal === undefined || [403, 404].includes(statusOf(refusal) ?? 0)
+export async function isWorkspaceClosed(workspaceId: string | null, error?: unknown): Promise<boolean> {
+  const mayBeClosed = error === undefined || [403, 404].includes(statusOf(error) ?? 0)
   if (!mayBeClosed || !workspaceId || workspaceId === personalWorkspace) return false
   try {
     const role = (await api.getWorkspaces()).find(({ id }) => id === workspaceId)?.role
@@ -69,22 +69,22 @@ export async function isWorkspaceClosed(workspaceId: string | null, refusal?: un
 
 /** Moves all unsent content of inaccessible workspaces to the personal space, and notifies the user once. */
 export async function leaveClosedSpaces(): Promise<void> {
-  if (contents.every(({ listPlaces }) => listPlaces().length === 0)) return
+  if (unsentContents.every(({ listContainers }) => listContainers().length === 0)) return
   const scope = getOfflineScope()
   await withWindowLock('sorna-closed-spaces', async () => {
-    let hasMoved = false
-    for (const { listPlaces, load } of contents) {
-      for (const place of new Set(listPlaces())) {
+    let hasMovedContent = false
+    for (const { listContainers, load } of unsentContents) {
+      for (const containerId of new Set(listContainers())) {
         try {
           const { isClosed = isWorkspaceClosed, moveToPersonalSpace } = await load()
-          if (!(await isClosed(place)) || getOfflineScope() !== scope) continue
-          if (await moveToPersonalSpace(place)) hasMoved = true
+          if (!(await isClosed(containerId)) || getOfflineScope() !== scope) continue
+          if (await moveToPersonalSpace(containerId)) hasMovedContent = true
         } catch (error) {
           // The content stays in its store until the next check.
           console.error('[offline] unsent content could not be moved', error)
         }
       }
     }
-    if (hasMoved) toast.info(t('offline.movedToPersonalSpace'), 8000)
+    if (hasMovedContent) toast.info(t('offline.movedToPersonalSpace'), 8000)
   })
 }

@@ -10,7 +10,7 @@ import { enqueueOfflineWrite } from './queue/coalesce'
 import {
   classifyNoteWrite,
   countQueuedWrites,
-  notifyOnForeignChanges,
+  notifyOnChangesInOtherWindows,
   removeQueuedWritesForNotes,
   shouldQueueOffline,
 } from './queue/items'
@@ -29,7 +29,7 @@ import { deleteNote, getNote } from './store/notes'
 import {
   cacheNoteContent,
   cleanUpSignedOutAccounts,
-  planToForgetOldTexts,
+  scheduleOldTextCleanup,
   sendOrphanedTexts,
   sendWaitingNotes,
 } from './sync/syncEngine'
@@ -43,7 +43,7 @@ import {
  *      then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
  * Drafts of other open windows, confirmed ones and those of an open conflict are never offered.
  *
- * After a failed save, `isTextKept(id, text)` says whether this device holds that text (draft or queue). If not, say so
+ * After a failed save, `isTextStored(id, text)` says whether this device holds that text (draft or queue). If not, say so
  * and ask before leaving. An error with `queued: true` needs no further `enqueueOfflineWrite`.
  *
  * The response to a save may contain another title than the one sent, if only another device changed it: show that
@@ -85,7 +85,7 @@ export function startOffline(): void {
   // Remembers the signed-in user, for text that is stored after a forced sign-out.
   on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
-  notifyOnForeignChanges()
+  notifyOnChangesInOtherWindows()
   watchLostChanges()
   // Text written while notes were disabled in the workspace may be accepted now.
   realtimeClient.on('workspace:updated', () => {
@@ -94,7 +94,7 @@ export function startOffline(): void {
   onSendOpportunity(() => void sendOrphanedTexts())
   watchClosedSpaces()
   void cleanUpSignedOutAccounts()
-  planToForgetOldTexts()
+  scheduleOldTextCleanup()
   void discoverOtherPages()
 }
 
@@ -112,7 +112,7 @@ export {
   type ConflictResolvedDetail,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
-export { forgetDisk, recovered, recoverFromDisk } from './device/diskCopy'
+export { clearDiskCopy, recovered, recoverFromDisk } from './device/diskCopy'
 export { onSendOpportunity } from './device/onSendOpportunity'
 export { areOtherPagesOpen, discoverOtherPages, isOtherPageOpen, onPageClosed, pageId } from './device/page'
 export { getAnonymousScope, getOfflineScope } from './device/scope'
@@ -126,7 +126,7 @@ export {
   draftTextFor,
   dropDraftText,
   forceClearDraft,
-  holdsTitleAlone,
+  hasOnlyTitleChange,
   loadDraft,
   type NoteDraft,
   readDraft,
@@ -135,14 +135,14 @@ export {
   shouldOfferRestore,
   takeOverDraft,
 } from './drafts/drafts'
-export { hasOrphanedDraftOf, isTakenElsewhere } from './drafts/orphanedDrafts'
+export { hasOrphanedDraftOf, isQueuedByOtherWindow } from './drafts/orphanedDrafts'
 export {
   discardDraft,
-  isTextKept,
+  findUnsentText,
   isTextQueued,
+  isTextStored,
   type QueuedText,
   takeOverQueuedText,
-  waitingTextOf,
 } from './drafts/unsent'
 export {
   ancestryOf,
@@ -189,7 +189,7 @@ export {
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
 export {
   addUnsentToAncestry,
-  hasUnsentTextOfOthers,
+  hasUnsentTextOfOtherWindows,
   listItemsWithUnsentText,
   localNoteWithUnsentText,
   mergeTitleWithUnsent,
@@ -197,7 +197,7 @@ export {
   rememberNewTitle,
   setMergeBaseToShown,
 } from './reading/notesWithUnsentText'
-export { isOfflineDataMode, isServerSilent, keepConfirmed, rejectIfServerOffline } from './reading/reads'
+export { isOfflineDataMode, isServerSlow, keepConfirmed, rejectIfServerOffline } from './reading/reads'
 export { isNoteInaccessible, readNoteFromServer } from './reading/serverNote'
 export { findListedTitle, recallSpaceListing } from './reading/spaceListing'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
@@ -206,19 +206,18 @@ export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
 export {
   hasUnsentSharedText,
-  isSharedHere,
+  isEditedInDocument,
   listMemoryOnlyNotes,
+  setEditedInDocument,
   setMemoryOnly,
-  setSharedHere,
 } from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'
-export { asComplete, deleteNote, deleteNotes, getNote, putNote, putSortOrders } from './store/notes'
+export { deleteNote, deleteNotes, getNote, putNote, putSortOrders, toCompleteNote } from './store/notes'
 export { createLongWaitDetector, endLongWait, followLongWait, longWait } from './sync/longWait'
 export {
   bootstrap,
   cacheNoteContent,
   getSyncSummary,
-  leaveDevice,
   requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   type SyncEngineState,
@@ -227,6 +226,7 @@ export {
   sendQueue,
   sendWaitingNotes,
   setMemberships,
+  signOutAndDeleteLocalData,
   subscribeSyncSummary,
   syncNow,
   teardown,

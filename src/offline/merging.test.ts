@@ -264,7 +264,7 @@ it.each(['a save', 'the queue', 'the queue of the next page'])(
     if (way !== 'a save') server.change('n1', { content: rich(theirs) })
     server.requests.length = 0
     let changes = 1
-    server.before = ({ method, path }) => {
+    server.beforeRequest = ({ method, path }) => {
       const isRest = method === 'PUT' && path === '/notes/n1' && server.notes.size === 2
       // Another user writes at this moment.
       if (isRest && changes-- > 0) server.change('n1', { content: rich(`${theirs}er`) })
@@ -396,7 +396,7 @@ it('does not change a note that was locked before the rest of a text in conflict
   const { type, page } = await open()
   server.change('n1', { content: rich('a:one b:other c:three') })
   await type('a:ONE b:mine c:three')
-  server.before = ({ method, path }) => {
+  server.beforeRequest = ({ method, path }) => {
     if (method === 'PUT' && path === '/notes/n1') lock()
     return undefined
   }
@@ -432,7 +432,7 @@ it.each([
   const joined = mergeWithServerNote({ content: first, contentFormat }, stored, {
     base,
     sent: [first, second],
-    written: [{ content: second, under: base }],
+    typedTexts: [{ content: second, base: base }],
   })
   expect(joined).toMatchObject({ content: stored.content, isDelivered: true })
 })
@@ -509,7 +509,7 @@ it('merges text that was typed on a merged text during a long time without a suc
   server.change('n1', { content: rich('a:ONE b:two c:three') })
   let text = 'a:one b:two-0'
   await type(`${text} c:three`)
-  server.before = ({ method }) => {
+  server.beforeRequest = ({ method }) => {
     if (method === 'PUT') throw new TypeError('Failed to fetch')
     return undefined
   }
@@ -518,7 +518,7 @@ it('merges text that was typed on a merged text during a long time without a suc
     await type(`${text} c:three`)
   }
   page.leave()
-  server.before = () => undefined
+  server.beforeRequest = () => undefined
   server.change('n1', { content: rich('a:ONE b:two-0 c:THREE') })
   await (await openPage()).syncNow()
   expect(texts()).toEqual(['a:ONE b:two-0-1-2-3-4-5-6 c:THREE'])
@@ -561,11 +561,11 @@ it.each([
 
 it('merges text that a closed page had stored only in its draft', async () => {
   const { page, type } = await open()
-  server.before = () => new Promise(() => {})
+  server.beforeRequest = () => new Promise(() => {})
   void type('a:one! b:two c:three')
   await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
   server.crashBrowser()
-  server.before = () => undefined
+  server.beforeRequest = () => undefined
   server.change('n1', { content: rich('a:one b:two c:THREE') })
   await openPage()
   await vi.waitFor(() => expect(texts()).toEqual(['a:one! b:two c:THREE']))
@@ -578,11 +578,11 @@ it.each<[string, string[], Partial<Note> | null]>([
   ['is deleted', ['a:one! b:two c:three'], null],
 ])('turns an orphaned draft into a copy if the note %s by then', async (_, stored, changes) => {
   const { page, type } = await open()
-  server.before = () => new Promise(() => {})
+  server.beforeRequest = () => new Promise(() => {})
   void type('a:one! b:two c:three')
   await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
   server.crashBrowser()
-  server.before = () => undefined
+  server.beforeRequest = () => undefined
   const content = rich(changes?.version ? 'a:ONE b:two c:three' : 'a:one b:two c:three')
   if (changes) server.add({ ...server.notes.get('n1'), id: 'n1', content, ...changes })
   else server.notes.delete('n1')
@@ -633,7 +633,7 @@ it('keeps what others have added to a title when its author kept typing during t
   server.isDown = false
   server.change('n1', { title: 'Title theirs' })
   let isFirst = true
-  server.before = async ({ method, body }) => {
+  server.beforeRequest = async ({ method, body }) => {
     if (method !== 'PUT' || !isFirst || !body.title?.includes('theirs')) return undefined
     isFirst = false
     server.isDown = true
@@ -669,7 +669,7 @@ describe('a window opened without the server', () => {
     await first.type('a:one! b:two c:three')
     await second.type('a:one b:two! c:three')
     server.isDown = false
-    server.before = ({ method, body }) => {
+    server.beforeRequest = ({ method, body }) => {
       if (method === 'PUT' && !body.content?.includes('two!!')) throw new TypeError('Failed to fetch')
       return undefined
     }
@@ -678,7 +678,7 @@ describe('a window opened without the server', () => {
     third.page.takeOverQueuedText('n1')
     server.change('n1', { content: rich('a:one b:two c:THREE') })
     await third.type('a:one! b:two!! c:three')
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     await first.page.syncNow()
     await second.page.syncNow()
     expect(texts()).toEqual(['a:one! b:two!! c:THREE'])

@@ -33,7 +33,7 @@ it('shows the local copy while the server does not respond, and then its respons
   const silence = new Promise<undefined>((resolve) => {
     speak = () => resolve(undefined)
   })
-  server.before = () => silence
+  server.beforeRequest = () => silence
   const titles = (notes: { title: string }[]) => notes.map(({ title }) => title)
   const late = vi.fn()
   const whole = page.api.getNotes()
@@ -56,8 +56,8 @@ it('shows the local copy while the server does not respond, and then its respons
 
 it('reports that a note is not on this device only if the connection failed', async () => {
   const page = await openPage()
-  const open = (before: TestServer['before']) => {
-    server.before = before
+  const open = (before: TestServer['beforeRequest']) => {
+    server.beforeRequest = before
     return page.api.getNote('never opened').catch(({ message }: Error) => message)
   }
   expect(await open(() => ({ status: 500, body: { error: 'A fault of the server' } }))).toBe('A fault of the server')
@@ -136,7 +136,7 @@ describe('one user', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     const sent = new Promise<void>((resolve) => {
-      server.before = ({ method }) => (method === 'PUT' ? new Promise(() => resolve()) : undefined)
+      server.beforeRequest = ({ method }) => (method === 'PUT' ? new Promise(() => resolve()) : undefined)
     })
     void page.type(note, 'T1')
     await sent
@@ -144,7 +144,7 @@ describe('one user', () => {
     const body = { title: 'Title', content: 'T3', contentText: 'T3', version: 1 }
     page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
     server.crashBrowser()
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     server.change('n1', { content: 'T1' })
     server.change('n1', { content: 'T2' })
     await (await openPage()).syncNow()
@@ -159,7 +159,7 @@ describe('one user', () => {
       answer = () => resolve(undefined)
     })
     const died = new Promise<void>((resolve) => {
-      server.before = ({ method, body }) => {
+      server.beforeRequest = ({ method, body }) => {
         if (method !== 'PUT' || body.content === 'T1') return method === 'PUT' ? waits : undefined
         server.crashBrowser()
         resolve()
@@ -172,7 +172,7 @@ describe('one user', () => {
     page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
     answer()
     await died
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     await (await openPage()).syncNow()
     expect(server.texts()).toEqual(['T3'])
   })
@@ -182,7 +182,7 @@ describe('one user', () => {
     note = await page.api.getNote('n1')
     vi.spyOn(Date, 'now').mockReturnValue(Date.now())
     let isFirst = true
-    server.before = ({ method }) => {
+    server.beforeRequest = ({ method }) => {
       if (method !== 'PUT' || !isFirst) return undefined
       isFirst = false
       throw new TypeError('Failed to fetch')
@@ -196,7 +196,7 @@ describe('one user', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     let fail: ((reason: Error) => void) | undefined
-    server.before = () => new Promise((_, reject) => (fail = reject))
+    server.beforeRequest = () => new Promise((_, reject) => (fail = reject))
     const saving = page.type(note, 'T1')
     await vi.waitFor(() => expect(fail).toBeDefined())
     const text = { title: note.title, content: 'T2', contentText: 'T2' }
@@ -214,7 +214,7 @@ describe('one user', () => {
   it('keeps text typed during a save as a draft on the version just confirmed', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
-    server.before = async ({ method }) => {
+    server.beforeRequest = async ({ method }) => {
       if (method !== 'PUT') return undefined
       await new Promise((resolve) => setTimeout(resolve, 5))
       const text = { title: 'Title', content: 'T1+', contentText: 'T1+' }
@@ -227,7 +227,7 @@ describe('one user', () => {
     const next = await openPage()
     const draft = next.loadDraft('n1')!
     expect(next.shouldOfferRestore(draft, 2, '', 'T1', 'Title')).toBe(true)
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     next.takeOverDraft(draft)
     expect(await next.type({ ...note, version: draft.baseVersion }, draft.content)).toMatchObject({ content: 'T1+' })
   })
@@ -248,7 +248,7 @@ describe('one user', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     let refusals = 1
-    server.before = ({ method }) =>
+    server.beforeRequest = ({ method }) =>
       method === 'PUT' && refusals-- > 0 ? { status: 413, body: { error: 'too large' } } : undefined
     const outcomes = await Promise.all([
       page.api.updateNote('n1', { content: 'T1', contentText: 'T1', version: 1 }).catch(() => 'refused'),
@@ -269,11 +269,11 @@ describe('the draft of a page that has crashed', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     await page.type(note, 'T1')
-    server.before = () => new Promise(() => {})
+    server.beforeRequest = () => new Promise(() => {})
     void page.type({ ...note, version: 2 }, content)
     await vi.waitFor(() => expect(page.readDraft('n1')?.content).toBe(content))
     server.crashBrowser()
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
   }
 
   it('is sent once, even if the note is not opened', async () => {
@@ -347,9 +347,9 @@ describe('another device', () => {
       page.recordVersionConflict('n1', { title: 'Title', content: 'T1 2 3' }, 1, remote, copy)
     }
     window.addEventListener('sorna:note-conflict-auto-resolved', keepShowing, { once: true })
-    server.before = async ({ method }) => {
+    server.beforeRequest = async ({ method }) => {
       if (method !== 'POST') return undefined
-      server.before = () => undefined
+      server.beforeRequest = () => undefined
       await page.type(note, 'T1 2')
     }
     await page.syncNow()
@@ -384,27 +384,27 @@ describe('another device', () => {
   const age = () => server.change(copies()[0]!.id, { updatedAt: '2026-01-01 00:00:00' })
   const refuse = (status: number) => () => {
     const path = `/notes/${copies()[0]!.id}`
-    server.before = (request) =>
+    server.beforeRequest = (request) =>
       request.method === 'PUT' && request.path === path ? { status, body: { code: 'FORBIDDEN' } } : undefined
   }
   const rename = () => server.change(copies()[0]!.id, { title: 'Leftovers' })
   const makeTheirs = () => {
-    server.before = ({ path, method, body: { id = '' } }) => {
+    server.beforeRequest = ({ path, method, body: { id = '' } }) => {
       const isCopy = method === 'POST' && path === '/notes'
       const updatedAt = new Date().toISOString()
       const theirs = { id, userId: 'u2', content: rich('Head', 'b1'), contentFormat: 'tiptap-json', updatedAt } as const
       if (isCopy) server.add(theirs)
-      if (isCopy) server.before = () => undefined
+      if (isCopy) server.beforeRequest = () => undefined
       return undefined
     }
   }
   const editUnheard = () => {
     lostAnswer()
-    server.before = ({ method, path }) => {
+    server.beforeRequest = ({ method, path }) => {
       const { id, content } = copies()[0]!
       if (method !== 'GET' || path !== `/notes/${id}` || server.losesNextAnswer || !content.includes('a2'))
         return undefined
-      server.before = () => undefined
+      server.beforeRequest = () => undefined
       const { content: blocks } = JSON.parse(content)
       server.change(id, { content: JSON.stringify({ type: 'doc', content: [...blocks, line('b2', 9)] }) })
       return undefined
@@ -474,7 +474,7 @@ describe('another device', () => {
       const page = await openPage()
       note = await page.api.getNote('n1')
       server.change('n1', { content: write('Head', 'theirs', 'end') })
-      server.before = ({ method, path, body }) => {
+      server.beforeRequest = ({ method, path, body }) => {
         if (method !== 'POST' || path !== '/notes') return undefined
         const updatedAt = new Date().toISOString()
         server.add({ ...body, id: body.id!, updatedAt, content: write('Head', 'Bert n', 'end', ...theirs) })
@@ -536,7 +536,7 @@ describe('another device', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { permission: 'read', workspaceId: 'w1' })
-    server.before = ({ method, path, body }) =>
+    server.beforeRequest = ({ method, path, body }) =>
       method === 'PUT' || body.workspaceId === 'w1'
         ? { status: path === '/notes/n1' ? 403 : 500, body: { code: 'FORBIDDEN' } }
         : undefined
@@ -550,7 +550,7 @@ describe('another device', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { permission: 'read' })
-    server.before = ({ path, method }) =>
+    server.beforeRequest = ({ path, method }) =>
       method === 'PUT' && path === '/notes/n1' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
     for (const text of ['One', 'Two']) {
       await page.type(note, text)
@@ -565,7 +565,7 @@ describe('another device', () => {
 
   it('removed write access of two users: each gets a separate copy', async () => {
     server.change('n1', { permission: 'read' })
-    server.before = ({ path, method }) =>
+    server.beforeRequest = ({ path, method }) =>
       method === 'PUT' && path === '/notes/n1' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
     for (const writer of ['u1', 'u2']) {
       signIn(writer)
@@ -580,7 +580,7 @@ describe('another device', () => {
   it('removed write access after only the title was changed here: no copy is created', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
-    server.before = ({ method }) => (method === 'PUT' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined)
+    server.beforeRequest = ({ method }) => (method === 'PUT' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined)
     const named = page.api.updateNote('n1', { title: 'Mine', version: 1, contentFormat: 'markdown' })
     await expect(named).rejects.toMatchObject({ code: 'FORBIDDEN' })
     await page.syncNow()
@@ -591,7 +591,7 @@ describe('another device', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
-    server.before = ({ method, body }) =>
+    server.beforeRequest = ({ method, body }) =>
       method === 'POST' && body.notebookId ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
     await page.type(note, 'T1')
     await page.syncNow()
@@ -601,9 +601,10 @@ describe('another device', () => {
   it('disabled notes for a while: the text stays queued, and no copy is created', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
-    server.before = ({ method }) => (method === 'PUT' ? { status: 403, body: { code: 'FEATURE_DISABLED' } } : undefined)
+    server.beforeRequest = ({ method }) =>
+      method === 'PUT' ? { status: 403, body: { code: 'FEATURE_DISABLED' } } : undefined
     expect(await page.type(note, 'T1')).toBe('FEATURE_DISABLED')
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     await page.type(note, 'T1 2')
     await page.syncNow()
     expect(server.texts()).toEqual(['T1 2'])
@@ -704,8 +705,8 @@ describe('the device', () => {
     const full = fillStorage(2000)
     const long = 'x'.repeat(3000)
     expect(await page.type(note, long)).toMatch(/TypeError/)
-    expect(page.isTextKept('n1', { content: long })).toBe(false)
-    expect(page.isTextKept('n1', { content: 'kept' })).toBe(true)
+    expect(page.isTextStored('n1', { content: long })).toBe(false)
+    expect(page.isTextStored('n1', { content: 'kept' })).toBe(true)
     // The draft has newer text than the save.
     page.saveDraft({
       noteId: 'n1',
@@ -716,7 +717,7 @@ describe('the device', () => {
       baseVersion: note.version,
       savedAt: Date.now(),
     })
-    expect(page.isTextKept('n1', { content: 'kept' })).toBe(true)
+    expect(page.isTextStored('n1', { content: 'kept' })).toBe(true)
     full.mockRestore()
     server.isDown = false
     expect(await page.type(note, long)).toMatchObject({ content: long })
@@ -732,7 +733,7 @@ describe('the device', () => {
     server.isDown = true
     fillStorage(4500)
     expect(await page.type(other, `${long}y`)).toBe('OFFLINE_WRITE_QUEUED')
-    expect(page.isTextKept('n2', { content: `${long}y` })).toBe(true)
+    expect(page.isTextStored('n2', { content: `${long}y` })).toBe(true)
   })
 
   it('makes room by removing texts of conflict records, and reports when later text does not fit', async () => {
@@ -763,7 +764,7 @@ describe('the device', () => {
         method: 'PUT',
         body,
       })
-      expect(page.isTextKept('n1', text)).toBe(isDraft || isQueued)
+      expect(page.isTextStored('n1', text)).toBe(isDraft || isQueued)
       // A conflict record only refers to text in the queue.
       expect(page.recordVersionConflict('n1', body, 1, null)).toMatchObject({ noteId: 'n1' })
       seen.add(`${isDraft} ${isQueued}`)
@@ -788,7 +789,7 @@ describe('the device', () => {
   it('removes the draft of a saved text if there is no room to mark it as confirmed', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
-    server.before = ({ method }) => {
+    server.beforeRequest = ({ method }) => {
       if (method === 'PUT') fillStorage(0)
       return undefined
     }
@@ -855,16 +856,16 @@ describe('a pull', () => {
     await vi.waitFor(async () => expect(await page.getNote('n3')).toBeDefined())
     server.notes.delete('n3')
 
-    server.before = ({ path }) => (path.startsWith('/notes') ? { status: 503, body: {} } : undefined)
+    server.beforeRequest = ({ path }) => (path.startsWith('/notes') ? { status: 503, body: {} } : undefined)
     expect(await page.syncNow()).toMatchObject({ ok: false })
     expect(await page.getNote('n3')).toMatchObject({ content: 'only here' })
 
-    server.before = ({ method }) => (method === 'PUT' ? { status: 503, body: {} } : undefined)
+    server.beforeRequest = ({ method }) => (method === 'PUT' ? { status: 503, body: {} } : undefined)
     await page.type(gone, 'more')
     await page.syncNow()
     expect(await page.getNote('n3')).toBeDefined()
     page.clearOfflineQueue()
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     await page.syncNow()
     expect(await page.getNote('n3')).toBeUndefined()
     expect(await page.getNote('n1')).toMatchObject({ content: 'T0', __detailCached: true })
@@ -876,7 +877,7 @@ describe('a pull', () => {
     await page.api.getNote('n4')
     await vi.waitFor(async () => expect(await page.getNote('n4')).toBeDefined())
     let shared = { status: 200, body: { nodes: [{ resourceId: 'n4' }] } as object }
-    server.before = ({ path, method }) => {
+    server.beforeRequest = ({ path, method }) => {
       if (path === '/knowledge-tree/shared-with-me') return shared
       return path === '/notes' && method === 'GET' ? { status: 200, body: [] } : undefined
     }

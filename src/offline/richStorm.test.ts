@@ -2,7 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
-import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
+import { closeAllPages, createSeededRandom, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
  * Randomized test: several windows write in one rich-text note, each in its own paragraph, while connections fail,
@@ -43,9 +43,16 @@ async function openWindow() {
   const page = await openPage()
   const { ancestryOf } = await import('./mergeBase/ancestry')
   const { rebaseOrMerge } = await import('./mergeBase/rebase')
-  const { addUnsentToAncestry, hasUnsentTextOfOthers } = await import('./reading/notesWithUnsentText')
+  const { addUnsentToAncestry, hasUnsentTextOfOtherWindows } = await import('./reading/notesWithUnsentText')
   const { hasOrphanedDrafts } = await import('./drafts/orphanedDrafts')
-  return { ...page, ancestryOf, rebaseOrMerge, addUnsentToAncestry, hasUnsentTextOfOthers, hasOrphanedDrafts }
+  return {
+    ...page,
+    ancestryOf,
+    rebaseOrMerge,
+    addUnsentToAncestry,
+    hasUnsentTextOfOthers: hasUnsentTextOfOtherWindows,
+    hasOrphanedDrafts,
+  }
 }
 
 /** A window that shows the note, with the state of pane and editor. */
@@ -136,7 +143,7 @@ class Writer {
 }
 
 async function storm(seed: number, steps: number) {
-  const roll = dice(seed)
+  const roll = createSeededRandom(seed)
   const server = new TestServer()
   server.add({ id: 'n1', content: JSON.stringify(blank), contentFormat: 'tiptap-json' })
   const words: Record<string, string[]> = Object.fromEntries(names.map((name) => [name, []]))
@@ -160,7 +167,7 @@ async function storm(seed: number, steps: number) {
   }
   writers = [await open('a')]
   let isLate = false
-  server.before = async ({ method, path, body }) => {
+  server.beforeRequest = async ({ method, path, body }) => {
     await new Promise((resolve) => setTimeout(resolve, roll(3)))
     if (!isLate || method !== 'PUT') return undefined
     isLate = false

@@ -13,16 +13,16 @@ import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
  * A note's trace (`trace.ts`), which users can save with the diagnostics, has one line for each decision: time, window,
  * rule and the texts involved. A text is shown as the version that it is based on and its fingerprint (length and
  * hash), by which it can be found in other lines. `0:811c9dc5` is the empty text.
- * - `own` is the text to decide about, `asked` that text without merged changes of others, `server` the server's text,
- *   `queued` the text that is already queued, `joined` the merged text.
- * - `base` is the server's text when `own` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); it is
+ * - `samePage` is the text to decide about, `asked` that text without merged changes of others, `server` the server's text,
+ *   `queued` the text that is already queued, `merged` the merged text.
+ * - `base` is the server's text when `samePage` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); it is
  *   missing if unknown. It changes with every confirmed save and every text shown. With a wrong base, old text is
  *   treated as new.
  * - `why` is the reason why a text wasn't saved: a status, or no response. `newNote`: its note isn't created yet.
  *   `nameAlone`: others have changed the text, so the queue sends only the title.
  *
  * If text is missing, find the last line that has it. If text is duplicated, find the first text that is too long, and
- * check whether it was merged over a `base` older than that of `own`. If a copy is unnecessary, its own trace begins
+ * check whether it was merged over a `base` older than that of `samePage`. If a copy is unnecessary, its own trace begins
  * with `copy.made`, where `of` is the original note; `meet.clashes` or `queue.refused` in that note's trace gives the
  * reason.
  */
@@ -60,7 +60,7 @@ export type Rule =
   /** The queue has newer text that includes this one. */
   | 'save.overtaken'
   // ---- the server has a newer version: `mergeBase/rebase.ts` ----
-  | `meet.${MeetingRule}`
+  | `meet.${RebaseRule}`
   // ---- adding a text to the queue: `queue/coalesce.ts` ----
   | `queue.${QueueRule}`
   | 'queue.creates'
@@ -149,22 +149,22 @@ type QueueRule =
   /** It doesn't continue any queued text, and is queued separately. */
   | 'added'
 
-/** Decides how a write is added to the queue. `host`: the queued write that the rule refers to. */
+/** Decides how a write is added to the queue. `queuedItem`: the queued write that the rule refers to. */
 export function decideEnqueue(
   queue: readonly OfflineQueueItem[],
   item: OfflineQueueItem,
-): { rule: QueueRule; host?: OfflineQueueItem | undefined } {
+): { rule: QueueRule; queuedItem?: OfflineQueueItem | undefined } {
   const hasText = hasContentFields(item.body)
   const create = queue.findLast(({ noteId, type }) => noteId === item.noteId && type === 'createNote')
-  if (create && (!hasText || create.page === item.page)) return { rule: 'joinsCreate', host: create }
-  const own = queue.filter((other) => isOfSamePage(other, item))
-  const conflicted = own.findLast(isVersionConflictItem)
+  if (create && (!hasText || create.page === item.page)) return { rule: 'joinsCreate', queuedItem: create }
+  const samePage = queue.filter((other) => isOfSamePage(other, item))
+  const conflicted = samePage.findLast(isVersionConflictItem)
   if (conflicted && hasText && !isPastConflict(versionOf(item.body), conflicted)) {
-    return { rule: 'heldInConflict', host: conflicted }
+    return { rule: 'heldInConflict', queuedItem: conflicted }
   }
-  const host = own.findLast((other) => !isVersionConflictItem(other))
-  if (host && isBehind(host, item)) return { rule: 'goesFirst', host }
-  return { rule: host && (!hasText || continues(host, item)) ? 'merged' : 'added', host }
+  const queuedItem = samePage.findLast((other) => !isVersionConflictItem(other))
+  if (queuedItem && isNewerThan(queuedItem, item)) return { rule: 'goesFirst', queuedItem }
+  return { rule: queuedItem && (!hasText || isContinuedBy(queuedItem, item)) ? 'merged' : 'added', queuedItem }
 }
 
 /** Whether the first item is an update of the same note by the same page. */
@@ -175,8 +175,11 @@ export const versionOf = (body: OfflineQueueItem['body']) =>
   typeof body?.version === 'number' ? body.version : undefined
 
 /** Whether the new text is based on the queued one. False if the note was read again in between. */
-export function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
-  const { content, title } = host.body ?? {}
+export function isContinuedBy(
+  queuedItem: OfflineQueueItem,
+  item: Pick<OfflineQueueItem, 'body' | 'ancestry'>,
+): boolean {
+  const { content, title } = queuedItem.body ?? {}
   if (typeof content !== 'string') {
     const next = item.body?.title
     const isRenamed = typeof title === 'string' && typeof next === 'string' && next !== title
@@ -185,18 +188,18 @@ export function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, '
   const version = versionOf(item.body)
   return (
     version === undefined ||
-    version <= (versionOf(host.body) ?? 0) ||
+    version <= (versionOf(queuedItem.body) ?? 0) ||
     item.body?.content === content ||
     descendsFrom(item.ancestry, 'content', content)
   )
 }
 
 /** Whether the new text was written before the queued one, on an older version of the note. */
-function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
-  const [queued, content] = [host.body?.content, body?.content]
+function isNewerThan(queuedItem: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
+  const [queued, content] = [queuedItem.body?.content, body?.content]
   if (typeof queued !== 'string' || typeof content !== 'string' || queued === content) return false
   return (
-    (versionOf(body) ?? Number.POSITIVE_INFINITY) < (versionOf(host.body) ?? 0) &&
+    (versionOf(body) ?? Number.POSITIVE_INFINITY) < (versionOf(queuedItem.body) ?? 0) &&
     !descendsFrom(ancestry, 'content', queued)
   )
 }
@@ -209,7 +212,7 @@ export function isPastConflict(version: number | undefined, conflict: { serverVe
 // ---- rebasing a text on a newer one of the server (`mergeBase/rebase.ts`) ----
 
 /** Decided for the title, then for the text. */
-type MeetingRule =
+type RebaseRule =
   /** The server has an earlier version of this text, which is replaced. */
   | 'goesOn'
   /** The text equals its base, but the server may have received a version in between, which is undone. */
@@ -225,50 +228,50 @@ type MeetingRule =
   /** The merge base of a title is unknown. */
   | 'unknown'
 
-export type Rebased<T> =
-  /** `isJoined`: includes changes of others that the user's editor doesn't have yet. */
-  { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
+export type RebaseResult<T> =
+  /** `isMerged`: includes changes of others that the user's editor doesn't have yet. */
+  { kind: 'send'; payload: T; isMerged: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
 
 export interface RebaseOptions {
   /** No open editor still shows the older text. */
   isUnattended: boolean
-  join?: MergeFunction
+  merge?: MergeFunction
 }
 
-type Decision = [field: 'title' | 'content', rule: MeetingRule]
-export type Decided<T> = Rebased<T> & { decisions: Decision[] }
+type Decision = [field: 'title' | 'content', rule: RebaseRule]
+export type TracedRebaseResult<T> = RebaseResult<T> & { decisions: Decision[] }
 
-/** `join` is set once the merge base is loaded. Without it, changes by both sides are a conflict. */
+/** `merge` is set once the merge base is loaded. Without it, changes by both sides are a conflict. */
 export function decideRebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
-  { isUnattended, join }: RebaseOptions,
-): Decided<T> {
+  { isUnattended, merge }: RebaseOptions,
+): TracedRebaseResult<T> {
   const decisions: Decision[] = []
   const decide = (...decision: Decision) => decisions.push(decision)
   const next = { ...payload } as T & NotePayload
-  let changes = false
-  let isJoined = false
+  let hasChanges = false
+  let isMerged = false
   const isConverted = isOtherFormat(payload, server)
   /** A note may be restored to an older format and text, which must not count as an earlier version of this one. */
-  const isOwnPast = (field: 'title' | 'content') =>
+  const isEarlierVersion = (field: 'title' | 'content') =>
     descendsFrom(ancestry, field, server[field]) && !(isConverted && field === 'content')
   for (const field of ['title', 'content'] as const) {
     const mine = next[field]
     if (typeof mine !== 'string' || mine === server[field]) continue
-    if (isOwnPast(field)) {
+    if (isEarlierVersion(field)) {
       decide(field, 'goesOn')
-      changes = true
+      hasChanges = true
     } else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || isUnattended)) {
       // Undo text that the server received although its response was lost.
-      const joined = field === 'content' && !isConverted ? join?.(next, server) : null
-      if (joined && !joined.isDelivered) {
+      const merged = field === 'content' && !isConverted ? merge?.(next, server) : null
+      if (merged && !merged.isDelivered) {
         decide(field, 'takenBack')
-        next.content = joined.content
-        next.contentText = joined.contentText
-        isJoined = true
-        changes = true
+        next.content = merged.content
+        next.contentText = merged.contentText
+        isMerged = true
+        hasChanges = true
         continue
       }
       decide(field, 'untouched')
@@ -280,34 +283,36 @@ export function decideRebase<T extends object>(
       if (title === null && typeof next.content === 'string') return { kind: 'conflict', decisions }
       // A title alone never causes a copy.
       next.title = title ?? mergeTexts('', mine, server.title)
-      if (next.title !== mine) isJoined = true
-      if (next.title !== server.title) changes = true
+      if (next.title !== mine) isMerged = true
+      if (next.title !== server.title) hasChanges = true
     } else {
-      const joined = join?.(next, server)
-      decide(field, !joined ? 'clashes' : joined.isDelivered ? 'arrived' : 'joined')
-      if (!joined) return { kind: 'conflict', decisions }
-      next.content = joined.content
-      next.contentText = joined.contentText
+      const merged = merge?.(next, server)
+      decide(field, !merged ? 'clashes' : merged.isDelivered ? 'arrived' : 'joined')
+      if (!merged) return { kind: 'conflict', decisions }
+      next.content = merged.content
+      next.contentText = merged.contentText
       if (isConverted) next.contentFormat = server.contentFormat ?? 'tiptap-json'
-      isJoined = true
-      if (!joined.isDelivered) changes = true
+      isMerged = true
+      if (!merged.isDelivered) hasChanges = true
     }
   }
   if (next.contentFormat && next.contentFormat !== (server.contentFormat ?? 'tiptap-json')) {
     // The format doesn't apply to a text that someone else wrote.
-    if (typeof next.content === 'string' || isOwnPast('content')) changes = true
+    if (typeof next.content === 'string' || isEarlierVersion('content')) hasChanges = true
     else delete next.contentFormat
   }
-  const hasOthers = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
-  if (!changes && !hasOthers) return { kind: 'delivered', decisions }
-  return { kind: 'send', payload: { ...next, version: server.version }, isJoined, decisions }
+  const hasOtherFields = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
+  if (!hasChanges && !hasOtherFields) return { kind: 'delivered', decisions }
+  return { kind: 'send', payload: { ...next, version: server.version }, isMerged, decisions }
 }
 
 /** Whether the text equals its base again, while the server may have received a version in between. */
-export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
-  const mark = contentFingerprint(content)
+export function isRevertedToBase({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
+  const fingerprint = contentFingerprint(content)
   return (
-    !!mark && mark === ancestry?.base?.content && ancestry.passed.some((passed) => (passed.content ?? mark) !== mark)
+    !!fingerprint &&
+    fingerprint === ancestry?.base?.content &&
+    ancestry.passed.some((passed) => (passed.content ?? fingerprint) !== fingerprint)
   )
 }
 
@@ -369,23 +374,25 @@ export function checkDraftDelivered(
   // The same text with a newer title, which was still being typed when the browser crashed.
   if (content === text.content && !descendsFrom(ancestry, 'title', title)) return null
   const isOlder = text.content !== undefined && descendsFrom(ancestry, 'content', content)
-  return isOlder && (!hasGoneOnFrom(draft, text) || isTakenBack(draft, text, ancestry)) ? 'outgrown' : null
+  return isOlder && (!isContinuationOf(draft, text) || isDraftUndone(draft, text, ancestry)) ? 'outgrown' : null
 }
 
 /** Whether the draft continues the text. A queued text may be older than the draft even if it was queued later. */
-export function hasGoneOnFrom({ content, ancestry }: Draft, text: { content?: string }): boolean {
+export function isContinuationOf({ content, ancestry }: Draft, text: { content?: string }): boolean {
   return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
 }
 
 /** Whether the later text reverts the draft. Each is then an ancestor of the other: the order of texts decides. */
-function isTakenBack({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
-  const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
-  const isNow = (mark: TextFingerprints) => mark.content === now
-  const at = later?.passed.findLastIndex((mark) => mark.content === draft) ?? -1
-  return at >= 0 && !!later?.passed.slice(at).some(isNow) && !ancestry?.passed.some(isNow)
+function isDraftUndone({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
+  const [draftFingerprint, textFingerprint] = [content, text.content].map((written) => contentFingerprint(written))
+  const hasTextFingerprint = (fingerprint: TextFingerprints) => fingerprint.content === textFingerprint
+  const index = later?.passed.findLastIndex((fingerprint) => fingerprint.content === draftFingerprint) ?? -1
+  return (
+    index >= 0 && !!later?.passed.slice(index).some(hasTextFingerprint) && !ancestry?.passed.some(hasTextFingerprint)
+  )
 }
 
 /** Whether the newer versions were created by saves of this draft. */
-export function grewThrough(draft: Draft, base: TextFingerprints | undefined): boolean {
+export function isLaterStateOf(draft: Draft, base: TextFingerprints | undefined): boolean {
   return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
 }

@@ -4,7 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { ConflictResolvedDetail } from './index'
 import { TestDocuments } from './shared/testDocuments'
-import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
+import { closeAllPages, createSeededRandom, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
  * Randomized test: several windows write in one note while connections and the server fail, and other devices edit it.
@@ -107,7 +107,7 @@ async function untilOnDisk(): Promise<void> {
 }
 
 async function storm(seed: number, steps: number, isAlone: boolean) {
-  const roll = dice(seed)
+  const roll = createSeededRandom(seed)
   const server = new TestServer()
   const words: string[] = []
   const log: string[] = []
@@ -121,7 +121,7 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
   }
   let editors = [new Editor(first)]
   await editors[0]!.open()
-  server.before = async () => {
+  server.beforeRequest = async () => {
     await new Promise((resolve) => setTimeout(resolve, roll(3)))
     return undefined
   }
@@ -266,7 +266,7 @@ async function openSharedWindow() {
 }
 
 async function sharedStorm(seed: number, steps: number) {
-  const roll = dice(seed)
+  const roll = createSeededRandom(seed)
   const documents = new TestDocuments()
   new TestServer().add({ id: 'n1', content: 'start ' })
   documents.create('n1', 'start ')
@@ -292,9 +292,9 @@ async function sharedStorm(seed: number, steps: number) {
       [`${index} writes on, w${step}`]: write,
       pause: () => pause(12),
       'frames lost': () => {
-        documents.lost = 1 + roll(2)
+        documents.framesToDrop = 1 + roll(2)
       },
-      'lines break': () => documents.cutLines(),
+      'lines break': () => documents.closeConnections(),
       'lines are back': reconnect,
       'server killed': () => documents.kill(),
       'server started': () => {
@@ -321,7 +321,7 @@ async function sharedStorm(seed: number, steps: number) {
     await events[name]!()
   }
   documents.isDown = false
-  documents.lost = 0
+  documents.framesToDrop = 0
   for (const { page, close } of windows) {
     void close()
     page.leave()

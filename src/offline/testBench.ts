@@ -6,7 +6,7 @@ import { codeOf } from '@/lib/errors'
 /* For tests: an in-memory server that behaves like the real one, and pages that share one storage. */
 
 /** A seeded random number generator. */
-export function dice(seed: number) {
+export function createSeededRandom(seed: number) {
   let state = seed * 2654435761
   return (sides: number) => {
     state = Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9
@@ -18,10 +18,10 @@ export function dice(seed: number) {
  * The seeds of randomized tests. `STORMS=500 npx vitest run storm` uses new ones, to find rare faults, and prints them.
  * `STORMS=81230-81240` repeats those.
  */
-export function stormSeeds(usual: number): number[] {
-  const asked: string | undefined = import.meta.env.STORMS
-  if (!asked) return seedsFrom(1, usual)
-  const [first = usual, last] = asked.split('-').map(Number)
+export function stormSeeds(defaultCount: number): number[] {
+  const setting: string | undefined = import.meta.env.STORMS
+  if (!setting) return seedsFrom(1, defaultCount)
+  const [first = defaultCount, last] = setting.split('-').map(Number)
   if (last) return seedsFrom(first, last - first + 1)
   const from = Math.ceil(Math.random() * 1_000_000)
   console.log(`STORMS=${from}-${from + first - 1}`)
@@ -41,18 +41,21 @@ export class TestServer {
   /** The server can't be reached. */
   isDown = false
   /** Runs before a request; may return a response, or throw to simulate a broken connection. */
-  before: (request: { method: string; path: string; body: Partial<Note> }) => Answer | undefined | Promise<undefined> =
-    () => undefined
+  beforeRequest: (request: {
+    method: string
+    path: string
+    body: Partial<Note>
+  }) => Answer | undefined | Promise<undefined> = () => undefined
   /** The next write is executed, but its response is lost, also if the page repeats the request immediately. */
   losesNextAnswer = false
   private lostKey: string | undefined
   /** Responses by idempotency key: a repeated request isn't executed again. */
-  private readonly answered = new Map<string, Answer>()
-  private browser = 0
+  private readonly answersByKey = new Map<string, Answer>()
+  private crashCount = 0
 
   /** Closes all pages. Requests already sent may still reach the server, but their responses are lost. */
   crashBrowser(): void {
-    this.browser += 1
+    this.crashCount += 1
     closeAllPages()
   }
 
@@ -89,10 +92,10 @@ export class TestServer {
   }
 
   private async fetch(url: string, init: RequestInit): Promise<Response> {
-    const browser = this.browser
+    const crashCount = this.crashCount
     const settled = this.respond(url, init).catch((error) => () => Promise.reject(error))
     const answer = await settled
-    if (browser !== this.browser) return new Promise(() => {})
+    if (crashCount !== this.crashCount) return new Promise(() => {})
     return typeof answer === 'function' ? answer() : answer
   }
 
@@ -103,9 +106,9 @@ export class TestServer {
     this.requests.push(`${method} ${path}`)
     if (this.isDown) throw new TypeError('Failed to fetch')
     const key = new Headers(init.headers).get('X-Request-Key') ?? undefined
-    const known = key && this.answered.get(key)
-    const answer = known || ((await this.before({ method, path, body })) ?? this.answer(method, path, body))
-    if (key && answer.status < 400) this.answered.set(key, answer)
+    const repeated = key && this.answersByKey.get(key)
+    const answer = repeated || ((await this.beforeRequest({ method, path, body })) ?? this.answer(method, path, body))
+    if (key && answer.status < 400) this.answersByKey.set(key, answer)
     if ((this.losesNextAnswer && method !== 'GET') || (key && key === this.lostKey)) {
       this.lostKey = this.losesNextAnswer ? key : undefined
       this.losesNextAnswer = false
@@ -139,13 +142,13 @@ export class TestServer {
       return { status: 200, body: {} }
     }
     const { version, unlessLocked, ...fields } = body as Partial<Note> & { unlessLocked?: boolean }
-    const isOther = fields.content !== undefined && fields.content !== note.content
-    if (unlessLocked && note.isLocked && fields.isLocked !== 0 && isOther) {
+    const isTextChanged = fields.content !== undefined && fields.content !== note.content
+    if (unlessLocked && note.isLocked && fields.isLocked !== 0 && isTextChanged) {
       return { status: 409, body: { error: 'locked', code: 'NOTE_LOCKED' } }
     }
     const isText = ['title', 'content', 'contentFormat'].some((name) => name in fields)
-    const changes = Object.entries(fields).some(([name, value]) => note[name as keyof Note] !== value)
-    if (!changes) return { status: 200, body: note }
+    const hasChanges = Object.entries(fields).some(([name, value]) => note[name as keyof Note] !== value)
+    if (!hasChanges) return { status: 200, body: note }
     if (isText && version !== note.version) {
       return {
         status: 409,
@@ -178,7 +181,7 @@ export function signIn(userId: string): void {
 
 const channels: BroadcastChannel[] = []
 /** The realtime clients of all pages. */
-const lines: RealtimeClient[] = []
+const realtimeClients: RealtimeClient[] = []
 
 class TestChannel extends BroadcastChannel {
   constructor(name: string) {
@@ -192,26 +195,26 @@ class TestChannel extends BroadcastChannel {
 }
 
 /** Resolves once closed pages write nothing more: their pending work still completes in this process. */
-export async function untilPagesRest(): Promise<void> {
+export async function waitForIdlePages(): Promise<void> {
   let last = ''
-  for (let rests = 0; rests < 4; ) {
+  for (let unchangedCount = 0; unchangedCount < 4; ) {
     await new Promise((resolve) => setTimeout(resolve, 10))
     const stored = JSON.stringify({ ...localStorage })
-    rests = stored === last ? rests + 1 : 0
+    unchangedCount = stored === last ? unchangedCount + 1 : 0
     last = stored
   }
 }
 
 export function closeAllPages(): void {
   for (const channel of channels.splice(0)) channel.close()
-  for (const line of lines.splice(0)) endLine(line)
+  for (const client of realtimeClients.splice(0)) disconnectClient(client)
 }
 
 /** Disconnects a closed page's client without sending or receiving anything. */
-function endLine(line: RealtimeClient): void {
-  line.emit = () => {}
-  line.connect = () => {}
-  line.disconnect()
+function disconnectClient(client: RealtimeClient): void {
+  client.emit = () => {}
+  client.connect = () => {}
+  client.disconnect()
 }
 
 /** Loads the client as a separate page. Earlier pages stay open. */
@@ -235,7 +238,7 @@ export async function openPage(userId = 'u1') {
   const offline = await import('./index')
   const { api } = await import('@/api/client')
   const { realtimeClient } = await import('@/api/realtime')
-  lines.push(realtimeClient)
+  realtimeClients.push(realtimeClient)
   const { registerApiServices } = await import('@/api/services')
   const { setCurrentUser } = await import('./store/db')
   const { pageId } = await import('./device/page')
@@ -250,7 +253,7 @@ export async function openPage(userId = 'u1') {
     channel.postMessage({ kind: 'closed', page: pageId })
     channels.splice(channels.indexOf(channel), 1)
     channel.close()
-    endLine(realtimeClient)
+    disconnectClient(realtimeClient)
   }
   offline.installSaveChain()
   setCurrentUser(userId)

@@ -10,14 +10,14 @@ import type { Rule } from './rules'
  */
 
 /** Texts are replaced by their fingerprints; values that already are fingerprints stay. */
-interface Traced {
+interface TracedText {
   version?: number | undefined
   title?: unknown
   content?: unknown
 }
 
 /** Strings are codes or ids, and never text written by users. */
-type Facts = Record<string, Traced | string | number | boolean | null | undefined>
+type Facts = Record<string, TracedText | string | number | boolean | null | undefined>
 
 interface Step {
   noteId: string
@@ -29,13 +29,13 @@ interface TraceSchema extends DBSchema {
   steps: { key: number; value: Step; indexes: { 'by-note': string } }
 }
 
-const stepsKept = 200
+const maxStepsPerNote = 200
 /** Number of steps allowed beyond the limit, so that not every step has to delete one. */
 const slack = 50
 /** For all notes together: a few megabytes. */
 const maxSteps = 20_000
-const fingerprint = /^\d+:[0-9a-f]{8}$/
-let waiting: Step[] = []
+const fingerprintPattern = /^\d+:[0-9a-f]{8}$/
+let pendingSteps: Step[] = []
 let writing: Promise<void> | null = null
 let opening: Promise<IDBPDatabase<TraceSchema>> | null = null
 
@@ -45,10 +45,10 @@ let opening: Promise<IDBPDatabase<TraceSchema>> | null = null
  */
 export function traceStep(noteId: string, rule: Rule, facts: Facts = {}): void {
   try {
-    const notified = Object.entries(facts).flatMap(([name, fact]) => describe(name, fact))
-    const line = [new Date().toISOString(), pageId.slice(0, 4), rule, ...notified].join(' ')
-    waiting.push({ noteId, scope: getOfflineScope(), line })
-    writing ??= writeWaiting()
+    const details = Object.entries(facts).flatMap(([name, fact]) => describe(name, fact))
+    const line = [new Date().toISOString(), pageId.slice(0, 4), rule, ...details].join(' ')
+    pendingSteps.push({ noteId, scope: getOfflineScope(), line })
+    writing ??= writePendingSteps()
   } catch (error) {
     console.warn('[offline] step not traced:', error)
   }
@@ -56,44 +56,44 @@ export function traceStep(noteId: string, rule: Rule, facts: Facts = {}): void {
 
 function describe(name: string, fact: Facts[string]): string[] {
   if (fact === undefined || fact === null) return []
-  if (typeof fact !== 'object') return [`${name}=${inOneWord(fact)}`]
+  if (typeof fact !== 'object') return [`${name}=${toToken(fact)}`]
   const { version, title, content } = fact
   const parts = [
     version === undefined ? '' : `v${Number(version)}`,
-    typeof title === 'string' ? `title:${markOf(title)}` : '',
-    typeof content === 'string' ? `text:${markOf(content)}` : '',
+    typeof title === 'string' ? `title:${toFingerprint(title)}` : '',
+    typeof content === 'string' ? `text:${toFingerprint(content)}` : '',
   ]
   return [`${name}=${parts.filter(Boolean).join(',') || '-'}`]
 }
 
 /** Limits length and characters: a code may come from a proxy, and contain anything. */
-const inOneWord = (fact: unknown) =>
+const toToken = (fact: unknown) =>
   String(fact)
     .slice(0, 60)
     .replace(/[^\w.-]+/g, '_')
 
-const markOf = (text: string) => (fingerprint.test(text) ? text : contentFingerprint(text))
+const toFingerprint = (text: string) => (fingerprintPattern.test(text) ? text : contentFingerprint(text))
 
-async function writeWaiting(): Promise<void> {
+async function writePendingSteps(): Promise<void> {
   try {
-    while (waiting.length > 0) {
+    while (pendingSteps.length > 0) {
       const db = await openTrace()
-      const steps = waiting
-      waiting = []
+      const steps = pendingSteps
+      pendingSteps = []
       const { store, done } = db.transaction('steps', 'readwrite', { durability: 'relaxed' })
       const keys = await Promise.all(steps.map((step) => store.add(step)))
       const newest = Math.max(...keys)
       if (newest > maxSteps) void store.delete(IDBKeyRange.upperBound(newest - maxSteps))
       for (const noteId of new Set(steps.map((step) => step.noteId))) {
-        const known = await store.index('by-note').getAllKeys(noteId)
-        if (known.length <= stepsKept + slack) continue
-        for (const key of known.slice(0, -stepsKept)) void store.delete(key)
+        const noteKeys = await store.index('by-note').getAllKeys(noteId)
+        if (noteKeys.length <= maxStepsPerNote + slack) continue
+        for (const key of noteKeys.slice(0, -maxStepsPerNote)) void store.delete(key)
       }
       await done
     }
   } catch (error) {
     // Losing trace steps is harmless: the texts are stored elsewhere.
-    waiting = []
+    pendingSteps = []
     console.warn('[offline] steps not traced:', error)
   } finally {
     writing = null
@@ -101,14 +101,14 @@ async function writeWaiting(): Promise<void> {
 }
 
 function openTrace(): Promise<IDBPDatabase<TraceSchema>> {
-  function forget(): void {
+  function resetOpening(): void {
     opening = null
   }
   opening ??= openDB<TraceSchema>('sorna-trace', 1, {
     upgrade: (db) => void db.createObjectStore('steps', { autoIncrement: true }).createIndex('by-note', 'noteId'),
-    terminated: forget,
+    terminated: resetOpening,
   })
-  opening.catch(forget)
+  opening.catch(resetOpening)
   return opening
 }
 
@@ -126,7 +126,7 @@ export async function readTrace(): Promise<Record<string, string[]>> {
   } catch (error) {
     console.warn('[offline] trace not read:', error)
   }
-  return Object.fromEntries(Object.entries(byNote).map(([noteId, lines]) => [noteId, lines.slice(-stepsKept)]))
+  return Object.fromEntries(Object.entries(byNote).map(([noteId, lines]) => [noteId, lines.slice(-maxStepsPerNote)]))
 }
 
 export async function forgetTrace(scope: string): Promise<void> {

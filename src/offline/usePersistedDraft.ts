@@ -10,23 +10,23 @@ import { openUnsentStore } from './device/unsentStore'
  *
  * Call `setDraft(null)` once the text is saved or discarded. `id`: the item that the text belongs to.
  */
-export function usePersistedDraft<T>(name: string, id = ''): readonly [T | null, (words: T | null) => void] {
+export function usePersistedDraft<T>(name: string, id = ''): readonly [T | null, (value: T | null) => void] {
   const store = openUnsentStore<T>(name)
-  const [known, setKnown] = useState(find)
-  const current = known.id === id ? known : find()
-  if (current !== known) setKnown(current)
+  const [loaded, setLoaded] = useState(readDraft)
+  const current = loaded.id === id ? loaded : readDraft()
+  if (current !== loaded) setLoaded(current)
 
   /** Returns this window's text, or that of a closed window. */
-  function find(): { id: string; words: T | null } {
-    if (store.read(id) === null) store.listOrphaned(id).findLast((left) => store.takeOver(left))
-    return { id, words: store.read(id) }
+  function readDraft(): { id: string; value: T | null } {
+    if (store.read(id) === null) store.listOrphaned(id).findLast((orphaned) => store.takeOver(orphaned))
+    return { id, value: store.read(id) }
   }
 
-  const keep = (words: T | null) => {
-    if (words === null) store.delete(id)
-    else store.save(id, words)
-    setKnown((before) => (before.id === id ? { id, words } : before))
+  const setDraft = (value: T | null) => {
+    if (value === null) store.delete(id)
+    else store.save(id, value)
+    setLoaded((before) => (before.id === id ? { id, value } : before))
   }
 
-  return [current.words, keep]
+  return [current.value, setDraft]
 }

@@ -16,7 +16,7 @@ interface EditorErrorBoundaryState {
 }
 
 /** Array methods that web views of old phones lack. */
-const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
+const missingArrayMethod = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
 
 /** Shows an explanation and a retry button when the editor fails to render a note. */
 export class EditorErrorBoundary extends Component<EditorErrorBoundaryProps, EditorErrorBoundaryState> {
@@ -48,7 +48,7 @@ export class EditorErrorBoundary extends Component<EditorErrorBoundaryProps, Edi
 
 function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
   const { t } = useTranslation()
-  const isOldWebView = missingOperation.test(error.message)
+  const isOldWebView = missingArrayMethod.test(error.message)
   return (
     <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
       <span aria-hidden className="grid size-10 place-items-center rounded-full bg-danger-muted text-danger text-xl">

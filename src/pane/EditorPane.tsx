@@ -14,7 +14,7 @@ import { NoteLoad } from './NoteLoad'
 
 export const NoteScreen = lazyComponent(async () => (await import('./NoteScreen')).NoteScreen, {
   Waiting: NoteLoad,
-  WayOut: BackHeader,
+  Header: BackHeader,
 })
 
 /** The editor column: the open note with its toolbars, or a loading or empty view. */
@@ -28,8 +28,8 @@ export function EditorPane() {
 function EmptyScreen() {
   const { t } = useTranslation()
   useShortcutChanges()
-  const keys = getShortcutLabel('new-note')
-  const mayCreate = useMayCreateNotes()
+  const shortcut = getShortcutLabel('new-note')
+  const canCreateNotes = useMayCreateNotes()
   const areNotesOff = useAreNotesOff()
   if (areNotesOff) {
     return (
@@ -47,14 +47,14 @@ function EmptyScreen() {
       <div className="flex flex-1 animate-fade-in flex-col items-center justify-center gap-1 p-6 text-center [animation-delay:150ms] [animation-fill-mode:backwards] max-md:pb-28">
         <FileText className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />
         <p className="font-medium text-md text-secondary">{t('editor.selectNote')}</p>
-        {mayCreate && (
+        {canCreateNotes && (
           <Button variant="ghost" onClick={() => announce('sorna:new-note')} className="text-accent-strong">
             {t('editor.orCreateNew')}
           </Button>
         )}
-        {keys && mayCreate && (
+        {shortcut && canCreateNotes && (
           <p className="mt-4 flex items-center gap-2 text-quaternary text-sm max-md:hidden">
-            <kbd className="rounded-button border border-line bg-surface px-1.5 py-0.5 text-xs">{keys}</kbd>
+            <kbd className="rounded-button border border-line bg-surface px-1.5 py-0.5 text-xs">{shortcut}</kbd>
             {t('editor.newNoteShortcut')}
           </p>
         )}

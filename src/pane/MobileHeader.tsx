@@ -8,7 +8,7 @@ import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
-import { type ShownSpace, useShownSpace } from '@/workspace/workspaces'
+import { type CurrentSpace, useCurrentSpace } from '@/workspace/workspaces'
 import { NotebookPath } from './NotebookPicker'
 import { PhoneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
@@ -27,10 +27,10 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { controller, actions, areNotesOff: isNotesFeatureDisabled } = view
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
-  const space = useShownSpace()
+  const space = useCurrentSpace()
   /** Pin, star and lock can only be changed in the note's own space, and not in the trash. */
-  const mayFlag = isInCurrentSpace(note) && !note.isTrashed
-  const isFixed = !controller.isWritable || isNotesFeatureDisabled
+  const canSetFlags = isInCurrentSpace(note) && !note.isTrashed
+  const areActionsDisabled = !controller.isWritable || isNotesFeatureDisabled
   const [isMenuOpen, setMenuOpen] = useState(false)
   const [isMoveListOpen, setMoveListOpen] = useState(false)
   const setMenu = (open: boolean, showsMoveList = false) => {
@@ -65,7 +65,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             onClick={() => setMenu(true, true)}
             className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
           >
-            {space.hasOthers && <SpaceOfNote {...space} />}
+            {space.hasOthers && <WorkspaceLabel {...space} />}
             <NotebookPath notebookId={note.notebookId} isShort={space.hasOthers} />
           </button>
         )}
@@ -73,12 +73,12 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       {!isCompact && (
         <>
           <SyncStatusButton compact size="lg" {...saveState} onManualSync={controller.manualSync} />
-          {!note.isTrashed && (mayFlag || !!note.isLocked || controller.isOpenLocked) && (
+          {!note.isTrashed && (canSetFlags || !!note.isLocked || controller.isOpenLocked) && (
             <IconButton
               size="lg"
               label={t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
               title=""
-              disabled={isFixed || !(mayFlag || controller.isOpenLocked)}
+              disabled={areActionsDisabled || !(canSetFlags || controller.isOpenLocked)}
               onClick={actions.toggleLock}
             >
               {controller.isReadOnly ? <LockOpen /> : <Lock />}
@@ -94,12 +94,12 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
               <Search />
             </IconButton>
           )}
-          {mayFlag && (
+          {canSetFlags && (
             <IconButton
               size="lg"
               label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
               title=""
-              disabled={isFixed}
+              disabled={areActionsDisabled}
               onClick={actions.toggleFavorite}
             >
               <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
@@ -120,7 +120,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
 }
 
 /** The workspace, shown before the note's folder in place of the parent folders. */
-function SpaceOfNote({ icon, name }: Pick<ShownSpace, 'icon' | 'name'>) {
+function WorkspaceLabel({ icon, name }: Pick<CurrentSpace, 'icon' | 'name'>) {
   return (
     <span className="mr-1 flex min-w-0 items-center gap-1">
       <span aria-hidden className="shrink-0">

@@ -6,7 +6,7 @@ import type { LibraryFile } from '@/api/routes/files'
 import { AttachmentDetailDrawer } from '@/files/AttachmentDetailDrawer'
 import { FileTypeIcon } from '@/files/FileTypeIcon'
 import { useToday } from '@/lib/clock'
-import { clockOf, toDateKey } from '@/lib/dateKeys'
+import { toDateKey, toLocalTime } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
 import { parseServerDate } from '@/lib/serverTime'
 import { useLoad } from '@/lib/useLoad'
@@ -61,18 +61,18 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
     [noteId],
   )
 
-  const shown = useMemo(() => {
-    const wanted = search.trim().toLowerCase()
+  const visibleFiles = useMemo(() => {
+    const query = search.trim().toLowerCase()
     return (files ?? []).filter(
       ({ filename, mimeType }) =>
-        (kind === 'all' || attachmentCategoryOf(mimeType) === kind) && filename.toLowerCase().includes(wanted),
+        (kind === 'all' || attachmentCategoryOf(mimeType) === kind) && filename.toLowerCase().includes(query),
     )
   }, [files, kind, search])
 
-  const countOf = (one: Kind) =>
-    one === 'all'
+  const countFiles = (category: Kind) =>
+    category === 'all'
       ? (files?.length ?? 0)
-      : (files ?? []).filter(({ mimeType }) => attachmentCategoryOf(mimeType) === one).length
+      : (files ?? []).filter(({ mimeType }) => attachmentCategoryOf(mimeType) === category).length
   return (
     <Dialog
       open
@@ -101,7 +101,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
           look="plain"
           label={t('files.type')}
           value={kind}
-          options={kinds.map((value) => ({ value, label: t(`files.${value}`), count: countOf(value) }))}
+          options={kinds.map((value) => ({ value, label: t(`files.${value}`), count: countFiles(value) }))}
           onChange={setKind}
         />
       </div>
@@ -118,7 +118,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
           <Spinner label={t('files.loading')} className="size-5" />
         </div>
       )}
-      {files && shown.length === 0 && (
+      {files && visibleFiles.length === 0 && (
         <EmptyState
           icon={files.length === 0 ? <Paperclip /> : <Search />}
           title={t(files.length === 0 ? 'files.noNoteFiles' : 'files.noFileMatches')}
@@ -126,7 +126,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
         />
       )}
       <ul className="-mx-2">
-        {shown.map((file) => (
+        {visibleFiles.map((file) => (
           <AttachmentEntry key={file.id} file={file} onOpen={() => setOpenId(file.id)} />
         ))}
       </ul>
@@ -138,9 +138,9 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
           onClose()
           if (id !== noteId) openNote(id)
         }}
-        onAfterDelete={(id) => setFiles((before) => before?.filter((file) => file.id !== id))}
+        onAfterDelete={(id) => setFiles((previous) => previous?.filter((file) => file.id !== id))}
         onAfterRename={(id, filename) =>
-          setFiles((before) => before?.map((file) => (file.id === id ? { ...file, filename } : file)))
+          setFiles((previous) => previous?.map((file) => (file.id === id ? { ...file, filename } : file)))
         }
       />
     </Dialog>
@@ -202,8 +202,8 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
 }
 
 /** Shows the time for files added today, otherwise the date. */
-function dateLabel(createdAt: string, today: string, label: string): string {
+function dateLabel(createdAt: string, today: string, todayLabel: string): string {
   const date = parseServerDate(createdAt)
   if (!date) return ''
-  return toDateKey(date) === today ? `${label} ${clockOf(date)}` : toDateKey(date)
+  return toDateKey(date) === today ? `${todayLabel} ${toLocalTime(date)}` : toDateKey(date)
 }

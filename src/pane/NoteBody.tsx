@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import type { NoteEditorInputs } from '@/editor/saveContract'
 import { LargeRichTextSafeViewer } from '@/markdown/large/LargeRichTextSafeViewer'
-import { useFoundWords } from '@/notes/foundWords'
+import { useNoteSearchQuery } from '@/notes/noteSearchQuery'
 import { Spinner } from '@/ui/Spinner'
 import type { NoteController } from './controller'
 import { EditorErrorBoundary } from './EditorErrorBoundary'
@@ -18,11 +18,11 @@ interface NoteBodyProps extends Pick<NoteEditorInputs, 'startAt' | 'onHeadingsCh
 }
 
 /** The text of an open note, in the editor or viewer for its format. */
-export function NoteBody({ note, controller, editable = controller.isEditable, ...outline }: NoteBodyProps) {
+export function NoteBody({ note, controller, editable = controller.isEditable, ...editorProps }: NoteBodyProps) {
   const { t } = useTranslation()
   const { editorRef, handleUpdate, onTitleTyping, onTagsChange, openNote, mirrorUpdate, isHtmlView } = controller
   const kind = getEditorKind(note)
-  const searchQuery = useFoundWords(note.id)
+  const searchQuery = useNoteSearchQuery(note.id)
   const isRichText = kind === 'tiptap' || kind === 'html-preview'
   const inputs = {
     ref: editorRef,
@@ -31,7 +31,7 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
     onTagsChange,
     onTitleTyping,
     onUpdate: handleUpdate,
-    ...outline,
+    ...editorProps,
   }
   return (
     <div className={clsx('relative flex min-h-0 min-w-0 flex-1 flex-col', controller.isHeldBack && 'invisible')}>
@@ -42,7 +42,7 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
             {...inputs}
             searchQuery={searchQuery}
             onLocalUpdate={mirrorUpdate}
-            mayJoin={controller.mayJoin}
+            mayCollaborate={controller.mayJoin}
           />
         )}
         {isRichText && isHtmlView && <HtmlPreview {...inputs} />}

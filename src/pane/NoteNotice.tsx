@@ -16,7 +16,7 @@ import type { NoteActions } from './noteActions'
 import { openNotePanel } from './openNotePanel'
 import './texts'
 
-type WayOut = [label: string, take: () => unknown]
+type NoticeAction = [label: string, take: () => unknown]
 
 interface NoteNoticeProps {
   note: Note
@@ -24,13 +24,13 @@ interface NoteNoticeProps {
   actions: NoteActions
 }
 
-interface Measure {
+interface LengthCheck {
   limit?: 'near' | 'passed'
   canSplit: boolean
 }
 
-const short: Measure = { canSplit: false }
-let measured = { ...short, noteId: '', length: 0 }
+const belowLimit: LengthCheck = { canSplit: false }
+let lastCheck = { ...belowLimit, noteId: '', length: 0 }
 
 /**
  * A line above the title that says why a note is read-only or near its size limit, with buttons to resolve it.
@@ -40,12 +40,12 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   const { t } = useTranslation()
   // The split dialog works only for the note in the main editor.
   const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)
-  const heightOfTools = useObservableValue(toolbarHeight)
+  const currentToolbarHeight = useObservableValue(toolbarHeight)
   const areNotesOff = useAreNotesOff()
-  const notice = (): [text: string, ...WayOut[]] | null => {
+  const notice = (): [text: string, ...NoticeAction[]] | null => {
     if (areNotesOff) return [t('workspaceSwitcher.notesOff')]
     if (note.isTrashed) {
-      const restore: WayOut = [t('pane.restore'), actions.restore]
+      const restore: NoticeAction = [t('pane.restore'), actions.restore]
       return [t('pane.inTrash'), ...(rightsOn(note).mayMove ? [restore] : [])]
     }
     if (note.isLocked) return [t('pane.isLocked'), [t('pane.unlock'), actions.toggleLock]]
@@ -53,9 +53,9 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
       const banner = isFullHtmlDocument(note.content) ? 'fullPageBanner' : 'banner'
       return [t(`editor.htmlPreview.${banner}`), [t('editor.htmlPreview.switchToEdit'), controller.toggleHtmlView]]
     }
-    const { limit, canSplit } = measure(note)
+    const { limit, canSplit } = checkLength(note)
     if (!limit || getEditorKind(note) !== 'tiptap') return null
-    const split: WayOut = [t('pane.splitDocument'), () => openNotePanel(note.id, 'split')]
+    const split: NoticeAction = [t('pane.splitDocument'), () => openNotePanel(note.id, 'split')]
     const convert = () =>
       announce('sorna:request-note-format-conversion', { noteId: note.id, targetFormat: 'markdown' })
     return [
@@ -65,23 +65,23 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
     ]
   }
 
-  const [text, ...waysOut] = notice() ?? []
+  const [text, ...buttons] = notice() ?? []
   return (
     <>
-      {controller.isTextUnkept && (
+      {controller.hasUnstoredText && (
         <ErrorLine text={t('pane.textNotKept')} className="mx-5 my-1.5 shrink-0 max-md:mx-4" />
       )}
       {text && (
         <div
           role="status"
-          style={{ minHeight: note.isLocked ? heightOfTools : undefined }}
+          style={{ minHeight: note.isLocked ? currentToolbarHeight : undefined }}
           className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
         >
           <span className="min-w-0 flex-1 basis-52">{text}</span>
           {controller.isWritable && (
             <span className="flex gap-2">
-              {waysOut.map(([label, take]) => (
-                <Button key={label} size="sm" variant="outline" onClick={take}>
+              {buttons.map(([label, onClick]) => (
+                <Button key={label} size="sm" variant="outline" onClick={onClick}>
                   {label}
                 </Button>
               ))}
@@ -94,15 +94,15 @@ export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
 }
 
 /** Measuring long text is slow, so it is repeated only after larger changes, more often near the limit. */
-function measure(note: Note): Measure {
+function checkLength(note: Note): LengthCheck {
   const { id, content } = note
-  if (content.length < 500_000) return short
-  const step = measured.limit ? 2000 : 20_000
-  if (measured.noteId !== id || Math.abs(measured.length - content.length) > step) {
+  if (content.length < 500_000) return belowLimit
+  const minChange = lastCheck.limit ? 2000 : 20_000
+  if (lastCheck.noteId !== id || Math.abs(lastCheck.length - content.length) > minChange) {
     const { mode, profile } = decideEditorRuntime({ content })
     const limit = mode === 'emergency-readonly' ? 'passed' : isNearlyTooLong(profile) ? 'near' : undefined
     const canSplit = !!limit && detectSplitLevel(note) !== null
-    measured = { noteId: id, length: content.length, canSplit, ...(limit && { limit }) }
+    lastCheck = { noteId: id, length: content.length, canSplit, ...(limit && { limit }) }
   }
-  return measured
+  return lastCheck
 }

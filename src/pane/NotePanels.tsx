@@ -6,9 +6,9 @@ import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
 import type { NotePanelProps } from './notePanelProps'
 import type { NotePanelName } from './openNotePanel'
 
-type PanelOfPane = Exclude<NotePanelName, 'split'>
+type PanelName = Exclude<NotePanelName, 'split'>
 
-const panels: Record<PanelOfPane, LazyComponent<NotePanelProps>> = {
+const panels: Record<PanelName, LazyComponent<NotePanelProps>> = {
   history: lazyComponent(async () => (await import('./history/NoteHistory')).NoteHistory),
   attachments: lazyComponent(async () => (await import('./NoteAttachmentsPanel')).NoteAttachments),
   relations: lazyComponent(async () => (await import('./relations/NoteRelations')).NoteRelations),
@@ -21,28 +21,28 @@ const panels: Record<PanelOfPane, LazyComponent<NotePanelProps>> = {
  * text calls `controller.bringToServer()` before the request, and `controller.showRewritten()` with the response.
  */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
-  const [openName, setOpenName] = useState<PanelOfPane | null>(null)
+  const [openPanelName, setOpenPanelName] = useState<PanelName | null>(null)
   /** The element to focus after closing. Read early: a menu entry no longer exists once the panel is open. */
-  const origin = useRef<HTMLElement | null>(null)
+  const previousFocus = useRef<HTMLElement | null>(null)
   const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
     if (noteId !== note.id || !name || !(name in panels)) return
-    origin.current = getFocusTarget()
+    previousFocus.current = getFocusTarget()
     await loadCode(async () => {
       // Panels show data from the server, so pending edits are saved first.
-      await Promise.all([panels[name as PanelOfPane].load(), controller.flushEdits()])
-      setOpenName(name as PanelOfPane)
+      await Promise.all([panels[name as PanelName].load(), controller.flushEdits()])
+      setOpenPanelName(name as PanelName)
     })
   })
 
   useEffect(() => on('sorna:open-note-panel', (request) => void open(request?.noteId, request?.panel)), [])
   useEffect(() => {
-    if (openName) return
+    if (openPanelName) return
     // A closing dialog moves the focus to the page a moment later.
-    const timer = setTimeout(() => returnFocus(origin.current))
+    const timer = setTimeout(() => returnFocus(previousFocus.current))
     return () => clearTimeout(timer)
-  }, [openName])
+  }, [openPanelName])
 
-  if (!openName) return null
-  const Panel = panels[openName]
-  return <Panel note={note} controller={controller} onClose={() => setOpenName(null)} />
+  if (!openPanelName) return null
+  const Panel = panels[openPanelName]
+  return <Panel note={note} controller={controller} onClose={() => setOpenPanelName(null)} />
 }

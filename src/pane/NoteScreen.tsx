@@ -26,26 +26,28 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const { prefs } = useUserPreferences()
   const actions = useNoteActions(controller)
   const presence = useNotePresence(note.id)
-  useEffect(() => controller.onEdit(presence.showEditing), [controller.onEdit, presence.showEditing])
+  useEffect(() => controller.onEdit(presence.reportEditing), [controller.onEdit, presence.reportEditing])
   const { isPhone, isCompact } = usePhoneLayout(note.id, controller.isEditable)
   const isFullscreen = useAppValue(({ editorFullscreen }) => editorFullscreen)
-  const isLeaving = useAppValue(({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id)
+  const isAnotherNoteLoading = useAppValue(
+    ({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id,
+  )
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
 
   const [headings, setHeadings] = useState<readonly DocumentHeading[]>([])
   const scrollTo = useRef<((pos: number) => void) | null>(null)
-  const takeScrollTo = useCallback((scroll: (pos: number) => void) => {
+  const storeScrollTo = useCallback((scroll: (pos: number) => void) => {
     scrollTo.current = scroll
   }, [])
 
-  const goTo = (pos: number) => scrollTo.current?.(pos)
+  const scrollToHeading = (pos: number) => scrollTo.current?.(pos)
 
   const outline = useOutlineWidth()
   const [isOutlineOpen, setOutlineOpen] = useState(prefs.outlineDefaultOpen)
   const [isPhoneOutlineOpen, setPhoneOutlineOpen] = useState(false)
   const isOutlineShown = !isPhone && isOutlineOpen && !isFullscreen
   const areNotesOff = useAreNotesOff()
-  useDeleteKey(rightsOn(note).mayMove && !controller.isReadOnly && !areNotesOff, actions.askToTrash)
+  useDeleteKey(rightsOn(note).mayMove && !controller.isReadOnly && !areNotesOff, actions.confirmAndTrash)
 
   const view = {
     controller,
@@ -60,23 +62,23 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   useEffect(() => markNewNoteOpened(note.id), [note.id])
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
-      <Shown>
+      <InertWhileCovered>
         {isPhone ? <MobileHeader note={note} view={view} isCompact={isCompact} /> : <Toolbar note={note} view={view} />}
         {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
         <NoteNotice note={note} controller={controller} actions={actions} />
-        <div inert={isLeaving} className="@container relative flex min-h-0 flex-1">
+        <div inert={isAnotherNoteLoading} className="@container relative flex min-h-0 flex-1">
           <NoteBody
             note={note}
             controller={controller}
             startAt={startAt}
             onHeadingsChange={setHeadings}
-            onEditorReady={takeScrollTo}
+            onEditorReady={storeScrollTo}
           />
           {isOutlineShown && (
             <NoteOutlinePanel
               headings={headings}
               width={outline.width}
-              onSelect={goTo}
+              onSelect={scrollToHeading}
               onClose={() => setOutlineOpen(false)}
               onResizeStart={outline.startResize}
               onResetWidth={outline.resetWidth}
@@ -86,20 +88,20 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
         {isPhone && (
           <PhoneOutline
             headings={headings}
-            onSelect={goTo}
+            onSelect={scrollToHeading}
             open={isPhoneOutlineOpen}
             onClose={() => setPhoneOutlineOpen(false)}
           />
         )}
-      </Shown>
+      </InertWhileCovered>
       <NotePanels note={note} controller={controller} />
-      <LoadOverNote />
+      <NoteLoadingOverlay />
     </div>
   )
 }
 
 /** The current note. It is inert while a load error covers it, so that the focus stays on the message. */
-function Shown({ children }: { children: ReactNode }) {
+function InertWhileCovered({ children }: { children: ReactNode }) {
   const isCovered = useAppValue((state) => state.noteLoading && state.noteLoadingState.error !== null)
   return (
     <div inert={isCovered} className="contents">
@@ -109,7 +111,7 @@ function Shown({ children }: { children: ReactNode }) {
 }
 
 /** Covers the current note while another one is loading. */
-function LoadOverNote() {
+function NoteLoadingOverlay() {
   const requestId = useAppValue((state) => (state.noteLoading ? state.noteLoadingState.requestId : null))
   if (requestId === null) return null
   return (

@@ -18,43 +18,44 @@ interface NotebookChoicesProps {
 }
 
 export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
-  const own = useAppValue(({ notebooks }) => notebooks)
-  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const locked = useLockedNotebookIds()
+  const ownNotebooks = useAppValue(({ notebooks }) => notebooks)
+  const sharedNotebooks = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
+  const lockedIds = useLockedNotebookIds()
   const { workspaceId, notebookId } = note
-  const [roots, around, closed] = useMemo(() => {
-    const byId = new Map(shared.map((notebook) => [notebook.id, notebook]))
+  const [roots, expandedIds, disabledIds] = useMemo(() => {
+    const byId = new Map(sharedNotebooks.map((notebook) => [notebook.id, notebook]))
     const rootOf = (id: string) => findNotebookPath(byId, id)[0]
     // Shared notes can only move within the shared folder.
     const sharedRoot = rootOf(notebookId)
     const notebooks = sharedRoot
-      ? shared.filter(({ id }) => rootOf(id) === sharedRoot)
-      : notebooksOfWorkspace(own, workspaceId)
+      ? sharedNotebooks.filter(({ id }) => rootOf(id) === sharedRoot)
+      : notebooksOfWorkspace(ownNotebooks, workspaceId)
     return [
-      buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))),
+      buildSortedNotebookTree(notebooks.filter(({ id }) => !lockedIds.has(id))),
       new Set(getNotebookAncestors(notebooks, notebookId).map(({ id }) => id)),
       new Set(
-        [...shared.filter(({ canCreate }) => !canCreate), ...own.filter((notebook) => !isWritableNote(notebook))].map(
-          ({ id }) => id,
-        ),
+        [
+          ...sharedNotebooks.filter(({ canCreate }) => !canCreate),
+          ...ownNotebooks.filter((notebook) => !isWritableNote(notebook)),
+        ].map(({ id }) => id),
       ),
     ]
-  }, [own, shared, workspaceId, notebookId, locked])
+  }, [ownNotebooks, sharedNotebooks, workspaceId, notebookId, lockedIds])
   return roots.map((root) => (
     <NotebookChoice
       key={root.id}
       notebook={root}
       depth={0}
       currentId={notebookId}
-      around={around}
-      closed={closed}
+      expandedIds={expandedIds}
+      disabledIds={disabledIds}
       onSelect={onSelect}
     />
   ))
 }
 
 /** Moves the focus between entries with the up and down arrow keys. */
-export function moveByArrow(event: KeyboardEvent<HTMLElement>): void {
+export function moveFocusByArrowKey(event: KeyboardEvent<HTMLElement>): void {
   const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
   if (!step) return
   event.preventDefault()
@@ -68,16 +69,16 @@ interface NotebookChoiceProps {
   depth: number
   currentId: string | null | undefined
   /** The current notebook and its ancestors, which are expanded initially. */
-  around: ReadonlySet<string>
+  expandedIds: ReadonlySet<string>
   /** Notebooks that the user can't move notes into. */
-  closed: ReadonlySet<string>
+  disabledIds: ReadonlySet<string>
   onSelect(notebookId: string): void
 }
 
 function NotebookChoice({ notebook, depth, ...rest }: NotebookChoiceProps) {
-  const { currentId, around, closed, onSelect } = rest
+  const { currentId, expandedIds, disabledIds, onSelect } = rest
   const { t } = useTranslation()
-  const [isExpanded, setExpanded] = useState(() => depth === 0 || around.has(notebook.id))
+  const [isExpanded, setExpanded] = useState(() => depth === 0 || expandedIds.has(notebook.id))
   const isCurrent = notebook.id === currentId
   const hasChildren = notebook.children.length > 0
   return (
@@ -85,7 +86,7 @@ function NotebookChoice({ notebook, depth, ...rest }: NotebookChoiceProps) {
       <div className="relative flex items-center">
         <button
           type="button"
-          disabled={isCurrent || closed.has(notebook.id)}
+          disabled={isCurrent || disabledIds.has(notebook.id)}
           aria-current={isCurrent || undefined}
           onClick={() => onSelect(notebook.id)}
           style={{ paddingLeft: depth * 14 + 8 + 20 }}
@@ -127,9 +128,9 @@ interface NotebookPathProps {
 
 export function NotebookPath({ notebookId, isShort = false, className }: NotebookPathProps) {
   const { t } = useTranslation()
-  const own = useAppValue(({ notebooks }) => notebooks)
-  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const path = getNotebookAncestors([...own, ...shared], notebookId).slice(isShort ? -1 : -maxShown)
+  const ownNotebooks = useAppValue(({ notebooks }) => notebooks)
+  const sharedNotebooks = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
+  const path = getNotebookAncestors([...ownNotebooks, ...sharedNotebooks], notebookId).slice(isShort ? -1 : -maxShown)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
       {path.length === 0 && (

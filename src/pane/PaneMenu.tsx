@@ -19,7 +19,7 @@ import { useTranslation } from 'react-i18next'
 import { type Note, rightsOn } from '@/api/records'
 import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
-import { exportsOfOpenNote, printNote } from '@/notes/commands/exports'
+import { openNoteExports, printNote } from '@/notes/commands/exports'
 import { pin } from '@/notes/commands/flags'
 import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
@@ -45,20 +45,20 @@ interface PaneMenuProps {
   note: Note
   view: PaneView
   /** The toolbar is too narrow for all buttons; the menu contains the rest. */
-  isBarNarrow: boolean
+  isToolbarNarrow: boolean
   onMove(): void
 }
 
-const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
+const exportCommands: readonly NoteCommand[] = [printNote, ...openNoteExports]
 
 /** All actions for the open note that have no button in the toolbar. */
-export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
+export function PaneMenu({ note, view, isToolbarNarrow, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
-  const isPlaceFixed = !rightsOn(note).mayMove || areNotesOff
+  const isMoveDisabled = !rightsOn(note).mayMove || areNotesOff
   const commandItem: CommandGroupProps['children'] = ({ id, label, ...entry }, run) => (
-    <MenuItem key={id} {...entry} onSelect={() => afterMenu(run)}>
+    <MenuItem key={id} {...entry} onSelect={() => runAfterMenuClosed(run)}>
       {label}
     </MenuItem>
   )
@@ -79,7 +79,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         <PresenceAvatars {...presence} />
       </div>
       {!note.isTrashed && (
-        <MenuItem icon={<FolderInput />} disabled={isPlaceFixed} onSelect={() => afterMenu(onMove)}>
+        <MenuItem icon={<FolderInput />} disabled={isMoveDisabled} onSelect={() => runAfterMenuClosed(onMove)}>
           {t('editor.moveToNotebook')}
         </MenuItem>
       )}
@@ -90,7 +90,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         <MenuItem
           icon={controller.isHtmlView ? <PenLine /> : <Eye />}
           disabled={controller.isReadOnly || !controller.isWritable}
-          onSelect={() => afterMenu(controller.toggleHtmlView)}
+          onSelect={() => runAfterMenuClosed(controller.toggleHtmlView)}
         >
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </MenuItem>
@@ -98,7 +98,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
       <CommandGroup
         note={note}
         commands={[
-          ...(isBarNarrow ? [pin, shareNote, backlinks] : []),
+          ...(isToolbarNarrow ? [pin, shareNote, backlinks] : []),
           splitByHeadings,
           versionHistory,
           noteComments,
@@ -110,12 +110,12 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
       </CommandGroup>
       <CommandGroup
         note={note}
-        commands={[...(isBarNarrow ? [aiTitle, aiTags] : []), aiSummary, aiMindMap]}
+        commands={[...(isToolbarNarrow ? [aiTitle, aiTags] : []), aiSummary, aiMindMap]}
         isReadOnly={controller.isReadOnly}
       >
         {commandItem}
       </CommandGroup>
-      <CommandGroup note={note} commands={takingAway} isReadOnly={areNotesOff}>
+      <CommandGroup note={note} commands={exportCommands} isReadOnly={areNotesOff}>
         {commandItem}
       </CommandGroup>
       {!note.isTrashed && (
@@ -124,7 +124,7 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
           <MenuItem
             danger
             icon={<Trash2 />}
-            disabled={controller.isReadOnly || isPlaceFixed}
+            disabled={controller.isReadOnly || isMoveDisabled}
             onSelect={actions.moveToTrash}
           >
             {t('editor.trashTooltip')}
@@ -150,10 +150,10 @@ function CommandGroup({ note, commands, isReadOnly = false, children }: CommandG
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
   const entries = commands.flatMap((command) => {
     // Splitting by headings isn't available while two notes are side by side.
-    const offer = !(hasSplit && command === splitByHeadings) && command.isOffered([note])
-    if (!offer) return []
+    const availability = !(hasSplit && command === splitByHeadings) && command.isOffered([note])
+    if (!availability) return []
     const entry = { id: command.id, label: command.label([note]), icon: command.icon([note]) }
-    const isDisabled = isReadOnly || offer === 'disabled'
+    const isDisabled = isReadOnly || availability === 'disabled'
     return children({ ...entry, disabled: isDisabled }, () => void command.run(context, [note]))
   })
   if (entries.length === 0) return null
@@ -166,8 +166,8 @@ function CommandGroup({ note, commands, isReadOnly = false, children }: CommandG
 }
 
 /** Waits until the closing menu has returned the focus to its button, which would close an open panel. */
-function afterMenu(open: () => void): void {
-  setTimeout(open, 50)
+function runAfterMenuClosed(action: () => void): void {
+  setTimeout(action, 50)
 }
 
 interface PhoneMenuProps {
@@ -186,15 +186,15 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const backlinkCount = useBacklinkCount(note.id)
   const isTrashed = !!note.isTrashed
   /** Pin, star and lock can only be changed in the note's own space, and not in the trash. */
-  const mayFlag = isInCurrentSpace(note) && !isTrashed
-  const isFixed = !controller.isWritable || areNotesOff
-  const isPlaceFixed = isFixed || !rightsOn(note).mayMove
-  const closing = (act: () => unknown) => () => {
+  const canSetFlags = isInCurrentSpace(note) && !isTrashed
+  const areActionsDisabled = !controller.isWritable || areNotesOff
+  const isMoveDisabled = areActionsDisabled || !rightsOn(note).mayMove
+  const closeThen = (action: () => unknown) => () => {
     onOpenChange(false)
-    act()
+    action()
   }
   const commandItem: CommandGroupProps['children'] = ({ id, label, ...entry }, run) => (
-    <Item key={id} {...entry} onClick={closing(() => afterMenu(run))}>
+    <Item key={id} {...entry} onClick={closeThen(() => runAfterMenuClosed(run))}>
       {label}
       {id === backlinks.id && ` ${backlinkBadge(backlinkCount)}`}
     </Item>
@@ -214,31 +214,31 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
     >
       {/* The Markdown editor has a search button in its own toolbar. */}
       {(note.contentFormat !== 'markdown' || !controller.isEditable) && !controller.isHtmlView && (
-        <Item icon={<Search />} onClick={closing(() => afterMenu(() => announce('sorna:open-search')))}>
+        <Item icon={<Search />} onClick={closeThen(() => runAfterMenuClosed(() => announce('sorna:open-search')))}>
           {t('editor.searchInNote')}
         </Item>
       )}
-      {mayFlag && (
-        <Item icon={<Star />} disabled={isFixed} onClick={closing(actions.toggleFavorite)}>
+      {canSetFlags && (
+        <Item icon={<Star />} disabled={areActionsDisabled} onClick={closeThen(actions.toggleFavorite)}>
           {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
         </Item>
       )}
-      {!isTrashed && (mayFlag || !!note.isLocked || controller.isOpenLocked) && (
+      {!isTrashed && (canSetFlags || !!note.isLocked || controller.isOpenLocked) && (
         <Item
           icon={controller.isReadOnly ? <LockOpen /> : <Lock />}
-          disabled={isFixed || !(mayFlag || controller.isOpenLocked)}
-          onClick={closing(actions.toggleLock)}
+          disabled={areActionsDisabled || !(canSetFlags || controller.isOpenLocked)}
+          onClick={closeThen(actions.toggleLock)}
         >
           {t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
         </Item>
       )}
-      {mayFlag && (
+      {canSetFlags && (
         <>
           <hr className="ui-separator" />
           <Item
             icon={note.isPinned ? <PinOff /> : <Pin />}
-            disabled={isFixed || !!note.isLocked}
-            onClick={closing(actions.togglePinned)}
+            disabled={areActionsDisabled || !!note.isLocked}
+            onClick={closeThen(actions.togglePinned)}
           >
             {t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
           </Item>
@@ -249,28 +249,28 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           <hr className="ui-separator" />
           <Item
             icon={<FolderInput />}
-            disabled={isPlaceFixed}
+            disabled={isMoveDisabled}
             aria-expanded={isMoveListOpen}
             onClick={() => onMoveListChange(!isMoveListOpen)}
             end={isMoveListOpen ? <ChevronDown /> : <ChevronRight />}
           >
             {t('editor.moveToNotebook')}
           </Item>
-          {isMoveListOpen && !isPlaceFixed && (
+          {isMoveListOpen && !isMoveDisabled && (
             <div className="my-1 rounded-card bg-surface">
-              <NotebookChoices note={note} onSelect={(notebookId) => closing(() => actions.moveTo(notebookId))()} />
+              <NotebookChoices note={note} onSelect={(notebookId) => closeThen(() => actions.moveTo(notebookId))()} />
             </div>
           )}
         </>
       )}
-      <Item icon={<ListTree />} onClick={closing(toggleOutline)}>
+      <Item icon={<ListTree />} onClick={closeThen(toggleOutline)}>
         {t('editor.showOutline')}
       </Item>
       {controller.isHtml && !note.isTrashed && (
         <Item
           icon={controller.isHtmlView ? <PenLine /> : <Eye />}
           disabled={controller.isReadOnly || !controller.isWritable}
-          onClick={closing(controller.toggleHtmlView)}
+          onClick={closeThen(controller.toggleHtmlView)}
         >
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </Item>
@@ -285,7 +285,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <CommandGroup note={note} commands={[aiTitle, aiTags, aiSummary]} isReadOnly={controller.isReadOnly}>
         {commandItem}
       </CommandGroup>
-      <CommandGroup note={note} commands={takingAway} isReadOnly={areNotesOff}>
+      <CommandGroup note={note} commands={exportCommands} isReadOnly={areNotesOff}>
         {commandItem}
       </CommandGroup>
       {!isTrashed && (
@@ -294,8 +294,8 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           <Item
             data-danger
             icon={<Trash2 />}
-            disabled={controller.isReadOnly || isPlaceFixed}
-            onClick={closing(actions.moveToTrash)}
+            disabled={controller.isReadOnly || isMoveDisabled}
+            onClick={closeThen(actions.moveToTrash)}
           >
             {t('editor.trashTooltip')}
           </Item>

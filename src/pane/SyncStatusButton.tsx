@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t as translate } from '@/i18n'
 import { useNow } from '@/lib/clock'
-import { formatClock, formatToTheSecond } from '@/lib/formatDate'
+import { formatClock, formatWithSeconds } from '@/lib/formatDate'
 import { useObservableValue } from '@/lib/observableValue'
 import { createLongWaitDetector, hasOpenConflict, longWait, subscribeSyncSummary } from '@/offline'
 import { type SyncStatus, useAppValue } from '@/shell/store'
@@ -25,7 +25,7 @@ interface SyncStatusButtonProps extends SyncState {
   size?: 'lg'
 }
 
-const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
+const statusIcons: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
   saving: { Icon: RefreshCw, color: 'text-accent' },
   saved: { Icon: Check, color: 'text-success' },
   error: { Icon: TriangleAlert, color: 'text-danger' },
@@ -35,7 +35,7 @@ const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
 }
 
 /** Delay in ms before "Saved" is shown after a merge: if typing continues, it would only flash. */
-const settledDelay = 500
+const savedDelay = 500
 
 /** Shows whether the open note is saved. A click saves it. */
 export function SyncStatusButton({
@@ -48,21 +48,21 @@ export function SyncStatusButton({
   // Renders again when the language changes, and as time passes.
   useTranslation()
   useNow()
-  const isSettling = useSettling()
-  const isOnItsWay = isSettling && (latestStatus === 'queued' || latestStatus === 'saved')
-  const { syncStatus, showNextTry } = useCalmStatus(isOnItsWay ? 'saving' : latestStatus)
-  const { Icon, color } = looks[syncStatus]
+  const isMerging = useIsMerging()
+  const isStillSaving = isMerging && (latestStatus === 'queued' || latestStatus === 'saved')
+  const { syncStatus, showNextAttempt } = useStableStatus(isStillSaving ? 'saving' : latestStatus)
+  const { Icon, color } = statusIcons[syncStatus]
   const label = describeStatus({ syncStatus, lastSyncedAt })
   const tooltip = explainStatus({ syncStatus, lastSyncedAt })
   return (
     <Tooltip content={tooltip}>
       <button
         type="button"
-        aria-label={compact ? joined(label, tooltip) : undefined}
+        aria-label={compact ? joinTexts(label, tooltip) : undefined}
         disabled={syncStatus === 'saving'}
         data-size={size}
         onClick={() => {
-          showNextTry()
+          showNextAttempt()
           onManualSync()
         }}
         className={clsx(
@@ -89,44 +89,44 @@ export function SyncStatusButton({
 }
 
 /** Keeps the status from flickering while failed saves are retried on a bad connection. */
-function useCalmStatus(latest: SyncStatus) {
-  const [isLong, setLong] = useState(false)
-  const [wait] = useState(() => createLongWaitDetector(setLong))
-  const [isAsked, setAsked] = useState(false)
-  const isSwitchedOff = useObservableValue(longWait).switchedOffCount > 0
+function useStableStatus(latest: SyncStatus) {
+  const [isLongWait, setLongWait] = useState(false)
+  const [waitDetector] = useState(() => createLongWaitDetector(setLongWait))
+  const [isManualSync, setManualSync] = useState(false)
+  const isSwitchedOff = useObservableValue(longWait).disabledCount > 0
   useEffect(() => {
-    const stop = longWait.subscribe(() => longWait.get().count === 0 && wait.end())
+    const stop = longWait.subscribe(() => longWait.get().count === 0 && waitDetector.end())
     return () => {
       stop()
-      wait.stop()
+      waitDetector.stop()
     }
-  }, [wait])
+  }, [waitDetector])
 
   useEffect(() => {
-    if (latest === 'queued') wait.waits(isSwitchedOff)
-    else if (latest !== 'saving') wait.arrives()
+    if (latest === 'queued') waitDetector.onUnsent(isSwitchedOff)
+    else if (latest !== 'saving') waitDetector.onAllSent()
     return () => {
-      if (latest === 'saving') setAsked(false)
+      if (latest === 'saving') setManualSync(false)
     }
-  }, [latest, wait, isSwitchedOff])
+  }, [latest, waitDetector, isSwitchedOff])
 
-  const isTry = latest === 'saving' && isAsked
+  const isManualAttempt = latest === 'saving' && isManualSync
   const syncStatus: SyncStatus =
-    isLong && latest !== 'error' && !isTry ? 'queued' : latest === 'queued' ? 'saving' : latest
-  return { syncStatus, showNextTry: () => setAsked(true) }
+    isLongWait && latest !== 'error' && !isManualAttempt ? 'queued' : latest === 'queued' ? 'saving' : latest
+  return { syncStatus, showNextAttempt: () => setManualSync(true) }
 }
 
 /** True while the open note is being merged with another user's simultaneous changes. */
-function useSettling(): boolean {
+function useIsMerging(): boolean {
   const noteId = useAppValue((state) => state.activeNote?.id)
-  const [isSettling, setSettling] = useState(false)
+  const [isMerging, setMerging] = useState(false)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
     const stop = subscribeSyncSummary(({ versionConflicts, lastError }) => {
       clearTimeout(timer)
-      const isOpen = versionConflicts > 0 && lastError === null && noteId !== undefined && hasOpenConflict(noteId)
-      if (isOpen) setSettling(true)
-      else timer = setTimeout(setSettling, settledDelay, false)
+      const hasConflict = versionConflicts > 0 && lastError === null && noteId !== undefined && hasOpenConflict(noteId)
+      if (hasConflict) setMerging(true)
+      else timer = setTimeout(setMerging, savedDelay, false)
     })
     return () => {
       clearTimeout(timer)
@@ -134,7 +134,7 @@ function useSettling(): boolean {
     }
   }, [noteId])
 
-  return isSettling
+  return isMerging
 }
 
 function describeStatus({ syncStatus, lastSyncedAt }: SyncState): string {
@@ -160,10 +160,10 @@ export function explainStatus({ syncStatus, lastSyncedAt }: SyncState, now = Dat
     case 'saving':
       return translate('editor.saving')
     case 'saved':
-      return withMoment(translate('editor.allSaved'), lastSyncedAt)
+      return withTimestamp(translate('editor.allSaved'), lastSyncedAt)
     case 'error': {
       const failed = translate('editor.saveFailed')
-      return lastSyncedAt ? joined(failed, withMoment(translate('editor.lastSaved'), lastSyncedAt)) : failed
+      return lastSyncedAt ? joinTexts(failed, withTimestamp(translate('editor.lastSaved'), lastSyncedAt)) : failed
     }
     case 'queued':
       return translate('editor.queued')
@@ -174,10 +174,10 @@ export function explainStatus({ syncStatus, lastSyncedAt }: SyncState, now = Dat
   }
 }
 
-const joined = (first: string, second: string) => translate('app.joined', { first, second })
+const joinTexts = (first: string, second: string) => translate('app.joined', { first, second })
 
-function withMoment(label: string, since: SyncState['lastSyncedAt']): string {
-  return since ? translate('app.labelled', { label, value: formatMoment(since) }) : label
+function withTimestamp(label: string, since: SyncState['lastSyncedAt']): string {
+  return since ? translate('app.labelled', { label, value: formatTimestamp(since) }) : label
 }
 
 function describeAge(since: string, now: number): string {
@@ -191,6 +191,6 @@ function describeAge(since: string, now: number): string {
 }
 
 /** Returns the stored string if it can't be formatted. */
-const formatMoment = (iso: string) => formatToTheSecond(iso) || iso
+const formatTimestamp = (iso: string) => formatWithSeconds(iso) || iso
 
 const formatTime = (iso: string) => formatClock(iso) || iso

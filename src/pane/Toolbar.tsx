@@ -16,7 +16,7 @@ import { aiTags, aiTitle } from './ai/commands'
 import { NotebookSuggestions } from './ai/NotebookSuggestions'
 import { useAiRunning } from './ai/running'
 import { ExpandListButton } from './ExpandListButton'
-import { moveByArrow, NotebookChoices, NotebookPath } from './NotebookPicker'
+import { moveFocusByArrowKey, NotebookChoices, NotebookPath } from './NotebookPicker'
 import { PaneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
 import { backlinks } from './relations/command'
@@ -27,8 +27,8 @@ import './texts'
 import '@/notes/texts'
 
 /** Width in px needed for all buttons; below it, some move into the menu. Touch buttons are larger. */
-const roomForAll = { mouse: 560, touch: 700 }
-const roomForLiveBadge = 60
+const fullToolbarWidth = { mouse: 560, touch: 700 }
+const liveBadgeWidth = 60
 
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
@@ -39,21 +39,22 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const isFullscreen = useAppValue(({ editorFullscreen }) => editorFullscreen)
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly } = controller
-  const isFixed = !controller.isWritable || areNotesOff
+  const areActionsDisabled = !controller.isWritable || areNotesOff
   /** Pin, star and lock can only be changed in the note's own space, and not in the trash. */
-  const mayFlag = isInCurrentSpace(note) && !note.isTrashed
-  const bar = useRef<HTMLElement>(null)
-  const isTouched = useMediaQuery('(pointer: coarse)')
-  const isLive = controller.isShared && presence.isConnected
-  const room = (isTouched ? roomForAll.touch : roomForAll.mouse) + (isLive ? roomForLiveBadge : 0)
-  const isNarrow = useIsNarrow(bar, room)
+  const canSetFlags = isInCurrentSpace(note) && !note.isTrashed
+  const toolbar = useRef<HTMLElement>(null)
+  const hasTouchInput = useMediaQuery('(pointer: coarse)')
+  const isLive = controller.isCollaborative && presence.isConnected
+  const requiredWidth =
+    (hasTouchInput ? fullToolbarWidth.touch : fullToolbarWidth.mouse) + (isLive ? liveBadgeWidth : 0)
+  const isNarrow = useIsNarrow(toolbar, requiredWidth)
   const moveTo = (notebookId: string) => {
     setPickerOpen(false)
     void actions.moveTo(notebookId)
   }
   return (
     <header
-      ref={bar}
+      ref={toolbar}
       className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden"
     >
       <ExpandListButton className="-ml-2" />
@@ -65,7 +66,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <button
             type="button"
             title={t('editor.moveToNotebook')}
-            disabled={isFixed || !!note.isTrashed || !rightsOn(note).mayMove}
+            disabled={areActionsDisabled || !!note.isTrashed || !rightsOn(note).mayMove}
             className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
@@ -75,7 +76,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
         className="w-72 p-[5px]!"
       >
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus */}
-        <div onKeyDown={moveByArrow}>
+        <div onKeyDown={moveFocusByArrowKey}>
           <NotebookSuggestions note={note} onSelect={moveTo} />
           <p className="ui-caption px-2.5 py-1.5">{t('editor.moveToLabel')}</p>
           <ScrollArea className="max-h-[min(60dvh,420px)]">
@@ -97,28 +98,28 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <Eye />
         </IconButton>
       )}
-      {!note.isTrashed && (mayFlag || !!note.isLocked || controller.isOpenLocked) && (
+      {!note.isTrashed && (canSetFlags || !!note.isLocked || controller.isOpenLocked) && (
         <IconButton
           label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
-          disabled={isFixed || !(mayFlag || controller.isOpenLocked)}
+          disabled={areActionsDisabled || !(canSetFlags || controller.isOpenLocked)}
           onClick={actions.toggleLock}
         >
           <Lock className={clsx(note.isLocked ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
         </IconButton>
       )}
-      {!isNarrow && mayFlag && (
+      {!isNarrow && canSetFlags && (
         <IconButton
           label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
-          disabled={isFixed}
+          disabled={areActionsDisabled}
           onClick={actions.togglePinned}
         >
           <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
         </IconButton>
       )}
-      {mayFlag && (
+      {canSetFlags && (
         <IconButton
           label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
-          disabled={isFixed}
+          disabled={areActionsDisabled}
           onClick={actions.toggleFavorite}
         >
           <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
@@ -134,7 +135,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       <IconButton label={t(isFullscreen ? 'pane.exitFullscreen' : 'pane.fullscreen')} onClick={toggleEditorFullscreen}>
         {isFullscreen ? <Minimize /> : <Maximize />}
       </IconButton>
-      <PaneMenu note={note} view={view} isBarNarrow={isNarrow} onMove={() => setPickerOpen(true)} />
+      <PaneMenu note={note} view={view} isToolbarNarrow={isNarrow} onMove={() => setPickerOpen(true)} />
     </header>
   )
 }

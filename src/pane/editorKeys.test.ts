@@ -1,6 +1,6 @@
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { doc, openEditor, p } from '@/editor/testEditor'
-import { createMarkdownView, localTextSource } from '@/markdown/source/createView'
+import { createLocalTextSource, createMarkdownView } from '@/markdown/source/createView'
 import { type Chord, fixedKeys, type ShortcutCommand, setShortcutOverride, shortcutCommands } from '@/shell/shortcuts'
 
 /** Presses a key in an editor right after "two" was typed, and returns the text. */
@@ -18,7 +18,7 @@ const editors: Record<'rich-text' | 'markdown', () => Writing> = {
   markdown() {
     const view = createMarkdownView({
       parent: document.body,
-      source: localTextSource('one\n'),
+      source: createLocalTextSource('one\n'),
       editable: true,
       isDark: false,
       placeholder: '',

@@ -143,9 +143,9 @@ it('saves pending editor text whenever a tab is closed or opened', async () => {
   expect(steps).toEqual(['leave', 'leave', 'leave'])
 
   vi.spyOn(api, 'createNote').mockImplementation(async (draft) => note('new', draft))
-  expect(pane.current.tabs.createHere('markdown')).toBe('ask')
+  expect(pane.current.tabs.createInCurrentNotebook('markdown')).toBe('ask')
   act(() => pane.current.app.setActiveNote(note('b')))
-  await run(() => pane.current.tabs.createHere('markdown'))
+  await run(() => pane.current.tabs.createInCurrentNotebook('markdown'))
   expect(pane.current.state).toMatchObject({ activeNote: { id: 'new' }, openNoteTabs: [{ id: 'new' }] })
   expect(steps).toHaveLength(4)
 })

@@ -6,7 +6,7 @@ import { useLatest } from '@/lib/useLatest'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'
-import { preserveListFocus } from '@/notes/useNoteListKeys'
+import { preserveListFocus } from '@/notes/noteListFocus'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
@@ -20,12 +20,12 @@ export interface NoteActions {
   toggleLock(): Promise<void>
   moveTo(notebookId: string): Promise<void>
   moveToTrash(): Promise<void>
-  askToTrash(): Promise<void>
+  confirmAndTrash(): Promise<void>
   /** Restores the note from the trash. It stays open. */
   restore(): Promise<void>
 }
 
-const ownKeys =
+const keyHandlingElements =
   'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="dialog"], [role="menu"]'
 
 /** Actions for the open note. The functions keep their identity between renders. */
@@ -47,19 +47,19 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       const { note, isOpenLocked } = controller
       if (!note || note.isLocked || note.isTrashed || isOpenLocked) return
       const neighbor = prefs.enableNoteTabs ? findNeighborTab(getState().openNoteTabs, note.id) : undefined
-      const saved = controller.flushEdits()
-      const goOnInList = preserveListFocus(note.id)
+      const pendingSave = controller.flushEdits()
+      const restoreListFocus = preserveListFocus(note.id)
       app.setActiveNote(null)
       app.removeNoteFromList(note.id)
       app.removeNoteTab(note.id)
       if (neighbor) openTab(neighbor, { hasLeft: true })
       else app.setMobileView('list')
-      goOnInList()
+      restoreListFocus()
       try {
-        await saved
-        const { errors, waits } = await changeNotes(context, [note.id], { isTrashed: 1 })
+        await pendingSave
+        const { errors, hasQueued } = await changeNotes(context, [note.id], { isTrashed: 1 })
         // On a phone, the list was opened in the meantime, and has loaded the note again.
-        if (waits) return app.removeNoteFromList(note.id)
+        if (hasQueued) return app.removeNoteFromList(note.id)
         if (errors[0]) throw errors[0]
       } catch (error) {
         console.error('[EditorPane] move to trash failed:', error)
@@ -94,41 +94,41 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       restore: async () => {
         const { note } = latest.current.controller
         if (!note?.isTrashed) return
-        const goOnInList = preserveListFocus(note.id)
+        const restoreListFocus = preserveListFocus(note.id)
         const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
         if (errors.length > 0) toast.error(messageOf(errors[0], '') || t('pane.restoreFailed'))
         else if (getState().viewMode === 'trash') {
           // In the trash list, continue with the next note.
           app.removeNoteFromList(note.id)
-          goOnInList()
+          restoreListFocus()
         }
         void app.refreshNotebooks()
         app.refreshNotes()
       },
-      askToTrash: async () => {
-        const isAgreed = await showConfirmDialog({
+      confirmAndTrash: async () => {
+        const isConfirmed = await showConfirmDialog({
           title: t('sidebar.deleteNoteTitle'),
           description: t('sidebar.deleteNoteConfirm'),
           confirmText: t('sidebar.confirmDeleteNote'),
           danger: true,
         })
-        if (isAgreed) await moveToTrash()
+        if (isConfirmed) await moveToTrash()
       },
     }
   }, [app, getState, openTab, context])
 }
 
 /** The Delete key asks whether to trash the open note, unless the focused element handles keys itself. */
-export function useDeleteKey(isOn: boolean, ask: () => void): void {
+export function useDeleteKey(isEnabled: boolean, onDelete: () => void): void {
   useEffect(() => {
-    if (!isOn) return
-    const answer = (event: KeyboardEvent) => {
+    if (!isEnabled) return
+    const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Delete' || event.defaultPrevented || event.repeat) return
-      if (event.target instanceof Element && event.target.closest(ownKeys)) return
+      if (event.target instanceof Element && event.target.closest(keyHandlingElements)) return
       event.preventDefault()
-      ask()
+      onDelete()
     }
-    window.addEventListener('keydown', answer)
-    return () => window.removeEventListener('keydown', answer)
-  }, [isOn, ask])
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [isEnabled, onDelete])
 }

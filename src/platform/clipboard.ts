@@ -31,10 +31,10 @@ function copyBySelection(text: string): boolean {
     background: 'transparent',
     opacity: '0',
   })
-  const before = document.activeElement
+  const previousFocus = document.activeElement
   try {
     // Inside an open dialog, whose focus trap would take the focus from a field elsewhere.
-    const dialog = before?.closest('[role="dialog"]')
+    const dialog = previousFocus?.closest('[role="dialog"]')
     ;(dialog ?? document.body).append(field)
     field.focus({ preventScroll: true })
     field.select()
@@ -43,6 +43,6 @@ function copyBySelection(text: string): boolean {
     return false
   } finally {
     field.remove()
-    if (before instanceof HTMLElement) before.focus({ preventScroll: true })
+    if (previousFocus instanceof HTMLElement) previousFocus.focus({ preventScroll: true })
   }
 }

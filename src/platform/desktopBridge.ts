@@ -318,18 +318,18 @@ const folderSyncMembers = [
   'getIndex',
 ] as const
 
-const lacksMember = { ok: false, error: 'not-supported' } as const
+const notSupportedError = { ok: false, error: 'not-supported' } as const
 
 export const getDesktopBridge = () => (typeof window === 'undefined' ? null : (window.sornaDesktop ?? null))
 
 export const isDesktopApp = () => getDesktopBridge() !== null
 
-type DesktopAbility = keyof DesktopBridge | `dataDir.${keyof NonNullable<DesktopBridge['dataDir']>}`
+type DesktopFeature = keyof DesktopBridge | `dataDir.${keyof NonNullable<DesktopBridge['dataDir']>}`
 
 /** Whether the shell has all these members. Check before you offer a button that needs them. */
-export function canDesktop(...abilities: DesktopAbility[]): boolean {
-  return abilities.every((ability) => {
-    const [name, member] = ability.split('.') as [keyof DesktopBridge, string | undefined]
+export function hasDesktopFeatures(...features: DesktopFeature[]): boolean {
+  return features.every((feature) => {
+    const [name, member] = feature.split('.') as [keyof DesktopBridge, string | undefined]
     const found = getDesktopBridge()?.[name] as Record<string, unknown> | undefined
     return (member ? found?.[member] : found) !== undefined
   })
@@ -374,39 +374,39 @@ export function sendDesktopFormatState(state: Record<string, boolean> | null): v
 /** The shell's saved accounts. null: not supported. Its functions never throw, but return `ok: false`. */
 export function getDesktopAccountHistory(): DesktopAccountHistory | null {
   const { accountHistory } = getDesktopBridge() ?? {}
-  const store = whole(accountHistory, 'list', 'save', 'loadToken', 'remove', 'markRequiresReauth')
+  const store = requireMembers(accountHistory, 'list', 'save', 'loadToken', 'remove', 'markRequiresReauth')
   if (!store) return null
   return {
     list: async () => store.list(),
-    save: (account) => answered(() => store.save(account)),
-    loadToken: (id) => answered(() => store.loadToken(id)),
-    remove: (id) => answered(() => store.remove(id)),
-    markRequiresReauth: (id) => answered(() => store.markRequiresReauth(id)),
+    save: (account) => catchStorageError(() => store.save(account)),
+    loadToken: (id) => catchStorageError(() => store.loadToken(id)),
+    remove: (id) => catchStorageError(() => store.remove(id)),
+    markRequiresReauth: (id) => catchStorageError(() => store.markRequiresReauth(id)),
   }
 }
 
-async function answered<T extends AccountAnswer>(ask: () => Promise<T>): Promise<T | AccountAnswer> {
+async function catchStorageError<T extends AccountAnswer>(request: () => Promise<T>): Promise<T | AccountAnswer> {
   try {
-    return await ask()
+    return await request()
   } catch {
     return { ok: false, error: 'STORAGE_ERROR' }
   }
 }
 
 /** null if a member is missing, as in older shells. */
-function whole<T extends object>(members: T | undefined, ...names: (keyof T)[]): T | null {
+function requireMembers<T extends object>(members: T | undefined, ...names: (keyof T)[]): T | null {
   return members && names.every((name) => typeof members[name] === 'function') ? members : null
 }
 
 /** The shell's store for the last password. null: not supported. */
 export function getDesktopCredentials(): DesktopCredentials | null {
-  return whole(getDesktopBridge()?.credentials, 'load', 'save', 'clear', 'isEncryptionAvailable')
+  return requireMembers(getDesktopBridge()?.credentials, 'load', 'save', 'clear', 'isEncryptionAvailable')
 }
 
 /** null: not supported. */
 export function getDesktopFolderSync(): DesktopFolderSync | null {
   const { isDesktop, folderSync } = getDesktopBridge() ?? {}
-  return isDesktop ? whole(folderSync, ...folderSyncMembers) : null
+  return isDesktop ? requireMembers(folderSync, ...folderSyncMembers) : null
 }
 
 export const getDesktopAppInfo = async () => (await getDesktopBridge()?.getAppInfo?.()) ?? null
@@ -421,11 +421,11 @@ export async function openDesktopDataDir(): Promise<{ ok: boolean; reason?: stri
 
 /** Opens the shell's folder picker. */
 export async function chooseDesktopDataDir(): Promise<DataDirAnswer> {
-  return (await getDesktopBridge()?.dataDir?.choose?.()) ?? lacksMember
+  return (await getDesktopBridge()?.dataDir?.choose?.()) ?? notSupportedError
 }
 
 export async function migrateDesktopDataDir(path: string): Promise<DataDirAnswer> {
-  return (await getDesktopBridge()?.dataDir?.migrate?.(path)) ?? lacksMember
+  return (await getDesktopBridge()?.dataDir?.migrate?.(path)) ?? notSupportedError
 }
 
 export async function resetDesktopLocalAuth(): Promise<LocalAuthAnswer> {
@@ -439,7 +439,7 @@ export async function openDesktopOfflineStorageDir(): Promise<StorageDirAnswer> 
 }
 
 export async function chooseDesktopOfflineStorageDir(): Promise<StorageDirAnswer> {
-  return (await getDesktopBridge()?.chooseOfflineStorageDir?.()) ?? lacksMember
+  return (await getDesktopBridge()?.chooseOfflineStorageDir?.()) ?? notSupportedError
 }
 
 /** The response may contain the setting that is in effect. */
@@ -491,7 +491,7 @@ export async function quitAndInstallDesktopUpdate(): Promise<void> {
 
 /** null: not supported. */
 export function getDesktopDiscovery(): DesktopDiscovery | null {
-  return whole(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
+  return requireMembers(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
 }
 
 /** Opens the sign-in window of a NAS's remote access. null: not supported. */

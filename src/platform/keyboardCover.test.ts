@@ -34,11 +34,11 @@ it.each<[what: string, steps: Step[], covered: number]>([
   const page = { innerWidth: 390, innerHeight: 844 }
   const cover = createKeyboardCover(page)
   for (const step of steps) {
-    if ('keyboard' in step) cover.keyboardMoved(step.keyboard)
+    if ('keyboard' in step) cover.setKeyboardHeight(step.keyboard)
     else if ('wait' in step) vi.advanceTimersByTime(step.wait)
     else {
       ;[page.innerWidth, page.innerHeight] = step.page
-      cover.pageResized()
+      cover.handlePageResize()
     }
   }
   expect(cover.height()).toBe(covered)

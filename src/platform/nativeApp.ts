@@ -5,7 +5,7 @@ const plugins = new Map<string, unknown>()
 /** The page runs inside the phone app. */
 export function isNativeApp(): boolean {
   try {
-    return !!nativeLayer()?.isNativePlatform?.()
+    return !!getNativeLayer()?.isNativePlatform?.()
   } catch {
     return false // treated as a browser
   }
@@ -17,21 +17,22 @@ interface NativeLayer {
   PluginHeaders?: { name: string }[]
 }
 
-function nativeLayer(): NativeLayer | undefined {
+function getNativeLayer(): NativeLayer | undefined {
   return typeof window === 'undefined' ? undefined : (window as Window & { Capacitor?: NativeLayer }).Capacitor
 }
 
 /** "android" or "ios" in the phone app, "web" or undefined in a browser. */
 export function getNativePlatform(): string | undefined {
   try {
-    return nativeLayer()?.getPlatform?.()
+    return getNativeLayer()?.getPlatform?.()
   } catch {
     return undefined // treated as a browser
   }
 }
 
 /** Check this before you load a plug-in's library: some call themselves endlessly if the app lacks it. */
-export const hasNativePlugin = (name: string) => !!nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
+export const hasNativePlugin = (name: string) =>
+  !!getNativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
 
 export const isAndroidApp = () => isNativeApp() && getNativePlatform() === 'android'
 
@@ -51,19 +52,19 @@ export async function hideNativeSplashScreen(): Promise<void> {
 }
 
 /**
- * Calls `ask` with a plug-in. Rejects if the app lacks it. Never returns the plug-in itself from an async
+ * Calls `callPlugin` with a plug-in. Rejects if the app lacks it. Never returns the plug-in itself from an async
  * function: its proxy has a `then`, and would be awaited.
  */
-export async function withPlugin<Plugin, Answer>(
+export async function withPlugin<Plugin, Result>(
   name: string,
-  ask: (plugin: Plugin) => Promise<Answer>,
-): Promise<Answer> {
+  callPlugin: (plugin: Plugin) => Promise<Result>,
+): Promise<Result> {
   const { registerPlugin } = await import('@capacitor/core')
   if (!plugins.has(name)) plugins.set(name, registerPlugin(name))
-  return ask(plugins.get(name) as Plugin)
+  return callPlugin(plugins.get(name) as Plugin)
 }
 
-interface TellingPlugin {
+interface EventPlugin {
   addListener(event: string, listener: (detail: never) => void): Promise<{ remove(): void }>
 }
 
@@ -71,15 +72,15 @@ interface TellingPlugin {
 export function onPluginEvent<T>(plugin: string, event: string, listener: (detail: T) => void): () => void {
   let isCurrent = true
   let remove = () => {}
-  async function follow(): Promise<void> {
+  async function subscribe(): Promise<void> {
     function notify(detail: T): void {
       if (isCurrent) listener(detail)
     }
-    const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, notify))
+    const handle = await withPlugin(plugin, (eventPlugin: EventPlugin) => eventPlugin.addListener(event, notify))
     remove = () => handle.remove()
     if (!isCurrent) remove()
   }
-  if (isNativeApp()) follow().catch(() => {})
+  if (isNativeApp()) subscribe().catch(() => {})
   return () => {
     isCurrent = false
     remove()
@@ -100,12 +101,12 @@ export async function exitNativeApp(): Promise<void> {
 
 /** The keyboard is about to open, with its height in px, or to close (0). */
 export function onSoftKeyboard(listener: (height: number) => void): () => void {
-  const stops = [
+  const unsubscribers = [
     onPluginEvent<{ keyboardHeight: number }>('Keyboard', 'keyboardWillShow', (info) => listener(info.keyboardHeight)),
     onPluginEvent('Keyboard', 'keyboardWillHide', () => listener(0)),
   ]
   return () => {
-    for (const stop of stops) stop()
+    for (const stop of unsubscribers) stop()
   }
 }
 
@@ -124,6 +125,6 @@ interface StatusBarPlugin {
 }
 
 /** Failures are ignored: newer systems and apps without the plug-in control the status bar themselves. */
-export async function askStatusBar(ask: (bar: StatusBarPlugin) => Promise<void>): Promise<void> {
-  await withPlugin('StatusBar', ask).catch(() => {})
+export async function updateStatusBar(callPlugin: (bar: StatusBarPlugin) => Promise<void>): Promise<void> {
+  await withPlugin('StatusBar', callPlugin).catch(() => {})
 }

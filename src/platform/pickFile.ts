@@ -1,12 +1,12 @@
 /** Opens the file dialog, or a phone's camera. null: cancelled. */
 export async function pickFile(accept = '', capture?: 'environment'): Promise<File | null> {
-  return (await choose(accept, false, capture))[0] ?? null
+  return (await openFileDialog(accept, false, capture))[0] ?? null
 }
 
 /** [] if cancelled. */
-export const pickFiles = (accept = '') => choose(accept, true)
+export const pickFiles = (accept = '') => openFileDialog(accept, true)
 
-function choose(accept: string, multiple: boolean, capture?: 'environment'): Promise<File[]> {
+function openFileDialog(accept: string, multiple: boolean, capture?: 'environment'): Promise<File[]> {
   return new Promise((resolve) => {
     const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple })
     // Only if needed: even an empty attribute opens the camera instead of the gallery.

@@ -44,7 +44,7 @@ export const isShareImportAvailable = () => isAndroidApp() && hasNativePlugin('S
 
 export async function getPendingShares(): Promise<ShareImportPayload[]> {
   if (!isShareImportAvailable()) return []
-  return (await ask((plugin) => plugin.getPending())).payloads ?? []
+  return (await callPlugin((plugin) => plugin.getPending())).payloads ?? []
 }
 
 interface ShareImportPlugin {
@@ -55,19 +55,19 @@ interface ShareImportPlugin {
   cancelUpload(item: { itemId: string }): Promise<{ cancelled: boolean }>
 }
 
-const ask = <T>(question: (plugin: ShareImportPlugin) => Promise<T>) => withPlugin('ShareImport', question)
+const callPlugin = <T>(call: (plugin: ShareImportPlugin) => Promise<T>) => withPlugin('ShareImport', call)
 
 /** The phone uploads the file itself, and returns the server's response. */
-export const uploadShareItem = (upload: ShareUpload) => ask((plugin) => plugin.uploadItem(upload))
+export const uploadShareItem = (upload: ShareUpload) => callPlugin((plugin) => plugin.uploadItem(upload))
 
 /** Removes imported items. `consumeText`: also the shared text. */
 export function completeShareItems(payloadId: string, itemIds: readonly string[], consumeText = false): Promise<void> {
-  return ask((plugin) => plugin.completeItems({ payloadId, itemIds, consumeText }))
+  return callPlugin((plugin) => plugin.completeItems({ payloadId, itemIds, consumeText }))
 }
 
-export const discardSharePayload = (payloadId: string) => ask((plugin) => plugin.discardPayload({ payloadId }))
+export const discardSharePayload = (payloadId: string) => callPlugin((plugin) => plugin.discardPayload({ payloadId }))
 
-export const cancelShareUpload = (itemId: string) => ask((plugin) => plugin.cancelUpload({ itemId }))
+export const cancelShareUpload = (itemId: string) => callPlugin((plugin) => plugin.cancelUpload({ itemId }))
 
 export const onShareReceived = (listener: () => void) => onPluginEvent('ShareImport', 'shareReceived', listener)
 

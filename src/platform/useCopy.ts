@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { copyTextToClipboard } from './clipboard'
 
-const shownFor = 1500
+const resetDelay = 1500
 
 /** State of a copy button: `isCopied` is true for a moment after a success. */
 export function useCopy() {
@@ -12,7 +12,7 @@ export function useCopy() {
     if (!(await copyTextToClipboard(text))) return false
     setCopied(true)
     clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), shownFor)
+    timer.current = setTimeout(() => setCopied(false), resetDelay)
     return true
   }
 

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import { keepCaretInView } from './keepCaretInView'
 import { isHarmonyOS, isNativeApp, onSoftKeyboard } from './nativeApp'
+import { scrollCaretIntoView } from './scrollCaretIntoView'
 
 const settlingDelay = 1000
 
@@ -10,24 +10,24 @@ export function useNativeKeyboardInsets(): void {
     if (!isNativeApp() || isHarmonyOS()) return
     const { dataset, style } = document.documentElement
     const cover = createKeyboardCover(window)
-    const write = () => {
+    const updateStyles = () => {
       style.setProperty('--keyboard-cover', `${cover.height()}px`)
-      if (dataset.keyboard) requestAnimationFrame(keepCaretInView)
+      if (dataset.keyboard) requestAnimationFrame(scrollCaretIntoView)
     }
-    const resized = () => {
-      cover.pageResized()
-      write()
+    const handleResize = () => {
+      cover.handlePageResize()
+      updateStyles()
     }
-    window.addEventListener('resize', resized)
+    window.addEventListener('resize', handleResize)
     const stopListening = onSoftKeyboard((height) => {
-      cover.keyboardMoved(height)
+      cover.setKeyboardHeight(height)
       style.setProperty('--keyboard-height', `${height}px`)
       if (height) dataset.keyboard = 'open'
       else delete dataset.keyboard
-      write()
+      updateStyles()
     })
     return () => {
-      window.removeEventListener('resize', resized)
+      window.removeEventListener('resize', handleResize)
       stopListening()
       // The keyboard closes with its field, but this hook no longer receives the event.
       style.removeProperty('--keyboard-cover')
@@ -44,23 +44,23 @@ export function useNativeKeyboardInsets(): void {
 export function createKeyboardCover(page: { innerWidth: number; innerHeight: number }) {
   let keyboard = 0
   let width = page.innerWidth
-  let wholeHeight = page.innerHeight
-  let givesWay = false
+  let fullHeight = page.innerHeight
+  let isPageShrinking = false
   let timer: ReturnType<typeof setTimeout> | undefined
   return {
-    height: () => Math.max(0, Math.min(keyboard, keyboard - (wholeHeight - page.innerHeight))),
-    keyboardMoved(height: number) {
+    height: () => Math.max(0, Math.min(keyboard, keyboard - (fullHeight - page.innerHeight))),
+    setKeyboardHeight(height: number) {
       keyboard = height
     },
-    pageResized() {
+    handlePageResize() {
       clearTimeout(timer)
       if (page.innerWidth !== width) {
         width = page.innerWidth
-        wholeHeight = page.innerHeight + (givesWay ? keyboard : 0)
-      } else if (keyboard) givesWay = page.innerHeight < wholeHeight
+        fullHeight = page.innerHeight + (isPageShrinking ? keyboard : 0)
+      } else if (keyboard) isPageShrinking = page.innerHeight < fullHeight
       else {
         timer = setTimeout(() => {
-          if (!keyboard) wholeHeight = page.innerHeight
+          if (!keyboard) fullHeight = page.innerHeight
         }, settlingDelay)
       }
     },

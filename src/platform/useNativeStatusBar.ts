@@ -1,48 +1,48 @@
 import { useEffect } from 'react'
-import { askStatusBar, getNativePlatform, isHarmonyOS, isNativeApp } from './nativeApp'
+import { getNativePlatform, isHarmonyOS, isNativeApp, updateStatusBar } from './nativeApp'
 
 /** Pixels, if the phone doesn't report the height of its status bar. */
-const usualHeight = 28
+const defaultHeight = 28
 const navigationBarHeight = 24
 
 /** In the phone app, keeps the system's bars from covering the page, and gives them the colours of the theme. */
 export function useNativeStatusBar(): void {
   useEffect(() => {
     if (!isNativeApp() || isHarmonyOS()) return
-    const standBeside = () => askStatusBar((bar) => bar.setOverlaysWebView({ overlay: false }))
-    void standBeside()
+    const disableOverlay = () => updateStatusBar((bar) => bar.setOverlaysWebView({ overlay: false }))
+    void disableOverlay()
     // Some systems ignore the first request while the app is starting.
-    const again = setTimeout(standBeside, 500)
-    const stopMeasuring = getNativePlatform() === 'android' ? followInsets() : () => {}
+    const retryTimer = setTimeout(disableOverlay, 500)
+    const stopMeasuring = getNativePlatform() === 'android' ? watchInsets() : () => {}
     paintStatusBar()
-    const theme = new MutationObserver(paintStatusBar)
-    theme.observe(document.documentElement, { attributeFilter: ['class'] })
+    const themeObserver = new MutationObserver(paintStatusBar)
+    themeObserver.observe(document.documentElement, { attributeFilter: ['class'] })
     return () => {
-      clearTimeout(again)
+      clearTimeout(retryTimer)
       stopMeasuring()
-      theme.disconnect()
+      themeObserver.disconnect()
     }
   }, [])
 }
 
 function paintStatusBar(): void {
   const isDark = document.documentElement.classList.contains('dark')
-  void askStatusBar((bar) => bar.setStyle({ style: isDark ? 'DARK' : 'LIGHT' }))
-  void askStatusBar((bar) => bar.setBackgroundColor({ color: isDark ? '#0d1117' : '#ffffff' }))
+  void updateStatusBar((bar) => bar.setStyle({ style: isDark ? 'DARK' : 'LIGHT' }))
+  void updateStatusBar((bar) => bar.setBackgroundColor({ color: isDark ? '#0d1117' : '#ffffff' }))
 }
 
-function followInsets(): () => void {
-  function write(): void {
+function watchInsets(): () => void {
+  function updateInsets(): void {
     const { style } = document.documentElement
-    style.setProperty('--android-status-bar-height', `${measureTopInset() || usualHeight}px`)
+    style.setProperty('--android-status-bar-height', `${measureTopInset() || defaultHeight}px`)
     style.setProperty('--android-nav-bar-height', `${navigationBarHeight}px`)
   }
-  write()
-  window.visualViewport?.addEventListener('resize', write)
-  window.addEventListener('orientationchange', write)
+  updateInsets()
+  window.visualViewport?.addEventListener('resize', updateInsets)
+  window.addEventListener('orientationchange', updateInsets)
   return () => {
-    window.visualViewport?.removeEventListener('resize', write)
-    window.removeEventListener('orientationchange', write)
+    window.visualViewport?.removeEventListener('resize', updateInsets)
+    window.removeEventListener('orientationchange', updateInsets)
   }
 }
 

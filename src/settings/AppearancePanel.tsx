@@ -15,10 +15,10 @@ const languageNames = { 'zh-CN': 'language.zh', en: 'language.en' } as const
 export function AppearancePanel({ isAdmin, currentUserId }: { isAdmin: boolean; currentUserId: string }) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()
-  const isRefused = !isAdmin && currentUserId !== ''
+  const hasAdminOnlyHint = !isAdmin && currentUserId !== ''
   return (
     <>
-      <SiteIdentitySection isAdmin={isAdmin} isRefused={isRefused} />
+      <SiteIdentitySection isAdmin={isAdmin} isRefused={hasAdminOnlyHint} />
       <SettingsSection title={t('settings.appearanceTheme')} description={t('settings.appearanceThemeDesc')}>
         <SettingsRow label={t('appearance.skinTitle')} hint={t('appearance.skinDesc')} stacked>
           <SkinPicker />
@@ -26,7 +26,7 @@ export function AppearancePanel({ isAdmin, currentUserId }: { isAdmin: boolean; 
         <SettingsRow label={t('settings.themeMode')} hint={t('settings.themeModeDesc')}>
           <ThemeToggle />
         </SettingsRow>
-        <EditorFontSection isAdmin={isAdmin} isRefused={isRefused} />
+        <EditorFontSection isAdmin={isAdmin} isRefused={hasAdminOnlyHint} />
         <SettingsRow label={t('language.label')}>
           <SegmentedChoice
             label={t('language.label')}

@@ -15,27 +15,27 @@ import { SettingsRow } from './SettingsRow'
 import './texts'
 
 /** The editor font applies to the whole site. Only administrators can change it. */
-export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'isRefused', boolean>) {
+export function EditorFontSection({ isAdmin, isRefused: hasAdminOnlyHint }: Record<'isAdmin' | 'isRefused', boolean>) {
   const { t } = useTranslation()
   const { siteConfig, updateEditorFont } = useSiteConfig()
   const [fonts, setFonts] = useState<readonly EditorFont[]>([])
   const [isOpen, setOpen] = useState(false)
   const [isApplying, setApplying] = useState(false)
-  const { isUploading, upload, load } = useFontUpload(setFonts)
+  const { isUploading, upload, loadFonts } = useFontFiles(setFonts)
   const current = siteConfig.editorFontFamily
   const builtIn = builtInFonts.find(({ id }) => id === current)
   const currentName = builtIn ? t(builtIn.nameKey) : fonts.find(({ id }) => id === current)?.name
 
-  useEffect(() => void load(), [load])
+  useEffect(() => void loadFonts(), [loadFonts])
 
-  const choose = async (id: string) => {
+  const applyFont = async (id: string) => {
     setOpen(false)
     setApplying(true)
     await updateEditorFont(id).catch(() => toast.error(t('settings.saveFailed')))
     setApplying(false)
   }
 
-  const remove = async (id: string) => {
+  const deleteFont = async (id: string) => {
     try {
       await api.deleteFont(id)
       // Reads the current setting, since another administrator may have changed it.
@@ -43,7 +43,7 @@ export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'is
     } catch (error) {
       toast.error(messageOf(error, t('settings.saveFailed')))
     }
-    await load()
+    await loadFonts()
   }
   return (
     <SettingsRow label={t('settings.editorFont')} hint={t('settings.editorFontDesc')} stacked>
@@ -66,7 +66,7 @@ export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'is
               key={font.id}
               selected={font.id === current}
               family={font.family}
-              onChoose={() => void choose(font.id)}
+              onChoose={() => void applyFont(font.id)}
             >
               {t(font.nameKey)}
             </FontChoice>
@@ -79,14 +79,14 @@ export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'is
           )}
           {fonts.map((font) => (
             <div key={font.id} className="ui-host relative">
-              <FontChoice selected={font.id === current} onChoose={() => void choose(font.id)}>
+              <FontChoice selected={font.id === current} onChoose={() => void applyFont(font.id)}>
                 {font.name}
                 <span className="text-quaternary">.{font.format}</span>
               </FontChoice>
               <IconButton
                 label={t('settings.deleteFont')}
                 size="sm"
-                onClick={() => void remove(font.id)}
+                onClick={() => void deleteFont(font.id)}
                 className="ui-tools absolute top-0.5 right-0.5 bg-elevated-solid"
               >
                 <Trash2 />
@@ -102,7 +102,7 @@ export function EditorFontSection({ isAdmin, isRefused }: Record<'isAdmin' | 'is
             <span className="text-sm text-tertiary">{t('settings.importFontHint')}</span>
           </>
         ) : (
-          isRefused && <span className="text-sm text-tertiary">{t('settings.fontAdminOnly')}</span>
+          hasAdminOnlyHint && <span className="text-sm text-tertiary">{t('settings.fontAdminOnly')}</span>
         )}
       </div>
       <div className="rounded-card bg-surface px-4 py-3 font-editor text-lg text-secondary">
@@ -131,12 +131,12 @@ function FontChoice({ selected, family, onChoose, children }: FontChoiceProps) {
   )
 }
 
-function useFontUpload(setFonts: (fonts: readonly EditorFont[]) => void) {
+function useFontFiles(setFonts: (fonts: readonly EditorFont[]) => void) {
   const { t } = useTranslation()
   const [isUploading, setUploading] = useState(false)
 
   // If the list fails to load, the built-in fonts are still available.
-  const load = useCallback(() => api.getFonts().then(setFonts, () => setFonts([])), [setFonts])
+  const loadFonts = useCallback(() => api.getFonts().then(setFonts, () => setFonts([])), [setFonts])
 
   const upload = async () => {
     const files = await pickFiles('.otf,.otc,.ttc,.ttf,.woff,.woff2')
@@ -146,12 +146,12 @@ function useFontUpload(setFonts: (fonts: readonly EditorFont[]) => void) {
       const { uploaded, errors } = await api.uploadFonts(files)
       if (uploaded.length > 0) toast.success(t('settings.fontUploadSuccess', { count: uploaded.length }))
       if (errors.length > 0) toast.error(errors.join('\n'))
-      await load()
+      await loadFonts()
     } catch (error) {
       toast.error(messageOf(error, t('settings.fontUploadFailed')))
     }
     setUploading(false)
   }
 
-  return { isUploading, upload, load }
+  return { isUploading, upload, loadFonts }
 }

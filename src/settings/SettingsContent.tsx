@@ -58,7 +58,7 @@ export type SettingsTabId =
   | 'download'
   | 'about'
 
-interface Circumstances {
+interface TabConditions {
   surface: ShortcutSurface
   /** The desktop shell supports folder sync. */
   hasFolderSync: boolean
@@ -73,7 +73,7 @@ interface SettingsTab {
   Panel: ComponentType<{ isAdmin: boolean; currentUserId: string }>
   isForAdmins?: true
   /** Default: always shown. */
-  isOffered?(circumstances: Circumstances): boolean
+  isAvailable?(conditions: TabConditions): boolean
 }
 
 /** In display order. */
@@ -85,7 +85,7 @@ const settingsTabs: readonly SettingsTab[] = [
     labelKey: 'settings.shortcutsTab',
     icon: <Keyboard />,
     Panel: ShortcutSettingsPanel,
-    isOffered: ({ surface }) => surface !== 'android',
+    isAvailable: ({ surface }) => surface !== 'android',
   },
   { id: 'ai', labelKey: 'settings.ai', icon: <Sparkles />, Panel: AiSettingsTab },
   { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
@@ -110,14 +110,14 @@ const settingsTabs: readonly SettingsTab[] = [
     labelKey: 'folderSync.title',
     icon: <FolderSync />,
     Panel: FolderSyncSettings,
-    isOffered: ({ hasFolderSync }) => hasFolderSync,
+    isAvailable: ({ hasFolderSync }) => hasFolderSync,
   },
   {
     id: 'download',
     labelKey: 'settings.download',
     icon: <Download />,
     Panel: DownloadClientsPanel,
-    isOffered: ({ hasReleases }) => hasReleases,
+    isAvailable: ({ hasReleases }) => hasReleases,
   },
   { id: 'about', labelKey: 'about.title', icon: <Info />, Panel: AboutPanel },
 ]
@@ -128,13 +128,13 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   const [tab, setTab] = useState(defaultTab)
   const user = useCurrentUser()
   const isAdmin = user?.role === 'admin'
-  const circumstances = {
+  const conditions = {
     surface: detectShortcutSurface(),
     hasFolderSync: getDesktopFolderSync() !== null,
     hasReleases: useLatestRelease().hasReleases,
   }
-  const offered = settingsTabs.filter(
-    ({ isForAdmins, isOffered }) => (isAdmin || !isForAdmins) && (isOffered?.(circumstances) ?? true),
+  const availableTabs = settingsTabs.filter(
+    ({ isForAdmins, isAvailable }) => (isAdmin || !isForAdmins) && (isAvailable?.(conditions) ?? true),
   )
 
   useEffect(() => on('sorna:close-settings', onClose), [onClose])
@@ -151,14 +151,14 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
         </IconButton>
       </header>
       <Tabs<SettingsTabId>
-        value={offered.some(({ id }) => id === tab) ? tab : 'appearance'}
+        value={availableTabs.some(({ id }) => id === tab) ? tab : 'appearance'}
         onValueChange={setTab}
         orientation="vertical"
         label={t('settings.title')}
-        tabs={offered.map(({ id, labelKey, icon }) => ({ value: id, label: t(labelKey), icon }))}
+        tabs={availableTabs.map(({ id, labelKey, icon }) => ({ value: id, label: t(labelKey), icon }))}
         className="flex-1"
       >
-        {offered.map(({ id, Panel }) => (
+        {availableTabs.map(({ id, Panel }) => (
           <TabPanel key={id} value={id} className="overflow-y-auto overscroll-contain px-5 py-5 md:px-7">
             <SettingsPanelErrorBoundary>
               <Panel isAdmin={isAdmin} currentUserId={user?.id ?? ''} />

@@ -15,17 +15,20 @@ import './texts'
 const maxIconSize = 1_048_576
 const maxNameLength = 20
 
-export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | 'isRefused', boolean>) {
+export function SiteIdentitySection({
+  isAdmin,
+  isRefused: hasAdminOnlyHint,
+}: Record<'isAdmin' | 'isRefused', boolean>) {
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig, updateSiteConfig } = useSiteConfig()
-  const { form, filled, fill, write, settle } = useMergeableForm(identityOf(siteConfig))
+  const { form, filled, updateUnedited, change, markSaved } = useMergeableForm(pickIdentity(siteConfig))
   const { title: name, favicon: icon } = form
   const { isBusy, error, setError, send } = useSending(t('settings.saveFailed'))
   const hasChanged = name !== filled.title || icon !== filled.favicon
-  useEffect(() => fill(identityOf(siteConfig)), [siteConfig, fill])
+  useEffect(() => updateUnedited(pickIdentity(siteConfig)), [siteConfig, updateUnedited])
 
-  const pick = (event: ChangeEvent<HTMLInputElement>) => {
+  const pickIcon = (event: ChangeEvent<HTMLInputElement>) => {
     const file = event.target.files?.[0]
     event.target.value = ''
     if (!file) return
@@ -34,8 +37,8 @@ export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | '
       return
     }
     readAsDataUrl(file).then(
-      (address) => {
-        write({ favicon: address })
+      (dataUrl) => {
+        change({ favicon: dataUrl })
         setError('')
       },
       () => setError(t('settings.saveFailed')),
@@ -44,14 +47,14 @@ export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | '
 
   const save = () =>
     send(async () => {
-      const saved = identityOf(await updateSiteConfig(form, filled))
-      settle(saved, saved)
+      const saved = pickIdentity(await updateSiteConfig(form, filled))
+      markSaved(saved, saved)
       toast.success(t('settings.saveSuccess'))
     })
   return (
     <SettingsSection title={t('settings.siteIdentity')} description={t('settings.siteIdentityDesc')}>
       <div className="flex flex-col gap-4">
-        {isRefused && <p className="text-sm text-tertiary">{t('settings.siteIdentityAdminOnly')}</p>}
+        {hasAdminOnlyHint && <p className="text-sm text-tertiary">{t('settings.siteIdentityAdminOnly')}</p>}
         <div className="flex items-start gap-5">
           <div className="flex w-24 shrink-0 flex-col items-center gap-1.5 text-center text-tertiary text-xs">
             <label
@@ -63,7 +66,7 @@ export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | '
                 accept="image/png,image/jpeg,image/svg+xml,image/x-icon,image/webp"
                 disabled={!isAdmin}
                 aria-label={t('settings.siteIcon')}
-                onChange={pick}
+                onChange={pickIcon}
                 className="sr-only"
               />
               {icon ? (
@@ -81,7 +84,7 @@ export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | '
                 size="sm"
                 variant="ghost"
                 onClick={() => {
-                  write({ favicon: '' })
+                  change({ favicon: '' })
                   setError('')
                 }}
               >
@@ -100,7 +103,7 @@ export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | '
               disabled={!isAdmin}
               placeholder={t('settings.siteNamePlaceholder')}
               onChange={(event) => {
-                write({ title: event.target.value })
+                change({ title: event.target.value })
                 setError('')
               }}
             />
@@ -128,4 +131,4 @@ export function SiteIdentitySection({ isAdmin, isRefused }: Record<'isAdmin' | '
   )
 }
 
-const identityOf = ({ title, favicon }: Record<'title' | 'favicon', string>) => ({ title, favicon })
+const pickIdentity = ({ title, favicon }: Record<'title' | 'favicon', string>) => ({ title, favicon })

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { canDesktop, getDesktopAppInfo, setDesktopHideMenuBar } from '@/platform/desktopBridge'
+import { getDesktopAppInfo, hasDesktopFeatures, setDesktopHideMenuBar } from '@/platform/desktopBridge'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import {
   setDesktopTreeViewMode,
@@ -85,7 +85,7 @@ export function SwitchesPanel({ isAdmin }: { isAdmin: boolean }) {
       {treeSwitches.map((treeSwitch) => (
         <TreeSwitchRow key={treeSwitch.marker} {...treeSwitch} />
       ))}
-      {canDesktop('setHideMenuBar') && <MenuBarRow />}
+      {hasDesktopFeatures('setHideMenuBar') && <MenuBarRow />}
       {isAdmin && <WebInterfaceRow />}
     </SettingsSection>
   )
@@ -140,7 +140,7 @@ function MenuBarRow() {
 
   if (platform === 'darwin') return null
 
-  const change = async (next: boolean) => {
+  const saveHidden = async (next: boolean) => {
     setHidden(next)
     setBusy(true)
     try {
@@ -160,7 +160,7 @@ function MenuBarRow() {
       hint={t('settings.hideMenuBarHint')}
       checked={isHidden}
       busy={isBusy}
-      onChange={change}
+      onChange={saveHidden}
     />
   )
 }
@@ -180,7 +180,7 @@ function WebInterfaceRow() {
     }
   }, [t])
 
-  const change = async (disable: boolean) => {
+  const saveDisabled = async (disable: boolean) => {
     if (disable && !(await confirmDisabling())) return
     setDisabled(disable)
     setBusy(true)
@@ -209,7 +209,7 @@ function WebInterfaceRow() {
       checked={!!isDisabled}
       disabled={isDisabled === null}
       busy={isBusy}
-      onChange={change}
+      onChange={saveDisabled}
     />
   )
 }

@@ -3,71 +3,71 @@ import { api, getServerUrl } from '@/api'
 import type { LatestReleaseInfo } from '@/api/records'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
-interface Known {
+interface ReleaseState {
   /** null until loaded. */
   release: LatestReleaseInfo | null
   /** The last successful response. */
-  lastFound: LatestReleaseInfo | null
+  lastAvailableRelease: LatestReleaseInfo | null
   /** The server knows where releases are published. */
   hasReleases: boolean
   isLoading: boolean
   serverUrl: string
-  askedAt: number
+  requestedAt: number
 }
 
 /** Milliseconds until a response is loaded again. */
 const maxAge = 60_000
 
-const nothing: Known = {
+const emptyState: ReleaseState = {
   release: null,
-  lastFound: null,
+  lastAvailableRelease: null,
   hasReleases: false,
   isLoading: false,
   serverUrl: '',
-  askedAt: 0,
+  requestedAt: 0,
 }
 
-const known = createObservableValue(nothing)
+const releaseState = createObservableValue(emptyState)
 
 /** The latest release. All components share one response. */
 export function useLatestRelease() {
-  const { release, lastFound, hasReleases, isLoading } = useObservableValue(known)
-  useEffect(() => void ask(), [])
-  return { release, lastFound, hasReleases, isLoading, reload: useCallback(() => ask(true), []) }
+  const { release, lastAvailableRelease, hasReleases, isLoading } = useObservableValue(releaseState)
+  useEffect(() => void loadRelease(), [])
+  return { release, lastAvailableRelease, hasReleases, isLoading, reload: useCallback(() => loadRelease(true), []) }
 }
 
-async function ask(isForced = false): Promise<void> {
+async function loadRelease(isForced = false): Promise<void> {
   const serverUrl = getServerUrl()
-  const before = known.get()
+  const before = releaseState.get()
   const isOtherServer = serverUrl !== before.serverUrl
-  if (!isOtherServer && (before.isLoading || (!isForced && Date.now() - before.askedAt < maxAge))) return
-  known.set({ ...(isOtherServer ? nothing : before), serverUrl, isLoading: true, askedAt: Date.now() })
-  const release = withSafeLinks(await api.getLatestRelease())
-  const { serverUrl: serverNow, lastFound, hasReleases } = known.get()
+  if (!isOtherServer && (before.isLoading || (!isForced && Date.now() - before.requestedAt < maxAge))) return
+  releaseState.set({ ...(isOtherServer ? emptyState : before), serverUrl, isLoading: true, requestedAt: Date.now() })
+  const release = removeUnsafeLinks(await api.getLatestRelease())
+  const { serverUrl: serverNow, lastAvailableRelease, hasReleases } = releaseState.get()
   if (serverNow !== serverUrl) return
-  known.change({
+  releaseState.change({
     isLoading: false,
     release,
-    lastFound: release.available ? release : lastFound,
-    hasReleases: saysWhetherThereAreReleases(release) ?? hasReleases,
+    lastAvailableRelease: release.available ? release : lastAvailableRelease,
+    hasReleases: hasPublishedReleases(release) ?? hasReleases,
   })
 }
 
 /** undefined: the server is unreachable. false: no releases are configured, or the server is too old. */
-export function saysWhetherThereAreReleases({ available, reason = '' }: LatestReleaseInfo): boolean | undefined {
+export function hasPublishedReleases({ available, reason = '' }: LatestReleaseInfo): boolean | undefined {
   if (available || /^(?:timeout|unreachable|unreadable|HTTP 5\d\d)$/.test(reason)) return true
   return reason === 'not_configured' || reason.startsWith('HTTP ') ? false : undefined
 }
 
 /** Removes links that aren't web addresses, since the data comes from another server. */
-export function withSafeLinks(release: LatestReleaseInfo): LatestReleaseInfo {
+export function removeUnsafeLinks(release: LatestReleaseInfo): LatestReleaseInfo {
   return {
     ...release,
-    htmlUrl: isWebAddress(release.htmlUrl) ? release.htmlUrl : undefined,
-    assets: release.assets?.filter(({ browserDownloadUrl }) => isWebAddress(browserDownloadUrl)),
+    htmlUrl: isHttpUrl(release.htmlUrl) ? release.htmlUrl : undefined,
+    assets: release.assets?.filter(({ browserDownloadUrl }) => isHttpUrl(browserDownloadUrl)),
   }
 }
 
-function isWebAddress(address: unknown): address is string {
-  return typeof address === 'string' && /^https?:\/\//i.test(address) && URL.canParse(address)
+function isHttpUrl(url: unknown): url is string {
+  return typeof url === 'string' && /^https?:\/\//i.test(url) && URL.canParse(url)
 }

@@ -6,11 +6,11 @@ import './texts'
 const maxLength = 1000
 
 /** Props of all comment fields. Browsers cut pasted text at `maxLength` silently, so this warns the user. */
-export const commentField = {
+export const commentFieldProps = {
   maxLength,
   onPaste({ currentTarget: field, clipboardData }: ClipboardEvent<HTMLTextAreaElement>): void {
-    const pasted = clipboardData.getData('text/plain').replaceAll('\r\n', '\n').length
-    const kept = field.value.length - (field.selectionEnd - field.selectionStart)
-    if (kept + pasted > maxLength) toast.warning(t('share.commentCut', { max: maxLength }))
+    const pastedLength = clipboardData.getData('text/plain').replaceAll('\r\n', '\n').length
+    const remainingLength = field.value.length - (field.selectionEnd - field.selectionStart)
+    if (remainingLength + pastedLength > maxLength) toast.warning(t('share.commentCut', { max: maxLength }))
   },
 }

@@ -6,29 +6,29 @@ import { mergeChange } from '@/lib/mergeChange'
 export interface MergeableForm<T> {
   form: T
   /** The merge base: the stored values that the user has seen. */
-  filled: T
+  mergeBase: T
 }
 
 /** Fields that only make sense together, and are merged as one. */
-type Groups<T> = readonly (readonly (keyof T)[])[]
+type FieldGroups<T> = readonly (readonly (keyof T)[])[]
 
 /** After a reload: fields that the user has edited stay, all others show the stored values. */
 export function mergePreferringOurs<T extends object>(
-  { form, filled }: MergeableForm<T>,
-  next: T,
-  groups: Groups<T> = [],
+  { form, mergeBase }: MergeableForm<T>,
+  stored: T,
+  groups: FieldGroups<T> = [],
 ): MergeableForm<T> {
-  const edited = changedNames(filled, form, groups)
-  return { form: { ...next, ...pick(form, edited) }, filled: { ...next, ...pick(filled, edited) } }
+  const edited = changedFields(mergeBase, form, groups)
+  return { form: { ...stored, ...pick(form, edited) }, mergeBase: { ...stored, ...pick(mergeBase, edited) } }
 }
 
 /** After a conflict: fields that others have changed show the stored values, all others keep the user's. */
 export function mergePreferringTheirs<T extends object>(
-  { form, filled }: MergeableForm<T>,
-  next: T,
-  groups: Groups<T> = [],
+  { form, mergeBase }: MergeableForm<T>,
+  stored: T,
+  groups: FieldGroups<T> = [],
 ): MergeableForm<T> {
-  return { form: { ...form, ...pick(next, changedNames(filled, next, groups)) }, filled: next }
+  return { form: { ...form, ...pick(stored, changedFields(mergeBase, stored, groups)) }, mergeBase: stored }
 }
 
 const conflictCodes: ReadonlySet<string> = new Set(['ACCESS_CHANGED', 'SCHEDULE_CHANGED', 'SHARE_LINK_EXISTS'])
@@ -47,11 +47,11 @@ export async function showTheirsOnConflict<Answer>(
   }
 }
 
-function changedNames<T extends object>(before: T, after: T, groups: Groups<T>): ReadonlySet<keyof T> {
+function changedFields<T extends object>(before: T, after: T, groups: FieldGroups<T>): ReadonlySet<keyof T> {
   const changed = Object.keys(mergeChange({ ...after, base: before })) as (keyof T)[]
   return new Set([...changed, ...groups.filter((names) => names.some((name) => changed.includes(name))).flat()])
 }
 
-function pick<T extends object>(some: T, names: ReadonlySet<keyof T>): Partial<T> {
-  return Object.fromEntries(Object.entries(some).filter(([name]) => names.has(name as keyof T))) as Partial<T>
+function pick<T extends object>(source: T, names: ReadonlySet<keyof T>): Partial<T> {
+  return Object.fromEntries(Object.entries(source).filter(([name]) => names.has(name as keyof T))) as Partial<T>
 }

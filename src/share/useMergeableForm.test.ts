@@ -4,10 +4,10 @@ import { useMergeableForm } from './useMergeableForm'
 
 it('keeps edited fields when the stored values load again, and updates all others', () => {
   const { result } = renderHook(() => useMergeableForm({ keepCount: 15, dailyAt: '03:00' }))
-  act(() => result.current.write({ keepCount: 80 }))
-  act(() => result.current.fill({ keepCount: 15, dailyAt: '04:00' }))
+  act(() => result.current.change({ keepCount: 80 }))
+  act(() => result.current.updateUnedited({ keepCount: 15, dailyAt: '04:00' }))
   expect(result.current.form).toEqual({ keepCount: 80, dailyAt: '04:00' })
-  act(() => result.current.settle({ keepCount: 80, dailyAt: '04:00' }))
-  act(() => result.current.fill({ keepCount: 3, dailyAt: '04:00' }))
+  act(() => result.current.markSaved({ keepCount: 80, dailyAt: '04:00' }))
+  act(() => result.current.updateUnedited({ keepCount: 3, dailyAt: '04:00' }))
   expect(result.current.form.keepCount).toBe(3)
 })

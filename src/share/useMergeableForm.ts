@@ -2,26 +2,29 @@ import { useCallback, useState } from 'react'
 import { type MergeableForm, mergePreferringOurs, mergePreferringTheirs } from './mergeableForm'
 
 /**
- * The state of a form for stored settings. `fill` updates all fields that the user hasn't edited. Send `filled`,
+ * The state of a form for stored settings. `updateUnedited` updates all fields that the user hasn't edited. Send `mergeBase`,
  * the merge base, with each save.
  *
  * `groups`: fields that are merged as one. Pass the same array at each render.
  */
-export function useMergeableForm<T extends object>(first: T, groups: readonly (readonly (keyof T)[])[] = none) {
-  const [{ form, filled }, set] = useState<MergeableForm<T>>({ form: first, filled: first })
-  const fill = useCallback((next: T) => set((before) => mergePreferringOurs(before, next, groups)), [groups])
+export function useMergeableForm<T extends object>(initial: T, groups: readonly (readonly (keyof T)[])[] = noGroups) {
+  const [{ form, mergeBase }, setState] = useState<MergeableForm<T>>({ form: initial, mergeBase: initial })
+  const updateUnedited = useCallback(
+    (stored: T) => setState((before) => mergePreferringOurs(before, stored, groups)),
+    [groups],
+  )
   return {
     form,
-    filled,
-    fill,
-    showTheirs: (next: T) => set((before) => mergePreferringTheirs(before, next, groups)),
+    filled: mergeBase,
+    updateUnedited,
+    showTheirs: (stored: T) => setState((before) => mergePreferringTheirs(before, stored, groups)),
     /** Discards the user's edits. */
-    replace: (next: T) => set({ form: next, filled: next }),
-    write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
-    /** Call after a save. `reported`: fields that only the response contains. */
-    settle: (saved: T, reported: Partial<T> = {}) =>
-      set(({ form }) => ({ form: { ...form, ...reported }, filled: { ...saved, ...reported } })),
+    replace: (stored: T) => setState({ form: stored, mergeBase: stored }),
+    change: (fields: Partial<T>) => setState((before) => ({ ...before, form: { ...before.form, ...fields } })),
+    /** Call after a save. `fromResponse`: fields that only the response contains. */
+    markSaved: (saved: T, fromResponse: Partial<T> = {}) =>
+      setState(({ form }) => ({ form: { ...form, ...fromResponse }, mergeBase: { ...saved, ...fromResponse } })),
   }
 }
 
-const none = [] as const
+const noGroups = [] as const

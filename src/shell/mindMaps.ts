@@ -1,8 +1,8 @@
-type MakeMindMap = (mermaid: string) => Promise<string>
+type CreateMindMap = (mermaid: string) => Promise<string>
 
 /** Creates a mind map and returns its id. null until the mind map feature provides it. */
-export let makeMindMap: MakeMindMap | null = null
+export let createMindMap: CreateMindMap | null = null
 
-export function provideMindMaps(own: MakeMindMap): void {
-  makeMindMap = own
+export function provideMindMaps(implementation: CreateMindMap): void {
+  createMindMap = implementation
 }

@@ -11,10 +11,10 @@ interface OpenNotes {
   flushEdits(noteId: string): Promise<SettledNote | null>
   flushAllEdits(): Promise<unknown>
   /**
-   * Merges text that the server has added on request, such as a generated section. `askedAt`: time of the request, sent
+   * Merges text that the server has added on request, such as a generated section. `requestedAt`: time of the request, sent
    * after `flushEdits`.
    */
-  mergeAddition(note: Note, askedAt: number): void
+  mergeAddition(note: Note, requestedAt: number): void
 }
 
 /** Access to the open notes for lower folders. Provided by the panes. */
@@ -24,6 +24,6 @@ export let openNotes: OpenNotes = {
   mergeAddition: () => {},
 }
 
-export function provideOpenNotes(own: OpenNotes): void {
-  openNotes = own
+export function provideOpenNotes(implementation: OpenNotes): void {
+  openNotes = implementation
 }

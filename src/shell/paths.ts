@@ -3,20 +3,20 @@ import { getAuthToken } from '@/api/session'
 const pathParameter = 'sornaAppPath'
 
 /** The path of the page. Pages opened from a local file have it in their query. */
-export function getAppPath(address: string = location.href): string {
-  const url = new URL(address)
+export function getAppPath(href: string = location.href): string {
+  const url = new URL(href)
   if (url.protocol !== 'file:') return url.pathname
   try {
     const path = (url.searchParams.get(pathParameter) ?? '').trim()
-    return new URL(withSlash(path), 'https://page.invalid').pathname
+    return new URL(addLeadingSlash(path), 'https://page.invalid').pathname
   } catch {
     return '/'
   }
 }
 
-export function buildAppPathUrl(path: string, address: string = location.href): string {
-  const target = withSlash(path.trim())
-  const url = new URL(address)
+export function buildAppPathUrl(path: string, href: string = location.href): string {
+  const target = addLeadingSlash(path.trim())
+  const url = new URL(href)
   if (url.protocol !== 'file:') return target
   if (target === '/') url.searchParams.delete(pathParameter)
   else url.searchParams.set(pathParameter, target)
@@ -47,15 +47,15 @@ export const publicNotebookAccessKey = (publicToken: string) => `sorna-public-no
 
 /** Matches the list of public notebooks, or one notebook by its token. */
 export function matchPublicRoute(appPath: string): { matched: boolean; token?: string } {
-  const found = /^\/public(?:\/([^/]*))?\/?$/.exec(appPath)
-  if (!found) return { matched: false }
-  return found[1] ? { matched: true, token: decodeSegment(found[1]) } : { matched: true }
+  const match = /^\/public(?:\/([^/]*))?\/?$/.exec(appPath)
+  if (!match) return { matched: false }
+  return match[1] ? { matched: true, token: decodeSegment(match[1]) } : { matched: true }
 }
 
 /** Matches a shared note or an invitation to a notebook. Pass `location.pathname`, not the path of a local file. */
 export function matchShareRoute(pagePath: string): { kind: 'note' | 'notebook'; token: string } | null {
-  const found = /^\/(share|notebook-share)\/([\w-]+)$/.exec(pagePath)
-  return found?.[2] ? { kind: found[1] === 'share' ? 'note' : 'notebook', token: found[2] } : null
+  const match = /^\/(share|notebook-share)\/([\w-]+)$/.exec(pagePath)
+  return match?.[2] ? { kind: match[1] === 'share' ? 'note' : 'notebook', token: match[2] } : null
 }
 
 function decodeSegment(segment: string): string {
@@ -66,4 +66,4 @@ function decodeSegment(segment: string): string {
   }
 }
 
-const withSlash = (path: string) => (path.startsWith('/') ? path : `/${path}`)
+const addLeadingSlash = (path: string) => (path.startsWith('/') ? path : `/${path}`)

@@ -4,17 +4,17 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 type RailMode = 'icon' | 'label' | 'hidden'
 
-const cycle: readonly RailMode[] = ['icon', 'label', 'hidden']
+const railModes: readonly RailMode[] = ['icon', 'label', 'hidden']
 const storageKey = 'sorna-rail-mode'
 /** The mode for this page, if storage is unavailable. */
-let unstored: RailMode | null = null
+let unsavedMode: RailMode | null = null
 
-export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
+export const nextRailMode = (mode: RailMode) => railModes[(railModes.indexOf(mode) + 1) % railModes.length] ?? 'icon'
 
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)
   const setMode = useCallback((next: RailMode) => {
-    unstored = writeLocalStorage(storageKey, next) ? null : next
+    unsavedMode = writeLocalStorage(storageKey, next) ? null : next
     announce('sorna:rail-mode-changed')
   }, [])
 
@@ -22,19 +22,19 @@ export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => voi
 }
 
 function readRailMode(): RailMode {
-  if (unstored) return unstored
+  if (unsavedMode) return unsavedMode
   const stored = readLocalStorage(storageKey)
-  return cycle.find((mode) => mode === stored) ?? 'icon'
+  return railModes.find((mode) => mode === stored) ?? 'icon'
 }
 
 function subscribe(listener: () => void): () => void {
-  function follow(event: StorageEvent): void {
+  function onStorage(event: StorageEvent): void {
     if (event.key === storageKey) listener()
   }
   const stop = on('sorna:rail-mode-changed', listener)
-  window.addEventListener('storage', follow)
+  window.addEventListener('storage', onStorage)
   return () => {
     stop()
-    window.removeEventListener('storage', follow)
+    window.removeEventListener('storage', onStorage)
   }
 }

@@ -11,9 +11,9 @@ let save = nothingToSave
 export const saveBeforeLeaving = () => save()
 
 /** Provided by the signed-in screen. Returns a function that removes it. */
-export function provideSaveBeforeLeaving(own: Save): () => void {
-  save = own
+export function provideSaveBeforeLeaving(implementation: Save): () => void {
+  save = implementation
   return () => {
-    if (save === own) save = nothingToSave
+    if (save === implementation) save = nothingToSave
   }
 }

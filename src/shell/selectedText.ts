@@ -3,10 +3,10 @@
 let lastSelection = { noteId: '', text: '' }
 
 /** Called when an editor closes. */
-export function keepSelectedText(noteId: string, text: string): void {
+export function rememberSelectedText(noteId: string, text: string): void {
   // An editor without a selection doesn't overwrite that of another note.
   if (text.trim() || noteId === lastSelection.noteId) lastSelection = { noteId, text: text.trim() }
 }
 
-export const selectedTextOf = (noteId: string | undefined) =>
+export const getSelectedText = (noteId: string | undefined) =>
   noteId === lastSelection.noteId ? lastSelection.text : ''

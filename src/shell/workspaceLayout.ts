@@ -22,9 +22,9 @@ export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
 export const hasWorkspaceLayouts = () => detectPlatformSurface() !== 'native-mobile'
 
 /** Folds the note list at start, unless three columns were chosen. Call before the store is created. */
-export function startWorkspaceLayout(): void {
-  const isFolded = hasWorkspaceLayouts() && getWorkspaceLayout(true) === 'standard'
-  writeLocalStorage(noteListCollapsedKey, isFolded ? '1' : '0')
+export function initWorkspaceLayout(): void {
+  const isCollapsed = hasWorkspaceLayouts() && getWorkspaceLayout(true) === 'standard'
+  writeLocalStorage(noteListCollapsedKey, isCollapsed ? '1' : '0')
 }
 
 /** The layout chosen on this device. Without a choice, it follows the note list. */
@@ -35,12 +35,12 @@ function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
 }
 
 /** Why the note list must be folded, whatever layout was chosen. */
-export function getLayoutFallbackReason(now: {
+export function getLayoutFallbackReason(layout: {
   editorFullscreen: boolean
   isNarrow: boolean
   splitDirection: 'right' | 'down' | undefined
 }): LayoutFallbackReason | null {
-  if (now.editorFullscreen) return 'focus'
-  if (now.splitDirection === 'right') return 'right-split'
-  return now.isNarrow ? 'viewport' : null
+  if (layout.editorFullscreen) return 'focus'
+  if (layout.splitDirection === 'right') return 'right-split'
+  return layout.isNarrow ? 'viewport' : null
 }

@@ -4,15 +4,15 @@ import type { Task } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
-import { storedRepeatRule } from './model/repeatRule'
+import { toStoredRepeatRule } from './model/repeatRule'
 
-const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
+const installedFlag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
 
 /** Wraps task updates: normalizes custom repeat rules, and reports rejected changes to the user. */
 export function installTaskUpdateSafety(): void {
-  const page = window as unknown as Record<string, unknown>
-  if (page[flag]) return
-  page[flag] = true
+  const globals = window as unknown as Record<string, unknown>
+  if (globals[installedFlag]) return
+  globals[installedFlag] = true
   wrapApiMember(api, 'createTask', (create) => (task) => create(withNormalizedRepeatRule(task)))
   wrapApiMember(api, 'updateTask', (update) => async (id, changes, base) => {
     try {
@@ -26,10 +26,10 @@ export function installTaskUpdateSafety(): void {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
       // The panel reports that the task was deleted, and keeps the text.
-      const isWordOfGone = 'title' in changes && statusOf(error) === 404
-      if (!isTextOrDate && !isWordOfGone) {
-        const isRule = 'repeatRule' in changes || 'repeatRuleJson' in changes
-        const failure = t(isRule ? 'tasks.ruleSaveFailed' : 'tasks.saveFailed')
+      const isTitleOfDeletedTask = 'title' in changes && statusOf(error) === 404
+      if (!isTextOrDate && !isTitleOfDeletedTask) {
+        const isRepeatRule = 'repeatRule' in changes || 'repeatRuleJson' in changes
+        const failure = t(isRepeatRule ? 'tasks.ruleSaveFailed' : 'tasks.saveFailed')
         toast.error(failure + t('common.colon') + taskSaveErrorText(error))
       }
       throw error
@@ -37,13 +37,13 @@ export function installTaskUpdateSafety(): void {
   })
 }
 
-type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
+type RepeatRuleFields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
 
-export const withNormalizedRepeatRule = <T extends Fields>(fields: T): T =>
-  'repeatRuleJson' in fields ? { ...fields, repeatRuleJson: storedRepeatRule(fields.repeatRuleJson) } : fields
+export const withNormalizedRepeatRule = <T extends RepeatRuleFields>(fields: T): T =>
+  'repeatRuleJson' in fields ? { ...fields, repeatRuleJson: toStoredRepeatRule(fields.repeatRuleJson) } : fields
 
 function taskSaveErrorText(error: unknown): string {
-  const { message, error: said } = (error ?? {}) as { message?: unknown; error?: unknown }
-  const text = error instanceof Error ? message : (said ?? message)
+  const { message, error: errorText } = (error ?? {}) as { message?: unknown; error?: unknown }
+  const text = error instanceof Error ? message : (errorText ?? message)
   return typeof text === 'string' && text ? text : t('tasks.notAccepted')
 }

@@ -14,7 +14,7 @@ import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
-import { findNotes, type ListedNote } from './transferNotes'
+import { filterNotes, type ListedNote } from './transferNotes'
 import { type NoteTransfer, type TransferMode, useNoteTransfer } from './useNoteTransfer'
 import './texts'
 
@@ -26,13 +26,13 @@ const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 export function NoteTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const transfer = useNoteTransfer()
-  const { others, chosen, notebookId, mode, preview, work } = transfer
+  const { targetSpaces, selectedNoteIds, notebookId, mode, preview, runningAction } = transfer
   return (
     <Dialog
       open
       size="lg"
       data-swipe-blocker="note-transfer"
-      dismissible={work !== 'run'}
+      dismissible={runningAction !== 'run'}
       onOpenChange={onClose}
       icon={<ArrowLeftRight />}
       title={t('noteTransfer.title')}
@@ -40,21 +40,21 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
       footer={
         <>
           <span className="mr-auto text-faint text-sm max-md:hidden">{t('noteTransfer.footer')}</span>
-          <Button variant="outline" disabled={work === 'run'} onClick={onClose}>
+          <Button variant="outline" disabled={runningAction === 'run'} onClick={onClose}>
             {t('common.close')}
           </Button>
           <Button
             variant={preview?.canExecute ? 'outline' : 'default'}
-            busy={work === 'check'}
-            disabled={work !== null || chosen.size === 0 || !notebookId}
+            busy={runningAction === 'check'}
+            disabled={runningAction !== null || selectedNoteIds.size === 0 || !notebookId}
             onClick={transfer.check}
           >
             {t('noteTransfer.check')}
           </Button>
           <Button
             variant={preview?.canExecute ? 'default' : 'outline'}
-            busy={work === 'run'}
-            disabled={work !== null || !preview?.canExecute}
+            busy={runningAction === 'run'}
+            disabled={runningAction !== null || !preview?.canExecute}
             onClick={transfer.run}
           >
             {t(mode === 'move' ? 'noteTransfer.runMove' : 'noteTransfer.runCopy')}
@@ -62,7 +62,7 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
         </>
       }
     >
-      {others.length === 0 ? (
+      {targetSpaces.length === 0 ? (
         <p className="py-6 text-center text-tertiary">{t('noteTransfer.noSpaces')}</p>
       ) : (
         <div className="grid gap-5 md:grid-cols-2">
@@ -80,32 +80,32 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
 
 function Source({ transfer }: { transfer: NoteTransfer }) {
   const { t } = useTranslation()
-  const { notes, chosen, setChosen, mode, work } = transfer
+  const { notes, selectedNoteIds, setSelectedNoteIds, mode, runningAction } = transfer
   const [query, setQuery] = useState('')
   const scroller = useRef<HTMLDivElement>(null)
-  const found = findNotes(notes ?? [], query)
-  const mayChoose = (note: ListedNote) => !note.isWaiting && !(mode === 'move' && note.isLocked)
+  const matchingNotes = filterNotes(notes ?? [], query)
+  const canSelect = (note: ListedNote) => !note.hasUnsentChanges && !(mode === 'move' && note.isLocked)
 
   const toggle = (id: string) => {
-    const next = new Set(chosen)
+    const next = new Set(selectedNoteIds)
     if (!next.delete(id)) next.add(id)
-    setChosen(next)
+    setSelectedNoteIds(next)
   }
 
   const toggleAll = () => {
-    const all = found.filter((note) => !note.isLocked && mayChoose(note)).map(({ id }) => id)
-    const areChosen = all.length > 0 && all.every((id) => chosen.has(id))
-    setChosen(new Set(areChosen ? [] : all))
+    const all = matchingNotes.filter((note) => !note.isLocked && canSelect(note)).map(({ id }) => id)
+    const areAllSelected = all.length > 0 && all.every((id) => selectedNoteIds.has(id))
+    setSelectedNoteIds(new Set(areAllSelected ? [] : all))
   }
 
-  const row = (index: number) => {
-    const note = found[index]
+  const renderRow = (index: number) => {
+    const note = matchingNotes[index]
     if (!note) return null
     return (
       <Checkbox
         key={note.id}
-        checked={chosen.has(note.id)}
-        disabled={!mayChoose(note) || work !== null}
+        checked={selectedNoteIds.has(note.id)}
+        disabled={!canSelect(note) || runningAction !== null}
         label={
           <>
             <span className="min-w-0 flex-1">
@@ -116,12 +116,12 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
                 <IconText text={note.path || t('noteTransfer.unknownNotebook')} />
               </span>
             </span>
-            {note.isWaiting && <Badge tone="warning">{t('noteTransfer.waiting')}</Badge>}
+            {note.hasUnsentChanges && <Badge tone="warning">{t('noteTransfer.waiting')}</Badge>}
             {!!note.isLocked && <Badge>{t('noteTransfer.locked')}</Badge>}
           </>
         }
         onCheckedChange={() => toggle(note.id)}
-        className={clsx('h-11 w-full px-2.5', mayChoose(note) ? 'hover:bg-hover' : 'opacity-60')}
+        className={clsx('h-11 w-full px-2.5', canSelect(note) ? 'hover:bg-hover' : 'opacity-60')}
       />
     )
   }
@@ -130,16 +130,21 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
       <SpaceField
         label={t('noteTransfer.source')}
         spaces={transfer.spaces}
-        value={transfer.source}
-        disabled={work !== null}
-        onChange={transfer.setSource}
+        value={transfer.sourceId}
+        disabled={runningAction !== null}
+        onChange={transfer.setSourceId}
       />
       <SearchField label={t('noteTransfer.search')} value={query} onChange={setQuery} />
       <div className="flex items-center justify-between gap-2 text-sm text-tertiary">
         <span>
-          {t('noteTransfer.chosen')} {chosen.size} / {notes?.length ?? 0}
+          {t('noteTransfer.chosen')} {selectedNoteIds.size} / {notes?.length ?? 0}
         </span>
-        <Button size="sm" variant="ghost" disabled={work !== null || found.length === 0} onClick={toggleAll}>
+        <Button
+          size="sm"
+          variant="ghost"
+          disabled={runningAction !== null || matchingNotes.length === 0}
+          onClick={toggleAll}
+        >
           {t('noteTransfer.chooseAll')}
         </Button>
       </div>
@@ -151,10 +156,10 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
           <p className="flex h-full items-center justify-center gap-2 text-tertiary">
             <Spinner /> {t('noteTransfer.loading')}
           </p>
-        ) : found.length === 0 ? (
+        ) : matchingNotes.length === 0 ? (
           <p className="flex h-full items-center justify-center text-tertiary">{t('noteTransfer.none')}</p>
         ) : (
-          <VirtualRows count={found.length} rowHeight={rowHeight} scroller={scroller} row={row} />
+          <VirtualRows count={matchingNotes.length} rowHeight={rowHeight} scroller={scroller} row={renderRow} />
         )}
       </div>
     </section>
@@ -163,29 +168,29 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
 
 function Target({ transfer }: { transfer: NoteTransfer }) {
   const { t } = useTranslation()
-  const { notebooks, notebookId, mode, work } = transfer
+  const { notebooks, notebookId, mode, runningAction } = transfer
   return (
     <>
       <SpaceField
         label={t('noteTransfer.target')}
-        spaces={transfer.others}
-        value={transfer.target}
-        disabled={work !== null}
-        onChange={transfer.setTarget}
+        spaces={transfer.targetSpaces}
+        value={transfer.targetId}
+        disabled={runningAction !== null}
+        onChange={transfer.setTargetId}
       />
       <Field label={t('noteTransfer.targetNotebook')}>
         {(id) => (
           <Select
             id={id}
             value={notebookId}
-            disabled={work !== null || !notebooks?.length}
+            disabled={runningAction !== null || !notebooks?.length}
             placeholder={t(notebooks === null ? 'noteTransfer.loading' : 'noteTransfer.noTarget')}
             options={(notebooks ?? []).map(({ id: value, path }) => ({ value, label: <IconText text={path} /> }))}
             onValueChange={transfer.setNotebookId}
           />
         )}
       </Field>
-      <fieldset disabled={work !== null}>
+      <fieldset disabled={runningAction !== null}>
         <ChoiceCards
           label={t('noteTransfer.mode')}
           value={mode}
@@ -200,13 +205,13 @@ function Target({ transfer }: { transfer: NoteTransfer }) {
         <Checkbox
           label={t('noteTransfer.attachments')}
           checked={transfer.includeAttachments}
-          disabled={work !== null}
+          disabled={runningAction !== null}
           onCheckedChange={transfer.setIncludeAttachments}
         />
         <Checkbox
           label={t('noteTransfer.tags')}
           checked={transfer.includeTags}
-          disabled={work !== null}
+          disabled={runningAction !== null}
           onCheckedChange={transfer.setIncludeTags}
         />
       </div>

@@ -8,7 +8,7 @@ export interface ListedNote extends Pick<NoteListItem, 'id' | 'title' | 'isLocke
   /** Names of its notebooks, from the top. */
   path: string
   /** The note has unsent changes. After a move, they would be saved to the original in the trash. */
-  isWaiting: boolean
+  hasUnsentChanges: boolean
 }
 
 export interface ListedNotebook {
@@ -18,7 +18,7 @@ export interface ListedNotebook {
 
 /** The notes of a space, latest first, without those in locked folders. */
 export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]> {
-  const waiting = await sendWaitingNotes()
+  const unsentNoteIds = await sendWaitingNotes()
   const [notes, notebooks] = await Promise.all([api.getNotes({ workspaceId }), api.getNotebooks(workspaceId)])
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
   const paths = labelNotebooks(notebooks)
@@ -30,7 +30,7 @@ export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]
       title,
       isLocked,
       path: paths.get(notebookId) ?? '',
-      isWaiting: waiting.has(id),
+      hasUnsentChanges: unsentNoteIds.has(id),
     }))
 }
 
@@ -45,7 +45,7 @@ export async function listTargetNotebooks(workspaceId: string): Promise<ListedNo
 }
 
 /** Searches titles and notebook names. */
-export function findNotes(notes: readonly ListedNote[], query: string): readonly ListedNote[] {
+export function filterNotes(notes: readonly ListedNote[], query: string): readonly ListedNote[] {
   const text = query.trim().toLowerCase()
   return text ? notes.filter(({ title, path }) => `${title} ${path}`.toLowerCase().includes(text)) : notes
 }

@@ -7,7 +7,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useWorkspaces } from '@/workspace/workspaces'
@@ -15,23 +15,23 @@ import { type ListedNote, type ListedNotebook, listSourceNotes, listTargetNotebo
 import './texts'
 
 export type TransferMode = NoteTransferRequest['mode']
-type Work = 'check' | 'run'
+type RunningAction = 'check' | 'run'
 
 export type NoteTransfer = ReturnType<typeof useNoteTransfer>
 
 /** State and actions of the transfer dialog. Each transfer must be checked before it runs. */
 export function useNoteTransfer() {
-  const teams = useWorkspaces()
-  const spaces = [{ id: personalWorkspace, name: t('noteTransfer.personal'), icon: '👤' }, ...teams]
-  const [source, setSource] = useState(getCurrentWorkspace)
-  const [wantedTarget, setWantedTarget] = useState('')
-  const others = spaces.filter(({ id }) => id !== source)
-  const target = others.find(({ id }) => id === wantedTarget)?.id ?? others[0]?.id ?? ''
+  const workspaces = useWorkspaces()
+  const spaces = [{ id: personalWorkspace, name: t('noteTransfer.personal'), icon: '👤' }, ...workspaces]
+  const [sourceId, setSourceId] = useState(getCurrentWorkspace)
+  const [selectedTargetId, setSelectedTargetId] = useState('')
+  const targetSpaces = spaces.filter(({ id }) => id !== sourceId)
+  const targetId = targetSpaces.find(({ id }) => id === selectedTargetId)?.id ?? targetSpaces[0]?.id ?? ''
 
   const [notes, setNotes] = useState<readonly ListedNote[] | null>(null)
   const [notebooks, setNotebooks] = useState<readonly ListedNotebook[] | null>(null)
   const [notebookId, setNotebookId] = useState('')
-  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
+  const [selectedNoteIds, setSelectedNoteIds] = useState<ReadonlySet<string>>(new Set())
   const [mode, setMode] = useState<TransferMode>('copy')
   const [includeAttachments, setIncludeAttachments] = useState(true)
   const [includeTags, setIncludeTags] = useState(true)
@@ -39,18 +39,18 @@ export function useNoteTransfer() {
   const [preview, setPreview] = useState<NoteTransferPreview | null>(null)
   const [result, setResult] = useState<NoteTransferResult | null>(null)
   const [error, setError] = useState('')
-  const [work, setWork] = useState<Work | null>(null)
-  const [askNotes] = useState(latest)
-  const [askNotebooks] = useState(latest)
-  const [askCheck] = useState(latest)
+  const [runningAction, setRunningAction] = useState<RunningAction | null>(null)
+  const [startNotesRequest] = useState(trackLatestRequest)
+  const [startNotebooksRequest] = useState(trackLatestRequest)
+  const [startCheck] = useState(trackLatestRequest)
   /** The last request until it is confirmed. Repeated unchanged, since a new check would miss notes that were moved. */
   const unconfirmed = useRef<NoteTransferRequest | null>(null)
 
   /** Wraps a setter: each change of the selection discards the last check and result. */
-  const discardingCheck = <T>(set: (value: T) => void) => {
+  const withCheckDiscarded = <T>(set: (value: T) => void) => {
     return (value: T) => {
       set(value)
-      askCheck()
+      startCheck()
       setPreview(null)
       setResult(null)
       setError('')
@@ -58,9 +58,9 @@ export function useNoteTransfer() {
   }
 
   const loadNotes = async (workspaceId: string) => {
-    const isLatest = askNotes()
+    const isLatest = startNotesRequest()
     setNotes(null)
-    setChosen(new Set())
+    setSelectedNoteIds(new Set())
     try {
       const listed = await listSourceNotes(workspaceId)
       if (isLatest()) setNotes(listed)
@@ -72,7 +72,7 @@ export function useNoteTransfer() {
   }
 
   const loadNotebooks = async (workspaceId: string) => {
-    const isLatest = askNotebooks()
+    const isLatest = startNotebooksRequest()
     setNotebooks(null)
     try {
       const listed = workspaceId ? await listTargetNotebooks(workspaceId) : []
@@ -88,22 +88,22 @@ export function useNoteTransfer() {
 
   const showNotes = useEffectEvent(loadNotes)
   const showNotebooks = useEffectEvent(loadNotebooks)
-  useEffect(() => void showNotes(source), [source])
-  useEffect(() => void showNotebooks(target), [target])
+  useEffect(() => void showNotes(sourceId), [sourceId])
+  useEffect(() => void showNotebooks(targetId), [targetId])
 
-  const follow = discardingCheck(setSource)
-  const followCurrent = useEffectEvent(follow)
+  const changeSource = withCheckDiscarded(setSourceId)
+  const selectCurrentSpace = useEffectEvent(changeSource)
   useEffect(
     () =>
       on('sorna:workspace-changed', (detail) => {
-        if (detail?.reason !== 'note-transfer') followCurrent(getCurrentWorkspace())
+        if (detail?.reason !== 'note-transfer') selectCurrentSpace(getCurrentWorkspace())
       }),
     [],
   )
 
-  const request = (): NoteTransferRequest => ({
-    sourceNoteIds: [...chosen],
-    targetWorkspaceId: target === personalWorkspace ? null : target,
+  const buildRequest = (): NoteTransferRequest => ({
+    sourceNoteIds: [...selectedNoteIds],
+    targetWorkspaceId: targetId === personalWorkspace ? null : targetId,
     targetNotebookId: notebookId,
     mode,
     includeAttachments,
@@ -112,12 +112,12 @@ export function useNoteTransfer() {
 
   /** Sends unsaved text of the notes. Throws if that fails, since it would be missing in the transferred notes. */
   const sendUnsavedTexts = async () => {
-    const waiting = await sendWaitingNotes()
-    if ([...chosen].some((id) => waiting.has(id))) throw new Error(t('noteTransfer.stillWaiting'))
+    const unsentNoteIds = await sendWaitingNotes()
+    if ([...selectedNoteIds].some((id) => unsentNoteIds.has(id))) throw new Error(t('noteTransfer.stillWaiting'))
   }
 
   const check = async () => {
-    if (chosen.size === 0) {
+    if (selectedNoteIds.size === 0) {
       toast.warning(t('noteTransfer.chooseNotes'))
       return
     }
@@ -125,17 +125,17 @@ export function useNoteTransfer() {
       toast.warning(t('noteTransfer.chooseNotebook'))
       return
     }
-    const isLatest = askCheck()
+    const isLatest = startCheck()
     if (unconfirmed.current) {
       await execute(unconfirmed.current)
       return
     }
-    setWork('check')
+    setRunningAction('check')
     setError('')
     setResult(null)
     try {
       await sendUnsavedTexts()
-      const answer = await api.noteTransfers.preview(request())
+      const answer = await api.noteTransfers.preview(buildRequest())
       if (isLatest()) {
         setPreview(answer)
         if (answer.canExecute) toast.success(t('noteTransfer.checkPassed'))
@@ -147,7 +147,7 @@ export function useNoteTransfer() {
         setError(messageOf(error, t('noteTransfer.checkFailed')))
       }
     }
-    setWork(null)
+    setRunningAction(null)
   }
 
   const run = async () => {
@@ -156,25 +156,25 @@ export function useNoteTransfer() {
       await execute(unconfirmed.current)
       return
     }
-    const count = chosen.size
-    const isAgreed =
+    const count = selectedNoteIds.size
+    const isConfirmed =
       mode === 'copy' ||
       (await showConfirmDialog({
         title: t('noteTransfer.confirmMove'),
         description: t('noteTransfer.moveText', { count }),
         confirmText: t('noteTransfer.runMove'),
       }))
-    if (!isAgreed) return
-    await execute({ ...request(), expectedVersions: preview.sourceVersions })
+    if (!isConfirmed) return
+    await execute({ ...buildRequest(), expectedVersions: preview.sourceVersions })
   }
 
-  const execute = async (sent: NoteTransferRequest) => {
-    setWork('run')
+  const execute = async (transferRequest: NoteTransferRequest) => {
+    setRunningAction('run')
     setError('')
     try {
       if (!unconfirmed.current) await sendUnsavedTexts()
-      unconfirmed.current = sent
-      const answer = await retryUntilConfirmed(() => api.noteTransfers.execute(sent))
+      unconfirmed.current = transferRequest
+      const answer = await retryUntilConfirmed(() => api.noteTransfers.execute(transferRequest))
       unconfirmed.current = null
       setResult(answer)
       setPreview(null)
@@ -183,39 +183,39 @@ export function useNoteTransfer() {
       )
       announce('sorna:note-transfer-complete', answer)
       // Not awaited: the user may close the dialog.
-      if (answer.mode === 'move') void loadNotes(source)
+      if (answer.mode === 'move') void loadNotes(sourceId)
     } catch (error) {
       if (!['offline', 'unconfirmed'].includes(classifyFailure(error))) unconfirmed.current = null
       setError(unconfirmed.current ? t('noteTransfer.untold') : messageOf(error, t('noteTransfer.runFailed')))
       if (codeOf(error) === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }
-    setWork(null)
+    setRunningAction(null)
   }
 
   return {
     spaces,
-    others,
-    source,
-    target,
+    targetSpaces,
+    sourceId,
+    targetId,
     notes,
     notebooks,
     notebookId,
-    chosen,
+    selectedNoteIds,
     mode,
     includeAttachments,
     includeTags,
     preview,
     result,
     error,
-    work,
+    runningAction,
     check,
     run,
-    setSource: discardingCheck(setSource),
-    setTarget: discardingCheck(setWantedTarget),
-    setNotebookId: discardingCheck(setNotebookId),
-    setChosen: discardingCheck(setChosen),
-    setMode: discardingCheck(setMode),
-    setIncludeAttachments: discardingCheck(setIncludeAttachments),
-    setIncludeTags: discardingCheck(setIncludeTags),
+    setSourceId: withCheckDiscarded(setSourceId),
+    setTargetId: withCheckDiscarded(setSelectedTargetId),
+    setNotebookId: withCheckDiscarded(setNotebookId),
+    setSelectedNoteIds: withCheckDiscarded(setSelectedNoteIds),
+    setMode: withCheckDiscarded(setMode),
+    setIncludeAttachments: withCheckDiscarded(setIncludeAttachments),
+    setIncludeTags: withCheckDiscarded(setIncludeTags),
   }
 }

@@ -18,21 +18,23 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
   const { t } = useTranslation()
   const actions = useAppActions()
   const isShown = useHasAllNotesEntry(variant)
-  const { nodes, isKnown } = useObservableValue(treeStore)
-  const inTree = useMemo(
+  const { nodes, hasLoaded } = useObservableValue(treeStore)
+  const treeNoteCount = useMemo(
     () => nodes.filter(({ resourceType, sharedRootId }) => resourceType === 'note' && !sharedRootId).length,
     [nodes],
   )
 
-  const { isActive, counted } = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
-    const isActive = viewMode === 'all' && !selectedNotebookId && selectedTagIds.length === 0
-    const areCounted = notebooks.every(({ noteCount }) => typeof noteCount === 'number')
-    const total = notebooks.reduce((sum, { noteCount }) => sum + Math.max(0, noteCount), 0)
-    return { isActive, counted: areCounted ? total : isActive ? notes.length : undefined }
-  })
+  const { isActive, notebookNoteCount } = useAppValue(
+    ({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
+      const isActive = viewMode === 'all' && !selectedNotebookId && selectedTagIds.length === 0
+      const haveCounts = notebooks.every(({ noteCount }) => typeof noteCount === 'number')
+      const total = notebooks.reduce((sum, { noteCount }) => sum + Math.max(0, noteCount), 0)
+      return { isActive, notebookNoteCount: haveCounts ? total : isActive ? notes.length : undefined }
+    },
+  )
 
   // The tree also contains notes outside of notebooks.
-  const count = isKnown || nodes.length > 0 ? inTree : counted
+  const count = hasLoaded || nodes.length > 0 ? treeNoteCount : notebookNoteCount
 
   const showAll = () => {
     actions.setSelectedNotebook(null)

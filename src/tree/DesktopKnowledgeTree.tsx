@@ -15,8 +15,8 @@ import {
   groupTreeChildren,
   isMovable,
   type KnowledgeTreeNode,
+  listNewRows,
   listTreeRows,
-  newRowsAt,
   type TreeRowEntry,
 } from './model'
 import { NewNodeRow } from './NewNodeRow'
@@ -38,11 +38,11 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
     className,
     isActive,
     tree,
-    visible,
-    unlocked,
+    visibleNodes,
+    unlockedFolderIds,
     filter,
     newNodes,
-    newPlaces,
+    newIdsByParent,
     actions,
     handlers,
     rowHeight,
@@ -56,12 +56,12 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
   const { scope, changeScope } = useSearchScope(filter, actions.setFilter)
 
   const isFiltering = filter.trim() !== ''
-  const counts = useMemo(() => countRootFolderNotes(visible), [visible])
+  const counts = useMemo(() => countRootFolderNotes(visibleNodes), [visibleNodes])
   const ownedCount = useMemo(() => countOwnedNotes(tree.nodes), [tree.nodes])
-  const children = useMemo(() => groupTreeChildren(filterTreeByTitle(visible, filter)), [visible, filter])
+  const children = useMemo(() => groupTreeChildren(filterTreeByTitle(visibleNodes, filter)), [visibleNodes, filter])
   const folders = useMemo(
-    () => visible.filter(({ id, nodeType }) => nodeType === 'folder' && children.has(id)),
-    [visible, children],
+    () => visibleNodes.filter(({ id, nodeType }) => nodeType === 'folder' && children.has(id)),
+    [visibleNodes, children],
   )
 
   const isAllExpanded = !isFiltering && folders.some(({ id }) => tree.expanded.has(id))
@@ -69,26 +69,26 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
   const [owned, shared] = useMemo(() => {
     const roots = children.get(null) ?? []
     const isOpen = (node: KnowledgeTreeNode) =>
-      (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlocked)
-    const list = (isShared: boolean) =>
+      (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlockedFolderIds)
+    const listRows = (isShared: boolean) =>
       listTreeRows(
         roots.filter(({ sharedRootId }) => !!sharedRootId === isShared),
         children,
         isOpen,
-        newPlaces,
+        newIdsByParent,
       )
-    const own = list(false)
-    return [[...own, ...newRowsAt(null, newPlaces)], list(true)]
-  }, [children, isFiltering, tree.expanded, unlocked, newPlaces])
+    const rows = listRows(false)
+    return [[...rows, ...listNewRows(null, newIdsByParent)], listRows(true)]
+  }, [children, isFiltering, tree.expanded, unlockedFolderIds, newIdsByParent])
 
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions })
-  const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt: handlers.openMenuAt })
-  useReveal(variant === 'desktop' && isActive && !isFiltering, tree.nodes, activeNoteId, keys.scrollTo)
+  const pointer = useTreePointer({ visibleNodes, unlockedFolderIds, actions, openMenuAt: handlers.openMenuAt })
+  useScrollToActiveNote(variant === 'desktop' && isActive && !isFiltering, tree.nodes, activeNoteId, keys.scrollTo)
   useFilterScroll(scroller, filter.trim())
   useFocusRequests(isActive, filterRef, actions.setFilter)
 
   const canDrag = !pointer.isCoarse
-  const section = (entries: readonly TreeRowEntry[], name: 'owned' | 'shared') => {
+  const renderSection = (entries: readonly TreeRowEntry[], name: 'owned' | 'shared') => {
     const label = t(name === 'owned' ? 'tree.currentSpace' : 'tree.sharedWithMe')
     return (
       <div data-knowledge-tree-section={name} className="pb-2">
@@ -115,20 +115,20 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
             const entry = newNodes.find(({ id }) => id === newId)
             return entry && <NewNodeRow key={newId} entry={entry} level={level} variant={variant} actions={actions} />
           }}
-          row={({ node, ...place }) => {
-            const isUnlocked = isNodeUnlocked(node, unlocked)
+          row={({ node, ...rowProps }) => {
+            const isUnlocked = isNodeUnlocked(node, unlockedFolderIds)
             return (
               <TreeRow
                 key={node.id}
-                {...place}
+                {...rowProps}
                 node={node}
                 variant={variant}
                 handlers={handlers}
-                active={node.resourceType === 'note' && node.resourceId === activeNoteId}
+                isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
                 isUnlocked={isUnlocked}
                 isTabStop={node.id === keys.tabStop}
                 isDraggable={canDrag && isMovable(node)}
-                count={isUnlocked && place.level === 0 ? counts.get(node.id) : undefined}
+                count={isUnlocked && rowProps.level === 0 ? counts.get(node.id) : undefined}
               />
             )
           }}
@@ -155,7 +155,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
         onScope={changeScope}
         isAllExpanded={isAllExpanded}
         canToggleAll={!isFiltering && folders.length > 0}
-        onToggleAll={() => actions.setOpen(folders, !isAllExpanded)}
+        onToggleAll={() => actions.setExpanded(folders, !isAllExpanded)}
         onCreate={props.onCreateAtRoot}
       />
       <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>
@@ -166,11 +166,11 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
             <Spinner label={t('common.loading')} className="size-5" />
           </div>
         ) : owned.length === 0 && shared.length === 0 && !tree.sharedError ? (
-          !tree.error && <NothingHere isFiltering={isFiltering} />
+          !tree.error && <EmptyTree isFiltering={isFiltering} />
         ) : (
           <>
-            {owned.length > 0 && section(owned, 'owned')}
-            {shared.length > 0 && section(shared, 'shared')}
+            {owned.length > 0 && renderSection(owned, 'owned')}
+            {shared.length > 0 && renderSection(shared, 'shared')}
           </>
         )}
         <SharedLoadError tree={tree} />
@@ -180,7 +180,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
   )
 }
 
-function NothingHere({ isFiltering }: { isFiltering: boolean }) {
+function EmptyTree({ isFiltering }: { isFiltering: boolean }) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   if (isFiltering) return <EmptyState icon={<SearchX />} title={t('tree.empty.filtered')} className="px-2" />
@@ -198,8 +198,8 @@ function NothingHere({ isFiltering }: { isFiltering: boolean }) {
  * Expands the tree to the open note and scrolls there. Repeats this only if another note is opened or this one is
  * moved. While a filter is active, this waits until it is cleared.
  */
-function useReveal(
-  isWanted: boolean,
+function useScrollToActiveNote(
+  isEnabled: boolean,
   nodes: readonly KnowledgeTreeNode[],
   activeNoteId: string | undefined,
   scrollTo: (id: string) => void,
@@ -207,28 +207,28 @@ function useReveal(
   const revealed = useRef<Pick<KnowledgeTreeNode, 'id' | 'parentId'>>(null)
   useEffect(() => {
     if (!activeNoteId) revealed.current = null
-    if (!isWanted || !activeNoteId) return
+    if (!isEnabled || !activeNoteId) return
     const node = nodes.find((entry) => entry.resourceType === 'note' && entry.resourceId === activeNoteId)
     const last = revealed.current
     if (!node || (last?.id === node.id && last.parentId === node.parentId)) return
     revealed.current = node
     const { expanded } = treeStore.get()
-    const above = getNodeAncestors(node, nodes).map(({ id }) => id)
-    if (above.some((id) => !expanded.has(id))) treeStore.setExpanded(new Set([...expanded, ...above]))
+    const ancestorIds = getNodeAncestors(node, nodes).map(({ id }) => id)
+    if (ancestorIds.some((id) => !expanded.has(id))) treeStore.setExpanded(new Set([...expanded, ...ancestorIds]))
     requestAnimationFrame(() => requestAnimationFrame(() => scrollTo(node.id)))
-  }, [isWanted, nodes, activeNoteId, scrollTo])
+  }, [isEnabled, nodes, activeNoteId, scrollTo])
 }
 
 /** Filter results start at the top. Clearing the filter restores the scroll position. */
 function useFilterScroll(scroller: RefObject<HTMLDivElement | null>, query: string): void {
-  const before = useRef({ query: '', top: 0 })
+  const previous = useRef({ query: '', top: 0 })
   useLayoutEffect(() => {
     const box = scroller.current
-    const last = before.current
+    const last = previous.current
     if (!box || last.query === query) return
     // The rows are rendered by now, so the position is valid.
     const top = last.query ? last.top : box.scrollTop
-    before.current = { query, top }
+    previous.current = { query, top }
     box.scrollTop = query ? 0 : top
   }, [scroller, query])
 }

@@ -30,18 +30,20 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   const { t } = useTranslation()
   const [isProtected, setProtected] = useState(!!node.isPasswordProtected)
   const isUnlocking = mode === 'unlock'
-  const asksCurrent = isUnlocking || isProtected
+  const needsCurrentPassword = isUnlocking || isProtected
 
-  const [current, setCurrent] = useState('')
-  const [next, setNext] = useState('')
-  const [again, setAgain] = useState('')
+  const [currentPassword, setCurrentPassword] = useState('')
+  const [newPassword, setNewPassword] = useState('')
+  const [repeatedPassword, setRepeatedPassword] = useState('')
   const [isShown, setShown] = useState(false)
-  const [isUnderstood, setUnderstood] = useState(false)
+  const [isWarningConfirmed, setWarningConfirmed] = useState(false)
   const { isBusy, error, setError, send } = useSending()
-  const first = useRef<HTMLInputElement>(null)
+  const firstField = useRef<HTMLInputElement>(null)
   const formId = useId()
 
-  const isReady = isUnlocking ? current !== '' : isUnderstood && next && again && (!isProtected || current)
+  const isReady = isUnlocking
+    ? currentPassword !== ''
+    : isWarningConfirmed && newPassword && repeatedPassword && (!isProtected || currentPassword)
 
   const run = (work: () => Promise<void>, failureKey: TextIn<'tree.password'>) =>
     send(async () => {
@@ -58,28 +60,28 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
     if (isBusy || !isReady) return
     if (isUnlocking) {
       void run(async () => {
-        const { unlockToken } = await knowledgeTreeApi.unlockFolder(node.id, current)
+        const { unlockToken } = await knowledgeTreeApi.unlockFolder(node.id, currentPassword)
         onUnlocked(node.id, unlockToken)
       }, 'unlockFailed')
       return
     }
-    if (next !== again) {
+    if (newPassword !== repeatedPassword) {
       setError(t('tree.password.mismatch'))
       return
     }
-    if (next.length < minPasswordLength || next.length > maxPasswordLength || !next.trim()) {
+    if (newPassword.length < minPasswordLength || newPassword.length > maxPasswordLength || !newPassword.trim()) {
       setError(t('tree.password.badLength'))
       return
     }
     void run(async () => {
-      const body = { newPassword: next, ...(isProtected && { currentPassword: current }) }
+      const body = { newPassword: newPassword, ...(isProtected && { currentPassword: currentPassword }) }
       await knowledgeTreeApi.setFolderPassword(node.id, body)
       onChanged(node.id, true)
     }, 'saveFailed')
   }
 
   const remove = async () => {
-    if (isBusy || !current) return
+    if (isBusy || !currentPassword) return
     if (
       !(await showConfirmDialog({
         title: t('tree.password.remove'),
@@ -90,19 +92,19 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       return
     }
     await run(async () => {
-      await knowledgeTreeApi.removeFolderPassword(node.id, current)
+      await knowledgeTreeApi.removeFolderPassword(node.id, currentPassword)
       onChanged(node.id, false)
     }, 'removeFailed')
   }
 
-  const field = { isShown, onShownChange: setShown }
+  const visibilityProps = { isShown, onShownChange: setShown }
   return (
     <Dialog
       open
       size={!isUnlocking && isProtected ? 'md' : 'sm'}
       dismissible={!isBusy}
       onOpenChange={onClose}
-      initialFocus={first}
+      initialFocus={firstField}
       title={
         isUnlocking
           ? t('tree.password.unlockTitle', { title: node.title })
@@ -112,7 +114,12 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       footer={
         <>
           {!isUnlocking && isProtected && (
-            <Button variant="ghost" disabled={isBusy || !current} onClick={remove} className="mr-auto text-danger">
+            <Button
+              variant="ghost"
+              disabled={isBusy || !currentPassword}
+              onClick={remove}
+              className="mr-auto text-danger"
+            >
               {t('tree.password.remove')}
             </Button>
           )}
@@ -126,13 +133,13 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       }
     >
       <form id={formId} onSubmit={submit} className="flex flex-col gap-3">
-        {asksCurrent && (
+        {needsCurrentPassword && (
           <PasswordField
-            {...field}
-            ref={first}
+            {...visibilityProps}
+            ref={firstField}
             label={t(isUnlocking ? 'tree.password.password' : 'tree.password.current')}
-            value={current}
-            onChange={setCurrent}
+            value={currentPassword}
+            onChange={setCurrentPassword}
             autoComplete="current-password"
           />
         )}
@@ -141,22 +148,26 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
             <WarningLine>{t('tree.password.warning')}</WarningLine>
             <p className="text-sm text-tertiary">{t('tree.password.named')}</p>
             <PasswordField
-              {...field}
-              ref={isProtected ? undefined : first}
+              {...visibilityProps}
+              ref={isProtected ? undefined : firstField}
               label={t(isProtected ? 'tree.password.new' : 'tree.password.password')}
               placeholder={t('tree.password.placeholder')}
-              value={next}
-              onChange={setNext}
+              value={newPassword}
+              onChange={setNewPassword}
               autoComplete="new-password"
             />
             <PasswordField
-              {...field}
+              {...visibilityProps}
               label={t('tree.password.confirmNew')}
-              value={again}
-              onChange={setAgain}
+              value={repeatedPassword}
+              onChange={setRepeatedPassword}
               autoComplete="new-password"
             />
-            <Checkbox checked={isUnderstood} label={t('tree.password.understood')} onCheckedChange={setUnderstood} />
+            <Checkbox
+              checked={isWarningConfirmed}
+              label={t('tree.password.understood')}
+              onCheckedChange={setWarningConfirmed}
+            />
           </>
         )}
         <ErrorLine text={error} />

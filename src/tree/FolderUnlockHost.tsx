@@ -8,7 +8,7 @@ const FolderPasswordDialog = lazyDialog(async () => (await import('./FolderPassw
 /** Shows the password dialog to features outside the tree. */
 export function FolderUnlockHost() {
   const [folder, setFolder] = useState<SornaEvents['sorna:unlock-folder'] | null>(null)
-  useEffect(() => on('sorna:unlock-folder', (asked) => asked && setFolder(asked)), [])
+  useEffect(() => on('sorna:unlock-folder', (request) => request && setFolder(request)), [])
   return (
     folder && (
       <FolderPasswordDialog

@@ -6,7 +6,7 @@ import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
-import { getFocusTarget, giveFocusBackSoon, returnFocus } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocus, returnFocusSoon } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
 import type { TreeActions } from './useTreeActions'
@@ -16,17 +16,17 @@ import type { NewNodeEntry } from './withoutServer'
 interface NewNodeRowProps {
   entry: NewNodeEntry
   level: number
-  isBare?: boolean
+  isWithoutChevron?: boolean
   variant: TreeVariant
   actions: TreeActions
 }
 
 /** Milliseconds until the row says that it is waiting for the server. */
-const usualWait = 2000
-const writing = 'input, textarea, [contenteditable="true"]'
+const slowSavingDelay = 2000
+const textFieldSelector = 'input, textarea, [contenteditable="true"]'
 
 /** The name field of a new node, at its position in the tree. */
-export function NewNodeRow({ entry, level, isBare = false, variant, actions }: NewNodeRowProps) {
+export function NewNodeRow({ entry, level, isWithoutChevron = false, variant, actions }: NewNodeRowProps) {
   const { t } = useTranslation()
   const row = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLInputElement>(null)
@@ -43,31 +43,32 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     const { activeElement } = document
     row.current?.scrollIntoView({ block: 'nearest' })
     // If the user is already typing elsewhere, the focus stays there. The name field of another new node stays in view.
-    if (!activeElement?.matches(writing)) input.current?.focus({ preventScroll: true })
+    if (!activeElement?.matches(textFieldSelector)) input.current?.focus({ preventScroll: true })
     else activeElement.closest('[data-knowledge-tree-inline-create]')?.scrollIntoView({ block: 'nearest' })
   }, [error])
 
   const [isSlow, setSlow] = useState(false)
   useEffect(() => {
     if (!isSaving) return
-    const timer = setTimeout(() => setSlow(true), usualWait)
+    const timer = setTimeout(() => setSlow(true), slowSavingDelay)
     return () => {
       clearTimeout(timer)
       setSlow(false)
     }
   }, [isSaving])
 
-  const [origin] = useState(getFocusTarget)
+  const [previousFocus] = useState(getFocusTarget)
   const cancel = () => {
     actions.cancelCreate(id)
-    giveFocusBackSoon(origin)
+    returnFocusSoon(previousFocus)
   }
-  const naming = useFieldLayer(true, () => isSaving || cancel())
+  const fieldProps = useFieldLayer(true, () => isSaving || cancel())
   const submit = async () => {
     const tree = input.current?.closest('[data-swipe-blocker="knowledge-tree-scroll"]')
     const folder = await actions.submitCreate(entry)
-    const made = folder && tree?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(folder.id)}"]`)
-    if (made) returnFocus(made)
+    const createdRow =
+      folder && tree?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(folder.id)}"]`)
+    if (createdRow) returnFocus(createdRow)
   }
   const cancelButton = (
     <IconButton
@@ -79,11 +80,11 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
       <X className="size-3.5" />
     </IconButton>
   )
-  const start = isBare ? '8px' : `${indentOf(level, variant)} + ${variant === 'desktop' ? 24 : 32}px`
+  const indentation = isWithoutChevron ? '8px' : `${indentOf(level, variant)} + ${variant === 'desktop' ? 24 : 32}px`
   return (
     <div ref={row} data-knowledge-tree-inline-create>
       <div
-        style={{ paddingLeft: `calc(${start})` }}
+        style={{ paddingLeft: `calc(${indentation})` }}
         className="flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
       >
         <NodeIcon node={{ nodeType: kind, icon: '' }} />
@@ -105,7 +106,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
                 event.stopPropagation()
                 if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void submit()
               }}
-              {...naming}
+              {...fieldProps}
               className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
             />
             <IconButton
@@ -124,7 +125,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
         <p
           role="status"
           className="mb-1 truncate text-sm text-tertiary"
-          style={{ paddingLeft: `calc(${start} + 22px)` }}
+          style={{ paddingLeft: `calc(${indentation} + 22px)` }}
         >
           {t('tree.create.waiting')}
         </p>

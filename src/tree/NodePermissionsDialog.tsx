@@ -31,11 +31,14 @@ const titleId = 'knowledge-tree-permissions-title'
 /** Members of a node and their roles, which apply to everything below it. */
 export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissionsDialogProps) {
   const { t } = useTranslation()
-  const { members, inherits, me, isLoading, busy, load, add, changeRole, remove } = useNodeMembers(node.id, onChanged)
+  const { members, inherits, me, isLoading, pendingChange, load, add, changeRole, remove } = useNodeMembers(
+    node.id,
+    onChanged,
+  )
   const [isAdding, setAdding] = useState(false)
   const [filter, setFilter] = useState('')
-  const shown = filterMembers(members, filter)
-  const unavailable = useMemo(() => {
+  const shownMembers = filterMembers(members, filter)
+  const disabledUserLabels = useMemo(() => {
     const labels = new Map(members.map(({ userId }) => [userId, t('nodeMembers.isMember')]))
     return me ? labels.set(me.id, t('nodeMembers.you')) : labels
   }, [members, me, t])
@@ -79,7 +82,14 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
           {t('nodeMembers.addMember')}
         </Button>
       </div>
-      {isAdding && <NewMember unavailable={unavailable} busy={busy !== null} isSending={busy === 'add'} onAdd={add} />}
+      {isAdding && (
+        <NewMember
+          disabledUserLabels={disabledUserLabels}
+          busy={pendingChange !== null}
+          isSending={pendingChange === 'add'}
+          onAdd={add}
+        />
+      )}
 
       <SearchField label={t('nodeMembers.search')} value={filter} onChange={setFilter} />
       {isLoading ? (
@@ -91,7 +101,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
           title={t('nodeMembers.loadFailed')}
           action={<Button onClick={load}>{t('tree.load.retry')}</Button>}
         />
-      ) : shown.length === 0 ? (
+      ) : shownMembers.length === 0 ? (
         <p className="py-8 text-center text-tertiary">
           {t(
             members.length > 0 ? 'nodeMembers.noMatch' : inherits ? 'nodeMembers.noneInherit' : 'nodeMembers.noOthers',
@@ -99,14 +109,14 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
         </p>
       ) : (
         <ul className="mt-1 divide-y divide-line">
-          {shown.map((member) => (
+          {shownMembers.map((member) => (
             <MemberRow
               key={member.userId}
               member={member}
               isOwn={member.userId === me?.id}
               inherits={inherits}
-              busy={busy !== null}
-              isChanging={busy === member.userId}
+              busy={pendingChange !== null}
+              isChanging={pendingChange === member.userId}
               onRole={(role) => void changeRole(member, role)}
               onRemove={() => void remove(member)}
             />
@@ -130,29 +140,29 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
 }
 
 interface NewMemberProps {
-  unavailable: ReadonlyMap<string, string>
+  disabledUserLabels: ReadonlyMap<string, string>
   busy: boolean
   isSending: boolean
   /** Resolves to false if it failed. */
   onAdd(userId: string, role: NodeRole): Promise<boolean>
 }
 
-function NewMember({ unavailable, busy, isSending, onAdd }: NewMemberProps) {
+function NewMember({ disabledUserLabels, busy, isSending, onAdd }: NewMemberProps) {
   const { t } = useTranslation()
   const [person, setPerson] = useState<Person | null>(null)
   /** Counts added members, as a key that resets the search field. */
-  const [added, setAdded] = useState(0)
+  const [addedCount, setAddedCount] = useState(0)
   const [role, setRole] = useState<NodeRole>('readonly')
   return (
     <div className="mb-3 rounded-card border border-line p-3">
       <div className="flex flex-wrap gap-2">
         <div className="min-w-56 flex-1">
           <UserPicker
-            key={added}
+            key={addedCount}
             value={person}
             onChange={setPerson}
-            disabledUserLabels={unavailable}
-            autoFocus={added === 0}
+            disabledUserLabels={disabledUserLabels}
+            autoFocus={addedCount === 0}
             idPrefix="knowledge-tree-user"
           />
         </div>
@@ -170,7 +180,7 @@ function NewMember({ unavailable, busy, isSending, onAdd }: NewMemberProps) {
           onClick={async () => {
             if (!person || !(await onAdd(person.id, role))) return
             setPerson(null)
-            setAdded(added + 1)
+            setAddedCount(addedCount + 1)
           }}
         >
           {t('nodeMembers.add')}
@@ -201,8 +211,8 @@ interface MemberRowProps {
 function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove }: MemberRowProps) {
   const { t } = useTranslation()
   const name = memberName(member)
-  const isShutOut = member.rolePreset === 'none'
-  const removal = t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove')
+  const isDenied = member.rolePreset === 'none'
+  const removeLabel = t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove')
   return (
     <li className="flex items-center gap-3 py-2 max-sm:flex-wrap">
       <UserAvatar name={name} avatarUrl={member.avatarUrl} className="size-8" />
@@ -217,15 +227,15 @@ function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove
       </div>
       <Select
         value={member.rolePreset}
-        options={isShutOut ? [{ value: 'none', label: t('nodeMembers.none') }, ...roleOptions()] : roleOptions()}
+        options={isDenied ? [{ value: 'none', label: t('nodeMembers.none') }, ...roleOptions()] : roleOptions()}
         disabled={busy || isOwn}
         aria-label={t('nodeMembers.changeRole', { name })}
         onValueChange={(role) => role !== 'none' && onRole(role)}
         className="w-32 max-sm:ml-11 max-sm:flex-1"
       />
       <IconButton
-        label={`${removal} ${name}`}
-        title={isOwn ? t('nodeMembers.notOneself') : removal}
+        label={`${removeLabel} ${name}`}
+        title={isOwn ? t('nodeMembers.notOneself') : removeLabel}
         size="md"
         disabled={busy || isOwn}
         onClick={onRemove}

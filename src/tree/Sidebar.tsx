@@ -37,8 +37,8 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   const { siteConfig } = useSiteConfig()
   const root = useRef<HTMLElement>(null)
   const areNotesOff = useAreNotesOff()
-  const areTagsKnown = useNotebooksAndTags()
-  useTreeKey(root)
+  const areTagsLoaded = useNotebooksAndTags()
+  useTreeShortcut(root)
   return (
     <aside
       ref={root}
@@ -61,7 +61,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
         <>
           {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('tree.heading')}</h2>}
           <ContentTree variant={variant} />
-          <TagList variant={variant} areKnown={areTagsKnown} />
+          <TagList variant={variant} areLoaded={areTagsLoaded} />
         </>
       )}
     </aside>
@@ -111,8 +111,8 @@ function useNotebooksAndTags(): boolean {
       try {
         const show = (tags: Tag[]) => isCurrent() && setTags(tags)
         const isFirst = getState().tags.length === 0
-        const asked = api.getTags(undefined, isFirst ? (coming) => void coming.then(show, () => {}) : undefined)
-        const [tags] = await Promise.all([asked, refreshNotebooks()])
+        const request = api.getTags(undefined, isFirst ? (response) => void response.then(show, () => {}) : undefined)
+        const [tags] = await Promise.all([request, refreshNotebooks()])
         if (!isCurrent()) return
         setTags(tags)
         setLoaded(true)
@@ -122,7 +122,7 @@ function useNotebooksAndTags(): boolean {
     })
     const restart = () => void loads.restart()
     restart()
-    const stops = [
+    const unsubscribers = [
       on('sorna:workspace-changed', restart),
       on('sorna:knowledge-tree-changed', (change) => {
         // Sent with every save of a title, which neither list contains.
@@ -130,7 +130,7 @@ function useNotebooksAndTags(): boolean {
       }),
     ]
     return () => {
-      for (const stop of stops) stop()
+      for (const stop of unsubscribers) stop()
     }
   }, [refreshNotebooks, setTags, getState])
 
@@ -138,7 +138,7 @@ function useNotebooksAndTags(): boolean {
 }
 
 /** Ctrl/Cmd+Shift+K focuses the tree, if this sidebar is visible. */
-function useTreeKey(root: RefObject<HTMLElement | null>): void {
+function useTreeShortcut(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const focusTree = () => {
       if (root.current?.getClientRects().length) requestAnimationFrame(() => announce('sorna:focus-knowledge-tree'))

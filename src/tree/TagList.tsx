@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
-import { noteChanged } from '@/notes/commands/noteChanged'
+import { updateNoteOnPage } from '@/notes/commands/updateNoteOnPage'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { mainPlace, sidePlace, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { mainPane, sidePane, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -15,25 +15,25 @@ import { failureMessage } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
 const expandedKey = 'sorna-tags-expanded'
-const longPress = 500
+const longPressDelay = 500
 export const TagColorPicker = lazyComponent(async () => (await import('@/ui/TagColorPicker')).TagColorPicker, {
   isOptional: true,
 })
 
 /** The tags of the space, at the bottom of the sidebar. */
-export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown: boolean }) {
+export function TagList({ variant, areLoaded }: { variant: TreeVariant; areLoaded: boolean }) {
   const { t } = useTranslation()
   const tags = useAppValue(({ tags }) => tags)
   const selectedTagIds = useAppValue(({ selectedTagIds }) => selectedTagIds)
   const [isExpanded, setExpanded] = useState(() => (readLocalStorage(expandedKey) ?? 'true') === 'true')
-  const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
+  const [colorPicker, setColorPicker] = useState<{ tag: Tag; x: number; y: number } | null>(null)
   /** The tag in the tab order; arrow keys lead to the others. */
-  const [stop, setStop] = useState<string | null>(null)
+  const [tabStopId, setTabStopId] = useState<string | null>(null)
   const mayChange = useMayWriteInSpace()
-  const { choose, recolor, remove } = useTagActions(variant)
-  const press = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const cancelPress = () => clearTimeout(press.current)
-  useEffect(() => () => clearTimeout(press.current), [])
+  const { toggleTagFilter, recolor, remove } = useTagActions(variant)
+  const longPressTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const cancelLongPress = () => clearTimeout(longPressTimer.current)
+  useEffect(() => () => clearTimeout(longPressTimer.current), [])
 
   const toggle = () => {
     setExpanded(!isExpanded)
@@ -45,7 +45,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
         <ChevronRight className={clsx('size-3 text-faint transition-transform', isExpanded && 'rotate-90')} />
         <TagIcon className="size-3 text-faint" />
         <span className="flex-1">{t('sidebar.tags')}</span>
-        <small className="px-1 font-normal text-quaternary text-xs tabular-nums">{areKnown && tags.length}</small>
+        <small className="px-1 font-normal text-quaternary text-xs tabular-nums">{areLoaded && tags.length}</small>
       </button>
       <div
         className={clsx(
@@ -57,37 +57,37 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
           role="toolbar"
           aria-orientation="vertical"
           aria-label={t('sidebar.tags')}
-          onKeyDown={walk}
+          onKeyDown={moveFocusByKey}
           className="max-h-[min(35vh,260px)] min-h-0 overflow-y-auto overscroll-contain"
         >
-          {areKnown && tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
+          {areLoaded && tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
           {tags.map((tag, index) => (
             <div key={tag.id} className="ui-host relative">
               <button
                 type="button"
                 data-tag
-                tabIndex={tag.id === stop || (index === 0 && !tags.some(({ id }) => id === stop)) ? 0 : -1}
+                tabIndex={tag.id === tabStopId || (index === 0 && !tags.some(({ id }) => id === tabStopId)) ? 0 : -1}
                 title={tag.name}
                 aria-pressed={selectedTagIds.includes(tag.id)}
                 aria-current={selectedTagIds.includes(tag.id)}
-                onFocus={() => setStop(tag.id)}
+                onFocus={() => setTabStopId(tag.id)}
                 onKeyDown={(event) => mayChange && event.key === 'Delete' && void remove(tag)}
-                onClick={() => choose(tag.id)}
+                onClick={() => toggleTagFilter(tag.id)}
                 onContextMenu={(event) => {
                   event.preventDefault()
-                  cancelPress()
-                  if (mayChange) setColoring({ tag, x: event.clientX, y: event.clientY })
+                  cancelLongPress()
+                  if (mayChange) setColorPicker({ tag, x: event.clientX, y: event.clientY })
                 }}
                 onTouchStart={(event: TouchEvent) => {
-                  cancelPress()
+                  cancelLongPress()
                   const touch = event.touches[0]
                   if (!touch || !mayChange) return
                   const { clientX: x, clientY: y } = touch
-                  press.current = setTimeout(() => setColoring({ tag, x, y }), longPress)
+                  longPressTimer.current = setTimeout(() => setColorPicker({ tag, x, y }), longPressDelay)
                 }}
-                onTouchMove={cancelPress}
-                onTouchEnd={cancelPress}
-                onTouchCancel={cancelPress}
+                onTouchMove={cancelLongPress}
+                onTouchEnd={cancelLongPress}
+                onTouchCancel={cancelLongPress}
                 className="ui-row select-none gap-2 pr-9 [-webkit-touch-callout:none]"
               >
                 <span
@@ -122,30 +122,30 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
           ))}
         </div>
       </div>
-      {coloring && (
+      {colorPicker && (
         <TagColorPicker
-          x={coloring.x}
-          y={coloring.y}
-          title={coloring.tag.name}
-          currentColor={coloring.tag.color}
-          onPick={(color) => void recolor(coloring.tag.id, color)}
-          onClose={() => setColoring(null)}
+          x={colorPicker.x}
+          y={colorPicker.y}
+          title={colorPicker.tag.name}
+          currentColor={colorPicker.tag.color}
+          onPick={(color) => void recolor(colorPicker.tag.id, color)}
+          onClose={() => setColorPicker(null)}
         />
       )}
     </section>
   )
 }
 
-function walk(event: KeyboardEvent<HTMLElement>): void {
-  const all = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-tag]')]
-  const at = all.indexOf(event.target as HTMLElement)
+function moveFocusByKey(event: KeyboardEvent<HTMLElement>): void {
+  const tagButtons = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-tag]')]
+  const focusedIndex = tagButtons.indexOf(event.target as HTMLElement)
   const target = {
-    ArrowDown: all[(at + 1) % all.length],
-    ArrowUp: all.at(at - 1),
-    Home: all[0],
-    End: all.at(-1),
+    ArrowDown: tagButtons[(focusedIndex + 1) % tagButtons.length],
+    ArrowUp: tagButtons.at(focusedIndex - 1),
+    Home: tagButtons[0],
+    End: tagButtons.at(-1),
   }[event.key]
-  if (at === -1 || !target) return
+  if (focusedIndex === -1 || !target) return
   event.preventDefault()
   target.focus()
 }
@@ -155,26 +155,26 @@ function useTagActions(variant: TreeVariant) {
   const actions = useAppActions()
   const getState = useAppSnapshot()
 
-  const fail = (message: string, error: unknown) => {
+  const reportFailure = (message: string, error: unknown) => {
     console.error(message, error)
     toast.error(failureMessage(error, 'tree.actionFailed'))
   }
 
   /** Updates the open notes of this page. Other pages are notified by the server. */
-  const showOnNotes = (change: (tags: readonly NoteTag[]) => NoteTag[]) => {
-    for (const { read } of [mainPlace, sidePlace]) {
-      const note = read(getState())
-      if (note?.tags) noteChanged({ app: actions, getState }, { id: note.id, tags: change(note.tags) })
+  const updateOpenNotes = (change: (tags: readonly NoteTag[]) => NoteTag[]) => {
+    for (const { getNote } of [mainPane, sidePane]) {
+      const note = getNote(getState())
+      if (note?.tags) updateNoteOnPage({ app: actions, getState }, { id: note.id, tags: change(note.tags) })
     }
   }
 
   return {
-    choose: (id: string): void => {
+    toggleTagFilter: (id: string): void => {
       const { selectedTagIds } = getState()
-      const isLastOff = selectedTagIds.includes(id) && selectedTagIds.length === 1
+      const isOnlySelected = selectedTagIds.includes(id) && selectedTagIds.length === 1
       actions.toggleSelectedTag(id)
       actions.setSelectedNotebook(null)
-      actions.setViewMode(isLastOff ? 'all' : 'tag')
+      actions.setViewMode(isOnlySelected ? 'all' : 'tag')
       if (variant === 'mobile') {
         actions.setMobileView('list')
         actions.setMobileSidebar(false)
@@ -184,33 +184,33 @@ function useTagActions(variant: TreeVariant) {
     recolor: async (id: string, color: string): Promise<void> => {
       try {
         await api.updateTag(id, { color }, 'one value')
-        showOnNotes((tags) => tags.map((tag) => (tag.id === id ? { ...tag, color } : tag)))
+        updateOpenNotes((tags) => tags.map((tag) => (tag.id === id ? { ...tag, color } : tag)))
         actions.setTags(await api.getTags())
       } catch (error) {
-        fail('[Sidebar] failed to update tag color:', error)
+        reportFailure('[Sidebar] failed to update tag color:', error)
       }
     },
 
     remove: async ({ id, name }: Tag): Promise<void> => {
-      const isAgreed = await showConfirmDialog({
+      const isConfirmed = await showConfirmDialog({
         title: t('sidebar.deleteTagTitle'),
         description: t('sidebar.confirmDeleteTag', { name }),
         confirmText: t('sidebar.confirmDelete'),
         danger: true,
       })
-      if (!isAgreed) return
+      if (!isConfirmed) return
       try {
         await api.deleteTag(id)
-        showOnNotes((tags) => tags.filter((tag) => tag.id !== id))
+        updateOpenNotes((tags) => tags.filter((tag) => tag.id !== id))
         const { selectedTagIds, viewMode } = getState()
-        const rest = selectedTagIds.filter((selected) => selected !== id)
-        if (rest.length === 0 && selectedTagIds.length > 0) {
+        const remainingIds = selectedTagIds.filter((selected) => selected !== id)
+        if (remainingIds.length === 0 && selectedTagIds.length > 0) {
           actions.clearSelectedTags()
           if (viewMode === 'tag') actions.setViewMode('all')
-        } else if (rest.length < selectedTagIds.length) actions.setSelectedTags(rest)
+        } else if (remainingIds.length < selectedTagIds.length) actions.setSelectedTags(remainingIds)
         actions.setTags(await api.getTags())
       } catch (error) {
-        fail('[Sidebar] failed to delete tag:', error)
+        reportFailure('[Sidebar] failed to delete tag:', error)
       }
     },
   }

@@ -23,7 +23,7 @@ interface TreeFilterBoxProps {
   title?: string
   clearLabel: string
   /** The keyboard shortcut, shown while the field is empty. */
-  keys?: string
+  shortcut?: string
   'data-mobile-knowledge-tree-search'?: boolean
 }
 
@@ -37,10 +37,10 @@ export function TreeFilterBox({
   label,
   title,
   clearLabel,
-  keys,
+  shortcut,
   'data-mobile-knowledge-tree-search': navigatorMarker,
 }: TreeFilterBoxProps) {
-  const clearing = useFieldLayer(filter !== '', () => onFilter(''))
+  const fieldProps = useFieldLayer(filter !== '', () => onFilter(''))
   return (
     <div data-tree-filter-surface className="@container relative flex min-w-0 flex-1 items-center">
       <Search className="pointer-events-none absolute left-2 size-3.5 text-faint" />
@@ -55,15 +55,15 @@ export function TreeFilterBox({
         title={title}
         enterKeyHint="search"
         onChange={(event) => onFilter(event.target.value)}
-        {...clearing}
+        {...fieldProps}
         className={clsx(
           'h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
           filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
-          keys && !filter && '@min-[250px]:pr-[132px]',
+          shortcut && !filter && '@min-[250px]:pr-[132px]',
         )}
       />
       <div className="absolute right-1 flex items-center">
-        {keys && !filter && <kbd className="ui-key @min-[250px]:inline mr-1 hidden">{keys}</kbd>}
+        {shortcut && !filter && <kbd className="ui-key @min-[250px]:inline mr-1 hidden">{shortcut}</kbd>}
         {filter && (
           <IconButton
             label={clearLabel}
@@ -82,38 +82,38 @@ export function TreeFilterBox({
   )
 }
 
-interface SortChoice {
+interface SortProps {
   sort: TreeSortMode
   onSort(mode: TreeSortMode): void
 }
 
-interface TreeSortMenuProps extends SortChoice {
+interface TreeSortMenuProps extends SortProps {
   label: string
   /** Highlights an order other than the default. */
-  isMarked: boolean
+  isHighlighted: boolean
   modes?: readonly TreeSortMode[]
 }
 
-export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) {
+export function TreeSortMenu({ label, isHighlighted, ...sortProps }: TreeSortMenuProps) {
   const { t } = useTranslation()
   const trigger = (
     <IconButton
       label={label}
-      title={t('tree.sort.current', { mode: t(`tree.sort.${choice.sort}`) })}
+      title={t('tree.sort.current', { mode: t(`tree.sort.${sortProps.sort}`) })}
       data-knowledge-tree-sort-button
-      className={clsx('data-[state=open]:bg-active', isMarked && 'text-accent-strong')}
+      className={clsx('data-[state=open]:bg-active', isHighlighted && 'text-accent-strong')}
     >
       <ArrowDownUp />
     </IconButton>
   )
   return (
     <Menu trigger={trigger} align="end">
-      <SortEntries {...choice} />
+      <SortEntries {...sortProps} />
     </Menu>
   )
 }
 
-function SortEntries({ sort, onSort, modes = treeSortModes }: SortChoice & { modes?: readonly TreeSortMode[] }) {
+function SortEntries({ sort, onSort, modes = treeSortModes }: SortProps & { modes?: readonly TreeSortMode[] }) {
   const { t } = useTranslation()
   return (
     <MenuRadioGroup data-knowledge-tree-sort-menu value={sort} onValueChange={(mode) => onSort(mode as TreeSortMode)}>
@@ -126,7 +126,7 @@ function SortEntries({ sort, onSort, modes = treeSortModes }: SortChoice & { mod
   )
 }
 
-interface TreeMoreMenuProps extends Partial<SortChoice> {
+interface TreeMoreMenuProps extends Partial<SortProps> {
   label: string
   modes?: readonly TreeSortMode[]
   toggle?: { label: string; disabled: boolean; run(): void }

@@ -18,7 +18,7 @@ interface TreeCreateMenuProps {
   onImport(parentId: string | null, kind: TreeImportKind): void
 }
 
-const size = { width: 192, height: 284 }
+const menuSize = { width: 192, height: 284 }
 const margin = 8
 const gap = 6
 
@@ -61,9 +61,9 @@ function placeCreateMenu(
   view: { width: number; height: number },
 ): { x: number; y: number } {
   const below = anchor.bottom + gap
-  const fits = below + size.height <= view.height - margin
+  const fits = below + menuSize.height <= view.height - margin
   return {
-    x: clamp(anchor.right - size.width, margin, view.width - size.width - margin),
-    y: fits ? below : Math.max(margin, anchor.top - size.height - gap),
+    x: clamp(anchor.right - menuSize.width, margin, view.width - menuSize.width - margin),
+    y: fits ? below : Math.max(margin, anchor.top - menuSize.height - gap),
   }
 }

@@ -4,7 +4,7 @@ import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { useContextMenu } from '@/shell/store'
 import { lazyDialog } from '@/ui/lazyComponent'
 import { useMediaQuery } from '@/ui/useMediaQuery'
-import { groupTreeChildren, type KnowledgeTreeNode, type NewPlaces } from './model'
+import { groupTreeChildren, type KnowledgeTreeNode, type NewIdsByParent } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
 import type { TreeRowHandlers } from './TreeRow'
 import type { TreeState } from './treeStore'
@@ -18,12 +18,12 @@ export interface TreeViewProps {
   isActive: boolean
   tree: TreeState
   /** Nodes that aren't below a locked folder. */
-  visible: readonly KnowledgeTreeNode[]
-  unlocked: ReadonlySet<string>
+  visibleNodes: readonly KnowledgeTreeNode[]
+  unlockedFolderIds: ReadonlySet<string>
   filter: string
   /** Nodes that are being named or created. */
   newNodes: readonly NewNodeEntry[]
-  newPlaces: NewPlaces
+  newIdsByParent: NewIdsByParent
   actions: TreeActions
   handlers: TreeRowHandlers
   rowHeight: number
@@ -49,13 +49,14 @@ const TreeNodeMenuHost = lazyDialog(async () => (await import('./TreeNodeMenuHos
 const TreeMovePanel = lazyDialog(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
 /** A view of the content tree with its menus, the move panel and dialogs. */
-export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLevel = false }: TreeHostProps) {
+export function TreeHost({ variant, className, rowHeight: customHeight, View, byLevel = false }: TreeHostProps) {
   const isActive = useTreeSurfaceActive(variant)
   const tree = useTreeNodes(isActive)
-  const unlocked = useUnlockedFolderIds()
-  const { actions, filter, newNodes, newPlaces, moving, membersOf, password } = useTreeActions(variant)
-  const kitHeight = useMediaQuery('(pointer: coarse)') ? 38 : 28
-  const rowHeight = ownHeight ?? kitHeight
+  const unlockedFolderIds = useUnlockedFolderIds()
+  const { actions, filter, newNodes, newIdsByParent, nodeToMove, permissionsNode, passwordRequest } =
+    useTreeActions(variant)
+  const defaultHeight = useMediaQuery('(pointer: coarse)') ? 38 : 28
+  const rowHeight = customHeight ?? defaultHeight
 
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const createMenu = useContextMenu()
@@ -76,35 +77,39 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLev
     }
   }, [actions, openMenuAt, openCreateMenuAt])
 
-  const visible = useMemo(() => filterUnlockedBranches(tree.nodes, unlocked), [tree.nodes, unlocked])
-  const find = (id: string | null) => visible.find((node) => node.id === id)
+  const visibleNodes = useMemo(
+    () => filterUnlockedBranches(tree.nodes, unlockedFolderIds),
+    [tree.nodes, unlockedFolderIds],
+  )
+  const findVisibleNode = (id: string | null) => visibleNodes.find((node) => node.id === id)
   return (
     <>
       <View
         variant={variant}
         isActive={isActive}
         tree={tree}
-        visible={visible}
-        unlocked={unlocked}
+        visibleNodes={visibleNodes}
+        unlockedFolderIds={unlockedFolderIds}
         filter={filter}
         newNodes={newNodes}
-        newPlaces={newPlaces}
+        newIdsByParent={newIdsByParent}
         actions={actions}
         handlers={handlers}
         rowHeight={rowHeight}
         onCreateAtRoot={handlers.createAtRoot}
         className={className}
       >
-        {moving && (
+        {nodeToMove && (
           <TreeMovePanel
-            node={moving}
-            accessible={visible.filter((node) => isNodeUnlocked(node, unlocked))}
-            grouping={groupTreeChildren(tree.nodes)}
+            node={nodeToMove}
+            accessibleNodes={visibleNodes.filter((node) => isNodeUnlocked(node, unlockedFolderIds))}
+            childrenByParent={groupTreeChildren(tree.nodes)}
             rowHeight={rowHeight}
             byPath={byLevel}
-            onClose={() => actions.setMoving(null)}
+            onClose={() => actions.setNodeToMove(null)}
             onMove={async (parentId) => {
-              if (parentId === moving.parentId || (await actions.move(moving, parentId))) actions.setMoving(null)
+              if (parentId === nodeToMove.parentId || (await actions.move(nodeToMove, parentId)))
+                actions.setNodeToMove(null)
             }}
           />
         )}
@@ -113,7 +118,7 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLev
         open={menu.isOpen}
         menu={menu}
         menuRef={menuRef}
-        node={find(menu.targetId)}
+        node={findVisibleNode(menu.targetId)}
         onClose={closeMenu}
         actions={actions}
       />
@@ -122,29 +127,29 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View, byLev
         menuRef={createMenu.menuRef}
         onCreate={(parentId, kind) => {
           createMenu.closeMenu()
-          const parent = parentId === null ? null : find(parentId)
+          const parent = parentId === null ? null : findVisibleNode(parentId)
           if (parent !== undefined) actions.startCreate(parent, kind)
         }}
         onImport={(parentId, kind) => {
           createMenu.closeMenu()
-          const parent = parentId === null ? null : find(parentId)
+          const parent = parentId === null ? null : findVisibleNode(parentId)
           if (parent !== undefined) void actions.importInto(parent, kind)
         }}
       />
-      {membersOf && (
+      {permissionsNode && (
         <NodePermissionsDialog
-          node={membersOf}
-          onClose={() => actions.setMembersOf(null)}
+          node={permissionsNode}
+          onClose={() => actions.setPermissionsNode(null)}
           onChanged={(reason) => notifyKnowledgeTreeChanged(reason)}
         />
       )}
-      {password && (
+      {passwordRequest && (
         <FolderPasswordDialog
-          node={password.node}
-          mode={password.mode}
-          onClose={() => actions.setPassword(null)}
-          onUnlocked={(id, token) => actions.unlocked(id, token, password.afterwards)}
-          onChanged={actions.passwordChanged}
+          node={passwordRequest.node}
+          mode={passwordRequest.mode}
+          onClose={() => actions.setPasswordRequest(null)}
+          onUnlocked={(id, token) => actions.storeUnlockToken(id, token, passwordRequest.onUnlocked)}
+          onChanged={actions.onPasswordChanged}
         />
       )}
     </>

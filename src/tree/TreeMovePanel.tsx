@@ -21,8 +21,8 @@ import { NodeIcon } from './TreeRow'
 interface TreeMovePanelProps {
   node: KnowledgeTreeNode
   /** Nodes that aren't below a locked folder. */
-  accessible: readonly KnowledgeTreeNode[]
-  grouping: TreeChildren
+  accessibleNodes: readonly KnowledgeTreeNode[]
+  childrenByParent: TreeChildren
   rowHeight: number
   /** Lists targets by their path, for views that don't show the whole tree. */
   byPath?: boolean
@@ -30,13 +30,13 @@ interface TreeMovePanelProps {
   onClose(): void
 }
 
-const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-50'
+const rowClass = 'ui-row disabled:cursor-not-allowed disabled:opacity-50'
 
 /** Moves a node without dragging, for touch and keyboard. */
 export function TreeMovePanel({
   node,
-  accessible,
-  grouping,
+  accessibleNodes,
+  childrenByParent,
   rowHeight,
   byPath = false,
   onMove,
@@ -46,27 +46,27 @@ export function TreeMovePanel({
   const scroller = useRef<HTMLDivElement>(null)
   const closeButton = useRef<HTMLButtonElement>(null)
   const targets = useMemo(() => {
-    const below = collectDescendantIds(node.id, grouping)
-    const children = groupTreeChildren(accessible)
+    const descendantIds = collectDescendantIds(node.id, childrenByParent)
+    const children = groupTreeChildren(accessibleNodes)
     const rows = byPath
-      ? accessible.toSorted((a, b) => compareTreeNodes(a, b, 'title-asc')).map((one) => ({ node: one, level: 0 }))
+      ? accessibleNodes.toSorted((a, b) => compareTreeNodes(a, b, 'title-asc')).map((one) => ({ node: one, level: 0 }))
       : listTreeRows(children.get(null) ?? [], children, () => true)
     return rows.flatMap(({ node: target, level }) => {
       const isPossible =
         target &&
         target.id !== node.id &&
-        !below.has(target.id) &&
+        !descendantIds.has(target.id) &&
         target.access.capabilities.canCreate &&
         (target.sharedRootId ?? null) === (node.sharedRootId ?? null)
       return isPossible ? { target, level } : []
     })
-  }, [node, accessible, grouping, byPath])
+  }, [node, accessibleNodes, childrenByParent, byPath])
 
   useLayer(true, onClose)
   useEffect(() => {
-    const origin = getFocusTarget()
+    const previousFocus = getFocusTarget()
     closeButton.current?.focus()
-    return () => returnFocus(origin)
+    return () => returnFocus(previousFocus)
   }, [])
   return (
     <div
@@ -85,7 +85,7 @@ export function TreeMovePanel({
       </div>
       <ScrollArea ref={scroller} className="flex-1 p-2">
         {!node.sharedRootId && (
-          <button type="button" disabled={!node.parentId} onClick={() => onMove(null)} className={entry}>
+          <button type="button" disabled={!node.parentId} onClick={() => onMove(null)} className={rowClass}>
             <FolderRoot className="size-3.5 text-faint" />
             {t(byPath ? 'tree.move.rootOfSpace' : 'tree.move.root')}
           </button>
@@ -105,13 +105,13 @@ export function TreeMovePanel({
                 type="button"
                 onClick={() => onMove(target.id)}
                 style={{ paddingLeft: 8 + level * 12 }}
-                className={clsx(entry, byPath && 'h-11!')}
+                className={clsx(rowClass, byPath && 'h-11!')}
               >
                 <NodeIcon node={target} />
                 <span className="min-w-0 flex-1 truncate">
                   {nodeTitle(target)}
                   {byPath && (
-                    <span className="block truncate text-quaternary text-xs">{nodePath(target, accessible)}</span>
+                    <span className="block truncate text-quaternary text-xs">{nodePath(target, accessibleNodes)}</span>
                   )}
                 </span>
               </button>

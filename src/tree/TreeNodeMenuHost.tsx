@@ -78,19 +78,19 @@ export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }
   const { t } = useTranslation()
   const note = useLoadedNote(open && node?.resourceType === 'note' ? node.resourceId : undefined)
   const context = useNoteContext()
-  const [iconOf, setIconOf] = useState<{ node: KnowledgeTreeNode; top: number; left: number } | null>(null)
+  const [iconPicker, setIconPicker] = useState<{ node: KnowledgeTreeNode; top: number; left: number } | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: t changes with the language, which the labels follow
   const items = useMemo(() => (node ? buildTreeNodeMenu(node, note).map(withIcon) : []), [node, note, t])
 
-  const choose = (id: string) => {
+  const runMenuItem = (id: string) => {
     onClose()
     if (!node) return
     const kind = newKinds[id]
     // Exports load the note themselves.
-    const known = note ?? (id.startsWith('export_note_') && ({ id: node.resourceId, title: node.title } as Note))
-    if (known && runNoteCommand(id, context, [known])) return
+    const commandNote = note ?? (id.startsWith('export_note_') && ({ id: node.resourceId, title: node.title } as Note))
+    if (commandNote && runNoteCommand(id, context, [commandNote])) return
     const isLocked = !actions.isUnlocked(node)
-    if (isLocked && (id === 'delete' || id === 'export_folder')) actions.setPassword({ node, mode: 'unlock' })
+    if (isLocked && (id === 'delete' || id === 'export_folder')) actions.setPasswordRequest({ node, mode: 'unlock' })
     else if (kind) actions.startCreate(node, kind)
     else if (id === 'import_markdown') void actions.importInto(node, 'markdown')
     else if (id === 'import_word') void actions.importInto(node, 'word')
@@ -98,13 +98,13 @@ export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }
     else if (id === 'open') actions.open(node)
     else if (id === 'split_right') actions.openBeside(node, 'right')
     else if (id === 'split_down') actions.openBeside(node, 'down')
-    else if (id === 'change_icon') setIconOf({ node, top: menu.y, left: menu.x })
+    else if (id === 'change_icon') setIconPicker({ node, top: menu.y, left: menu.x })
     else if (id === 'rename') void actions.rename(node)
     else if (id === 'share_note') announce('sorna:share-note', { noteId: node.resourceId, noteTitle: nodeTitle(node) })
     else if (id === 'share') announce('sorna:share-notebook', folderOf(node))
-    else if (id === 'move') actions.setMoving(node)
-    else if (id === 'permissions') actions.setMembersOf(node)
-    else if (id === 'folder_password') actions.setPassword({ node, mode: 'manage' })
+    else if (id === 'move') actions.setNodeToMove(node)
+    else if (id === 'permissions') actions.setPermissionsNode(node)
+    else if (id === 'folder_password') actions.setPasswordRequest({ node, mode: 'manage' })
     else if (id === 'export_folder') void exportFolder(node)
     else if (id === 'leave') void actions.leave(node)
     else if (id === 'delete') void actions.remove(node)
@@ -118,14 +118,14 @@ export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }
         menuRef={menuRef}
         items={items}
         header={node && nodeTitle(node)}
-        onAction={choose}
+        onAction={runMenuItem}
       />
-      {iconOf && (
+      {iconPicker && (
         <EmojiPicker
-          currentIcon={iconOf.node.icon || '📁'}
-          position={iconOf}
-          onSelect={(icon) => void actions.changeIcon(iconOf.node, icon)}
-          onClose={() => setIconOf(null)}
+          currentIcon={iconPicker.node.icon || '📁'}
+          position={iconPicker}
+          onSelect={(icon) => void actions.changeIcon(iconPicker.node, icon)}
+          onClose={() => setIconPicker(null)}
         />
       )}
     </>
@@ -149,13 +149,15 @@ function folderOf({ resourceId: id, title: name, icon, sharedRootId }: Knowledge
 
 async function exportFolder(node: KnowledgeTreeNode): Promise<void> {
   const { nodes } = treeStore.get()
-  const inside = collectDescendantIds(node.id, groupTreeChildren(nodes))
-  const below = nodes.filter((other) => other === node || (inside.has(other.id) && other.resourceType === 'notebook'))
+  const descendantIds = collectDescendantIds(node.id, groupTreeChildren(nodes))
+  const exportedFolders = nodes.filter(
+    (other) => other === node || (descendantIds.has(other.id) && other.resourceType === 'notebook'),
+  )
   await (await loadExports())?.exportFolder({
     notebookId: node.resourceId,
     notebookName: node.title,
-    descendantNotebookIds: new Set(below.map(({ resourceId }) => resourceId)),
-    descendantNotebookNames: new Set(below.map(({ title }) => title)),
+    descendantNotebookIds: new Set(exportedFolders.map(({ resourceId }) => resourceId)),
+    descendantNotebookNames: new Set(exportedFolders.map(({ title }) => title)),
   })
 }
 

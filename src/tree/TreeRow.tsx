@@ -20,7 +20,7 @@ interface TreeRowProps {
   level: number
   hasChildren: boolean
   isExpanded: boolean
-  active: boolean
+  isActive: boolean
   isUnlocked: boolean
   /** The row in the tab order; arrow keys lead to the others. */
   isTabStop: boolean
@@ -32,7 +32,7 @@ interface TreeRowProps {
 }
 
 /** Minimum width of a row: chevron, icon and some letters. */
-const leastRow = '120px'
+const minRowWidth = '120px'
 /** A plain button instead of `IconButton`, whose tooltips would slow down scrolling. */
 const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'
 
@@ -50,8 +50,8 @@ export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 
 
 /** One chevron's width per level, limited so that titles stay readable. */
 export function indentOf(level: number, variant: TreeVariant): string {
-  const full = variant === 'desktop' ? level * 16 + 2 : level * 12
-  return `min(${full}px, 100% - ${leastRow})`
+  const fullIndent = variant === 'desktop' ? level * 16 + 2 : level * 12
+  return `min(${fullIndent}px, 100% - ${minRowWidth})`
 }
 
 /** The tree handles the keyboard, drag and touch events of its rows. */
@@ -60,7 +60,7 @@ export const TreeRow = memo(function TreeRow({
   level,
   hasChildren,
   isExpanded,
-  active,
+  isActive,
   isUnlocked,
   isTabStop,
   isDraggable,
@@ -72,15 +72,15 @@ export const TreeRow = memo(function TreeRow({
   const title = nodeTitle(node)
   const canCreate = node.access.capabilities.canCreate && isUnlocked
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
-  const mark = 'size-3 text-faint'
-  const tag = 'shrink-0 rounded-[4px] border px-1 font-normal text-2xs text-tertiary'
+  const badgeClass = 'size-3 text-faint'
+  const labelClass = 'shrink-0 rounded-[4px] border px-1 font-normal text-2xs text-tertiary'
   return (
     <div
       role="treeitem"
       aria-label={title}
       aria-level={level + 1}
       aria-expanded={hasChildren ? isExpanded : undefined}
-      aria-selected={active}
+      aria-selected={isActive}
       tabIndex={isTabStop ? 0 : -1}
       data-knowledge-tree-node-id={node.id}
       draggable={isDraggable}
@@ -111,13 +111,15 @@ export const TreeRow = memo(function TreeRow({
         <span className="min-w-0 flex-1 truncate">
           <IconText text={title} />
         </span>
-        {!!node.isPasswordProtected && <Lock role="img" aria-label={t('tree.badge.protected')} className={mark} />}
-        {!!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
+        {!!node.isPasswordProtected && (
+          <Lock role="img" aria-label={t('tree.badge.protected')} className={badgeClass} />
+        )}
+        {!!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={badgeClass} />}
         {!!node.isFavorite && (
           <Star role="img" aria-label={t('tree.badge.favorite')} className="size-3 fill-current text-star" />
         )}
-        {isSharedRoot(node) && <span className={tag}>{t('tree.badge.shared')}</span>}
-        {node.access.source === 'inherited' && <span className={tag}>{t('tree.badge.inherited')}</span>}
+        {isSharedRoot(node) && <span className={labelClass}>{t('tree.badge.shared')}</span>}
+        {node.access.source === 'inherited' && <span className={labelClass}>{t('tree.badge.inherited')}</span>}
         {count !== undefined && (
           <small
             data-knowledge-tree-notebook-count

@@ -22,7 +22,7 @@ export function TreeRowList({ label, entries, rowHeight, scroller, tabStop, row,
         count={entries.length}
         rowHeight={rowHeight}
         scroller={scroller}
-        kept={entries.flatMap(({ node }, index) => (!node || node.id === tabStop ? index : []))}
+        alwaysRendered={entries.flatMap(({ node }, index) => (!node || node.id === tabStop ? index : []))}
         row={(index) => {
           const entry = entries[index] as TreeRowEntry
           return entry.node ? row(entry) : newRow(entry)

@@ -64,7 +64,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
         <TreeSortMenu
           sort={sort}
           onSort={setTreeSortMode}
-          isMarked={sort !== 'manual'}
+          isHighlighted={sort !== 'manual'}
           label={t('tree.sort.currentLabel', { mode: t(`tree.sort.${sort}`) })}
         />
         <IconButton

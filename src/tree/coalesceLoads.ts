@@ -6,32 +6,32 @@ const loadTimeout = 15_000
  * earlier ones. Therefore, `load` has to check `isCurrent` before it stores anything.
  */
 export function coalesceLoads(load: (isCurrent: () => boolean) => Promise<void>) {
-  let turn = 0
+  let generation = 0
   let startedAt = 0
-  let running: Promise<void> | undefined
-  let next: Promise<void> | undefined
+  let currentLoad: Promise<void> | undefined
+  let nextLoad: Promise<void> | undefined
 
   function restart(): Promise<void> {
-    const own = ++turn
+    const ownGeneration = ++generation
     startedAt = Date.now()
-    next = undefined
-    const current = load(() => own === turn).finally(() => {
-      if (running === current) running = undefined
+    nextLoad = undefined
+    const current = load(() => ownGeneration === generation).finally(() => {
+      if (currentLoad === current) currentLoad = undefined
     })
-    running = current
+    currentLoad = current
     return current
   }
 
   return {
     load(): Promise<void> {
-      if (!running || Date.now() - startedAt > loadTimeout) return restart()
-      const own = turn
-      next ??= running.then(() => (own === turn ? restart() : (next ?? running)))
-      return next
+      if (!currentLoad || Date.now() - startedAt > loadTimeout) return restart()
+      const ownGeneration = generation
+      nextLoad ??= currentLoad.then(() => (ownGeneration === generation ? restart() : (nextLoad ?? currentLoad)))
+      return nextLoad
     },
     restart,
     async settled(): Promise<void> {
-      while (running) await (next ?? running)
+      while (currentLoad) await (nextLoad ?? currentLoad)
     },
     lastStartedAt: () => startedAt,
   }

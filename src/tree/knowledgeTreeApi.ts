@@ -6,7 +6,7 @@ import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
-const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
+const toSortedList = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
 
 /** The tree requests. For the open space, the tree comes from the space listing, which the page has already loaded. */
 export const knowledgeTreeApi = {
@@ -14,13 +14,13 @@ export const knowledgeTreeApi = {
   async list(includeDeleted = false) {
     const workspaceId = getCurrentWorkspace()
     const listing = includeDeleted ? null : await readCurrentSpaceListing(workspaceId)
-    return listing ? sorted(ownNodes(listing)) : listForWorkspace(workspaceId, includeDeleted)
+    return listing ? toSortedList(ownNodes(listing)) : listForWorkspace(workspaceId, includeDeleted)
   },
   listForWorkspace,
   async listShared() {
     const workspaceId = getCurrentWorkspace()
     const listing = await readCurrentSpaceListing(workspaceId)
-    return listing ? sorted(sharedNodes(listing)) : nodesOf(await treeRequests.listShared(workspaceId))
+    return listing ? toSortedList(sharedNodes(listing)) : readNodes(await treeRequests.listShared(workspaceId))
   },
 
   create: (body: NewTreeNode) => createForWorkspace(getCurrentWorkspace(), body),
@@ -28,13 +28,13 @@ export const knowledgeTreeApi = {
 }
 
 async function listForWorkspace(workspaceId: string, includeDeleted = false): Promise<{ nodes: KnowledgeTreeNode[] }> {
-  return nodesOf(await treeRequests.list(workspaceId, includeDeleted))
+  return readNodes(await treeRequests.list(workspaceId, includeDeleted))
 }
 
-function nodesOf({ nodes }: { nodes?: unknown }): { nodes: KnowledgeTreeNode[] } {
+function readNodes({ nodes }: { nodes?: unknown }): { nodes: KnowledgeTreeNode[] } {
   // A proxy's web page with status 200 must not count as an empty tree.
   if (!Array.isArray(nodes)) throw new Error(t('tree.load.failed'))
-  return sorted(nodes)
+  return toSortedList(nodes)
 }
 
 function createForWorkspace(workspaceId: string, body: NewTreeNode): Promise<KnowledgeTreeNode> {

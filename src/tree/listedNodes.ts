@@ -5,20 +5,21 @@ import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, withSharedRoots } from './model'
 
 /** The nodes of the space, without deleted ones. */
-export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
+export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(buildNodes)
 
 /** The branches that others have shared with the user. */
-export const sharedNodes = ({ parts }: SpaceListing) => parts.slice(1).flatMap((part) => withSharedRoots(nodesOf(part)))
+export const sharedNodes = ({ parts }: SpaceListing) =>
+  parts.slice(1).flatMap((part) => withSharedRoots(buildNodes(part)))
 
-function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
-  const children = new Map<NodeKey, number>()
-  for (const id of part.folders.keys()) children.set(`notebook:${id}`, 0)
-  for (const note of part.notes.values()) if (!isTrashed(note)) children.set(`note:${note.id}`, 0)
+function buildNodes(part: ListedPart): KnowledgeTreeNode[] {
+  const childCounts = new Map<NodeKey, number>()
+  for (const id of part.folders.keys()) childCounts.set(`notebook:${id}`, 0)
+  for (const note of part.notes.values()) if (!isTrashed(note)) childCounts.set(`note:${note.id}`, 0)
   /** Counts a child of `parent`. Returns `parent`, or null if the user can't see it: its children become roots. */
-  function place(parent: NodeKey | null): NodeKey | null {
-    const count = parent === null ? undefined : children.get(parent)
+  function countChild(parent: NodeKey | null): NodeKey | null {
+    const count = parent === null ? undefined : childCounts.get(parent)
     if (parent === null || count === undefined) return null
-    children.set(parent, count + 1)
+    childCounts.set(parent, count + 1)
     return parent
   }
   const nodes: KnowledgeTreeNode[] = []
@@ -35,7 +36,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   } of part.folders.values()) {
     nodes.push({
       id: `notebook:${id}`,
-      parentId: place(parent),
+      parentId: countChild(parent),
       title: name,
       nodeType: 'folder',
       resourceType: 'notebook',
@@ -60,7 +61,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
       toNoteListItem(part, note)
     nodes.push({
       id: `note:${id}`,
-      parentId: place(note.parent),
+      parentId: countChild(note.parent),
       title,
       resourceType: 'note',
       resourceId: id,
@@ -79,6 +80,6 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
       access: { source: 'owner', capabilities: note.rights.note },
     })
   }
-  for (const node of nodes) node.childCount = children.get(node.id as NodeKey) ?? 0
+  for (const node of nodes) node.childCount = childCounts.get(node.id as NodeKey) ?? 0
   return nodes.sort((a, b) => a.sortOrder - b.sortOrder || compareCodePoints(a.title, b.title))
 }

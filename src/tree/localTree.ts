@@ -9,7 +9,7 @@ import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
 /** Downloaded notes are stored without permissions, so nothing is allowed. */
-const nothing = {
+const noCapabilities = {
   canCreate: false,
   canEdit: false,
   canMove: false,
@@ -19,8 +19,15 @@ const nothing = {
   canDownload: false,
 }
 
-const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isLocked: 0, isDeleted: 0, isPasswordProtected: 0 } as const
-const access = { source: 'owner', capabilities: nothing }
+const defaultFlags = {
+  isExpanded: 0,
+  isPinned: 0,
+  isFavorite: 0,
+  isLocked: 0,
+  isDeleted: 0,
+  isPasswordProtected: 0,
+} as const
+const access = { source: 'owner', capabilities: noCapabilities }
 
 /**
  * The current space from this device, for an offline start: the last listing with its permissions, or a tree built from
@@ -31,48 +38,48 @@ export async function readLocalTree(): Promise<KnowledgeTreeNode[]> {
   const listing = await recallSpaceListing(workspaceId)
   if (listing) return applyTreeSortOrder([...ownNodes(listing), ...sharedNodes(listing)], getTreeSortMode())
   const { getAllNotebooks, getAllNotes } = apiServices()
-  const isHere = (one: { workspaceId?: string | null }) => (one.workspaceId || personalWorkspace) === workspaceId
-  const folders = ((await getAllNotebooks?.()) ?? []).filter(isHere)
-  const notes = ((await getAllNotes?.()) ?? []).filter((note) => isHere(note) && !note.isTrashed)
-  const known = new Set(folders.map(({ id }) => id))
-  const children = new Map<string | null, number>()
-  function place(folderId: string | null): string | null {
-    const parentId = folderId && known.has(folderId) ? `notebook:${folderId}` : null
-    children.set(parentId, (children.get(parentId) ?? 0) + 1)
+  const isInWorkspace = (one: { workspaceId?: string | null }) => (one.workspaceId || personalWorkspace) === workspaceId
+  const folders = ((await getAllNotebooks?.()) ?? []).filter(isInWorkspace)
+  const notes = ((await getAllNotes?.()) ?? []).filter((note) => isInWorkspace(note) && !note.isTrashed)
+  const folderIds = new Set(folders.map(({ id }) => id))
+  const childCounts = new Map<string | null, number>()
+  function toParentId(folderId: string | null): string | null {
+    const parentId = folderId && folderIds.has(folderId) ? `notebook:${folderId}` : null
+    childCounts.set(parentId, (childCounts.get(parentId) ?? 0) + 1)
     return parentId
   }
   const nodes = [
-    ...folders.map((folder) => folderNode(folder, place(folder.parentId))),
-    ...notes.map((note) => noteNode(note, place(note.notebookId))),
+    ...folders.map((folder) => folderNode(folder, toParentId(folder.parentId))),
+    ...notes.map((note) => noteNode(note, toParentId(note.notebookId))),
   ]
-  const counted = nodes.map((node) => ({ ...node, childCount: children.get(node.id) ?? 0 }))
-  return applyTreeSortOrder(counted, getTreeSortMode())
+  const nodesWithCounts = nodes.map((node) => ({ ...node, childCount: childCounts.get(node.id) ?? 0 }))
+  return applyTreeSortOrder(nodesWithCounts, getTreeSortMode())
 }
 
 /**
  * Applies queued writes to the tree: deleted notes disappear, new and moved ones are in their folder. Returns the same
  * list if nothing changes. `listed`: the server's last list, for notes restored from the trash.
  */
-export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[], listed = nodes): readonly KnowledgeTreeNode[] {
-  const waiting = loadOfflineQueue().filter((item) => !item.blocked && !isVersionConflictItem(item))
-  if (waiting.length === 0) return nodes
-  const shown = new Map(nodes.map((node) => [node.id, node]))
+export function withQueuedWrites(nodes: readonly KnowledgeTreeNode[], listed = nodes): readonly KnowledgeTreeNode[] {
+  const queuedWrites = loadOfflineQueue().filter((item) => !item.blocked && !isVersionConflictItem(item))
+  if (queuedWrites.length === 0) return nodes
+  const nodesById = new Map(nodes.map((node) => [node.id, node]))
   const parents = new Set(nodes.map(({ parentId }) => parentId))
   let hasChanged = false
-  for (const item of waiting) {
+  for (const item of queuedWrites) {
     const id = `note:${item.noteId}`
-    const before = shown.get(id)
-    const known = before ?? (item.body?.isTrashed === 0 ? listed.find((node) => node.id === id) : undefined)
-    const after = parents.has(id) ? before : asWritten(known, item, shown)
+    const before = nodesById.get(id)
+    const knownNode = before ?? (item.body?.isTrashed === 0 ? listed.find((node) => node.id === id) : undefined)
+    const after = parents.has(id) ? before : applyWrite(knownNode, item, nodesById)
     if (after === before) continue
     hasChanged = true
-    if (after) shown.set(id, after)
-    else shown.delete(id)
+    if (after) nodesById.set(id, after)
+    else nodesById.delete(id)
   }
-  return hasChanged ? applyTreeSortOrder([...shown.values()], getTreeSortMode()) : nodes
+  return hasChanged ? applyTreeSortOrder([...nodesById.values()], getTreeSortMode()) : nodes
 }
 
-function asWritten(
+function applyWrite(
   node: KnowledgeTreeNode | undefined,
   { type, noteId, body, enqueuedAt }: OfflineQueueItem,
   nodes: ReadonlyMap<string, KnowledgeTreeNode>,
@@ -84,8 +91,8 @@ function asWritten(
     if (type !== 'createNote' || !(folder || note.notebookId === spaceNotebookId())) return undefined
     const now = new Date(enqueuedAt).toISOString()
     // New notes come first, as on the server.
-    const fresh = { title: '', isPinned: 0, isFavorite: 0, createdAt: now, updatedAt: now, sortOrder: -enqueuedAt }
-    return noteNode({ ...fresh, ...note, id: noteId } as LocalNote, folder?.id ?? null)
+    const defaults = { title: '', isPinned: 0, isFavorite: 0, createdAt: now, updatedAt: now, sortOrder: -enqueuedAt }
+    return noteNode({ ...defaults, ...note, id: noteId } as LocalNote, folder?.id ?? null)
   }
   const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = note
   const parentId = folder?.id ?? node.parentId
@@ -106,7 +113,7 @@ function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNod
     sortOrder,
     childCount: 0,
     access,
-    ...plain,
+    ...defaultFlags,
     isPasswordProtected,
     ...kind,
     ...times,
@@ -128,7 +135,7 @@ export function noteNode(note: LocalNote, parentId: string | null): KnowledgeTre
     sortOrder,
     childCount: 0,
     access,
-    ...plain,
+    ...defaultFlags,
     isPinned,
     isFavorite,
     isLocked,

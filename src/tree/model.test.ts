@@ -4,10 +4,10 @@ import {
   countOwnedNotes,
   countRootFolderNotes,
   filterTreeByTitle,
+  findMoveRefusal,
   groupTreeChildren,
   type KnowledgeTreeNode,
   listTreeRows,
-  refuseMove,
   type TreeSortMode,
 } from './model'
 import { pickRecentNotes } from './navigator/nodes'
@@ -106,7 +106,7 @@ it.each([
   ['Plans', 'Empty', undefined],
 ])('moving %s below %s: %s', (source, target, refusal) => {
   const find = (title: string) => tree.find((node) => node.title === title) as KnowledgeTreeNode
-  expect(refuseMove(find(source), find(target), groupTreeChildren(tree))).toBe(refusal)
+  expect(findMoveRefusal(find(source), find(target), groupTreeChildren(tree))).toBe(refusal)
 })
 
 it('lists expanded nodes, and name fields of new nodes behind their siblings', () => {

@@ -49,23 +49,23 @@ export type TreeRowEntry =
   | { node: null; level: number; newId: string }
 
 /** New nodes that are being named, by parent id. */
-export type NewPlaces = ReadonlyMap<string | null, readonly string[]>
+export type NewIdsByParent = ReadonlyMap<string | null, readonly string[]>
 
 export const treeSortModes = ['manual', 'title-asc', 'title-desc', 'updated-desc', 'created-desc'] as const
 export type TreeSortMode = (typeof treeSortModes)[number]
 
-const byTitle = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
-const plainly = new Intl.Collator().compare
-const times = new Map<string, number>()
-const indexes = new WeakMap<readonly KnowledgeTreeNode[], TreeIndex>()
+const compareTitles = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
+const compareIds = new Intl.Collator().compare
+const parsedTimes = new Map<string, number>()
+const cachedIndexes = new WeakMap<readonly KnowledgeTreeNode[], TreeIndex>()
 
 export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
   return (
     kindRank(a) - kindRank(b) ||
     compareByMode(a, b, mode) ||
     a.sortOrder - b.sortOrder ||
-    byTitle(a.title, b.title) ||
-    plainly(a.id, b.id)
+    compareTitles(a.title, b.title) ||
+    compareIds(a.id, b.id)
   )
 }
 
@@ -78,9 +78,9 @@ function kindRank(node: KnowledgeTreeNode): number {
 function compareByMode(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
   switch (mode) {
     case 'title-asc':
-      return byTitle(a.title, b.title)
+      return compareTitles(a.title, b.title)
     case 'title-desc':
-      return byTitle(b.title, a.title)
+      return compareTitles(b.title, a.title)
     case 'updated-desc':
       return timeOf(b.updatedAt) - timeOf(a.updatedAt)
     case 'created-desc':
@@ -92,11 +92,11 @@ function compareByMode(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSor
 
 /** Cached, since sorting needs the times many times. */
 function timeOf(text: string): number {
-  let time = times.get(text)
+  let time = parsedTimes.get(text)
   if (time === undefined) {
-    if (times.size > 50_000) times.clear()
+    if (parsedTimes.size > 50_000) parsedTimes.clear()
     time = Date.parse(text) || 0
-    times.set(text, time)
+    parsedTimes.set(text, time)
   }
   return time
 }
@@ -104,12 +104,12 @@ function timeOf(text: string): number {
 /** Writes the order of the mode into `sortOrder`, which all views use. */
 export function applyTreeSortOrder(nodes: KnowledgeTreeNode[], mode: TreeSortMode): KnowledgeTreeNode[] {
   if (mode === 'manual') return nodes
-  const places = new Map<string, number>()
+  const positions = new Map<string, number>()
   for (const siblings of byParent(nodes).values()) {
     siblings.sort((a, b) => compareTreeNodes(a, b, mode))
-    for (const [place, node] of siblings.entries()) places.set(node.id, place)
+    for (const [position, node] of siblings.entries()) positions.set(node.id, position)
   }
-  return nodes.map((node) => ({ ...node, sortOrder: places.get(node.id) ?? node.sortOrder }))
+  return nodes.map((node) => ({ ...node, sortOrder: positions.get(node.id) ?? node.sortOrder }))
 }
 
 const byParent = (nodes: readonly KnowledgeTreeNode[]) => groupBy(nodes, ({ parentId }) => parentId ?? null)
@@ -123,12 +123,12 @@ export function groupTreeChildren(nodes: readonly KnowledgeTreeNode[]): TreeChil
 /** All ids below a node, without its own. */
 export function collectDescendantIds(id: string, children: TreeChildren): Set<string> {
   const found = new Set<string>()
-  const open = [id]
-  for (let at = open.pop(); at !== undefined; at = open.pop()) {
-    for (const child of children.get(at) ?? []) {
+  const pendingIds = [id]
+  for (let currentId = pendingIds.pop(); currentId !== undefined; currentId = pendingIds.pop()) {
+    for (const child of children.get(currentId) ?? []) {
       if (child.id === id || found.has(child.id)) continue
       found.add(child.id)
-      open.push(child.id)
+      pendingIds.push(child.id)
     }
   }
   return found
@@ -136,10 +136,10 @@ export function collectDescendantIds(id: string, children: TreeChildren): Set<st
 
 /** Cached by list, since every save needs it. */
 export function indexTreeNodes(nodes: readonly KnowledgeTreeNode[]): TreeIndex {
-  const known = indexes.get(nodes)
-  if (known) return known
+  const cached = cachedIndexes.get(nodes)
+  if (cached) return cached
   const index = new Map(nodes.map((node) => [node.id, node]))
-  indexes.set(nodes, index)
+  cachedIndexes.set(nodes, index)
   return index
 }
 
@@ -151,40 +151,44 @@ export function getNodeAncestors(
   if (!node) return []
   const byId = nodes instanceof Map ? (nodes as TreeIndex) : indexTreeNodes(nodes as readonly KnowledgeTreeNode[])
   const path = new Set<KnowledgeTreeNode>()
-  for (let at = byId.get(node.parentId ?? ''); at && at.id !== node.id && !path.has(at); ) {
-    path.add(at)
-    at = byId.get(at.parentId ?? '')
+  for (let current = byId.get(node.parentId ?? ''); current && current.id !== node.id && !path.has(current); ) {
+    path.add(current)
+    current = byId.get(current.parentId ?? '')
   }
   return [...path].reverse()
 }
 
 /** The matching nodes with their ancestors. */
 export function filterTreeByTitle(nodes: readonly KnowledgeTreeNode[], query: string): readonly KnowledgeTreeNode[] {
-  const wanted = query.trim().toLocaleLowerCase()
-  if (!wanted) return nodes
+  const searchText = query.trim().toLocaleLowerCase()
+  if (!searchText) return nodes
   const byId = indexTreeNodes(nodes)
-  const kept = new Set<string>()
+  const matchingIds = new Set<string>()
   for (const node of nodes) {
-    if (!node.title.toLocaleLowerCase().includes(wanted)) continue
-    for (let at: KnowledgeTreeNode | undefined = node; at && !kept.has(at.id); at = byId.get(at.parentId ?? '')) {
-      kept.add(at.id)
+    if (!node.title.toLocaleLowerCase().includes(searchText)) continue
+    for (
+      let current: KnowledgeTreeNode | undefined = node;
+      current && !matchingIds.has(current.id);
+      current = byId.get(current.parentId ?? '')
+    ) {
+      matchingIds.add(current.id)
     }
   }
-  return nodes.filter(({ id }) => kept.has(id))
+  return nodes.filter(({ id }) => matchingIds.has(id))
 }
 
 export function countOwnedNotes(nodes: readonly KnowledgeTreeNode[]): number {
-  return nodes.filter((node) => isOwn(node) && node.resourceType === 'note').length
+  return nodes.filter((node) => isOwned(node) && node.resourceType === 'note').length
 }
 
-const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && !node.isDeleted
+const isOwned = (node: KnowledgeTreeNode) => !node.sharedRootId && !node.isDeleted
 
 export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<string, number> {
-  const children = byParent(nodes.filter(isOwn))
-  const isNote = new Set(nodes.filter(({ resourceType }) => resourceType === 'note').map(({ id }) => id))
+  const children = byParent(nodes.filter(isOwned))
+  const noteIds = new Set(nodes.filter(({ resourceType }) => resourceType === 'note').map(({ id }) => id))
   const roots = (children.get(null) ?? []).filter(({ nodeType }) => nodeType === 'folder')
   return new Map(
-    roots.map(({ id }) => [id, [...collectDescendantIds(id, children)].filter((below) => isNote.has(below)).length]),
+    roots.map(({ id }) => [id, [...collectDescendantIds(id, children)].filter((below) => noteIds.has(below)).length]),
   )
 }
 
@@ -195,13 +199,13 @@ export function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeT
 
   function rootOf(id: string): string {
     const path: string[] = []
-    let at: string | null | undefined = id
-    while (at && !roots.has(at)) {
-      roots.set(at, at)
-      path.push(at)
-      at = parents.get(at)
+    let currentId: string | null | undefined = id
+    while (currentId && !roots.has(currentId)) {
+      roots.set(currentId, currentId)
+      path.push(currentId)
+      currentId = parents.get(currentId)
     }
-    const root = (at && roots.get(at)) || (path.at(-1) ?? id)
+    const root = (currentId && roots.get(currentId)) || (path.at(-1) ?? id)
     for (const below of path) roots.set(below, root)
     return root
   }
@@ -223,7 +227,7 @@ export function isMovable(node: KnowledgeTreeNode): boolean {
 type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
 
 /** The reason why a node can't be moved below another one. undefined if it can. */
-export function refuseMove(
+export function findMoveRefusal(
   source: KnowledgeTreeNode,
   target: KnowledgeTreeNode,
   children: TreeChildren,
@@ -239,24 +243,24 @@ function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTre
 }
 
 /** Rows for the name fields of new nodes below a parent. */
-export const newRowsAt = (parentId: string | null, newPlaces: NewPlaces): TreeRowEntry[] =>
-  (newPlaces.get(parentId) ?? []).map((newId) => ({ node: null, level: 0, newId }))
+export const listNewRows = (parentId: string | null, newIdsByParent: NewIdsByParent): TreeRowEntry[] =>
+  (newIdsByParent.get(parentId) ?? []).map((newId) => ({ node: null, level: 0, newId }))
 
 export function listTreeRows(
   roots: readonly KnowledgeTreeNode[],
   children: TreeChildren,
   isOpen: (node: KnowledgeTreeNode) => boolean,
-  newPlaces: NewPlaces = new Map(),
+  newIdsByParent: NewIdsByParent = new Map(),
 ): TreeRowEntry[] {
   const rows: TreeRowEntry[] = []
   const seen = new Set<string>()
   /** A stack: the last entry is the next row. */
-  const left: { node: KnowledgeTreeNode | string; level: number }[] = []
-  function putFirst(nodes: readonly (KnowledgeTreeNode | string)[], level: number): void {
-    for (const node of [...nodes].reverse()) left.push({ node, level })
+  const stack: { node: KnowledgeTreeNode | string; level: number }[] = []
+  function pushRows(nodes: readonly (KnowledgeTreeNode | string)[], level: number): void {
+    for (const node of [...nodes].reverse()) stack.push({ node, level })
   }
-  putFirst(roots, 0)
-  for (let next = left.pop(); next; next = left.pop()) {
+  pushRows(roots, 0)
+  for (let next = stack.pop(); next; next = stack.pop()) {
     const { node, level } = next
     if (typeof node === 'string') {
       rows.push({ node: null, level, newId: node })
@@ -264,12 +268,12 @@ export function listTreeRows(
     }
     if (seen.has(node.id)) continue
     seen.add(node.id)
-    const below = children.get(node.id) ?? []
-    const fresh = newPlaces.get(node.id) ?? []
-    const hasChildren = below.length > 0 || node.childCount > 0 || fresh.length > 0
-    const open = hasChildren && isOpen(node)
-    rows.push({ node, level, hasChildren, isExpanded: open })
-    if (open) putFirst([...below, ...fresh], level + 1)
+    const childNodes = children.get(node.id) ?? []
+    const newIds = newIdsByParent.get(node.id) ?? []
+    const hasChildren = childNodes.length > 0 || node.childCount > 0 || newIds.length > 0
+    const isExpanded = hasChildren && isOpen(node)
+    rows.push({ node, level, hasChildren, isExpanded: isExpanded })
+    if (isExpanded) pushRows([...childNodes, ...newIds], level + 1)
   }
   return rows
 }

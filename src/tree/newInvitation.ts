@@ -7,7 +7,7 @@ import { buildPublicLink } from '@/shell/site/publicOrigin'
 import './texts'
 
 /** Milliseconds. Longer than usual, since the toast has a button. */
-const toastTime = 12_000
+const toastDuration = 12_000
 
 type Invitation = NotebookShareLink | null
 
@@ -24,11 +24,11 @@ export async function findInvitation(nodeId: string): Promise<Invitation> {
 export const describeLinkReplacement = (invitation: Invitation) => (invitation ? t('nodeMembers.linkToo') : '')
 
 /** Offers to copy a new invitation link. The server replaces the link when a member who knows it is removed. */
-export function notifyNewInvitation(before: Invitation, now: Invitation): void {
-  if (!before || !now || before.token === now.token) return
+export function notifyNewInvitation(previous: Invitation, current: Invitation): void {
+  if (!previous || !current || previous.token === current.token) return
   const copy = async () => {
-    if (await copyTextToClipboard(inviteLinkOf(now))) toast.success(t('nodeMembers.linkCopied'))
+    if (await copyTextToClipboard(inviteLinkOf(current))) toast.success(t('nodeMembers.linkCopied'))
     else toast.error(t('nodeMembers.linkNotCopied'))
   }
-  toast.info(t('nodeMembers.linkReplaced'), toastTime, { label: t('nodeMembers.copyLink'), run: () => void copy() })
+  toast.info(t('nodeMembers.linkReplaced'), toastDuration, { label: t('nodeMembers.copyLink'), run: () => void copy() })
 }

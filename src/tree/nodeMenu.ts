@@ -1,17 +1,17 @@
 import type { Note } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
-import { noteCommandItems } from '@/notes/commands'
-import { exportIdsOfTree } from '@/notes/commands/exports'
+import { getNoteCommandItems } from '@/notes/commands'
+import { treeExportIds } from '@/notes/commands/exports'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import { isSharedRoot, type KnowledgeTreeNode } from './model'
 import './texts'
 
-const noteCommandsOfTree = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'convert_format']
+const noteCommandIds = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'convert_format']
 /** Placeholder for a note that is still loading. */
-const blank = {} as Note
+const loadingNote = {} as Note
 
 /** A short label, since the menu shows the note's name above. */
-function markLabel(id: string, { isPinned, isFavorite, isLocked, contentFormat }: Note): TextIn<'tree.menu'> {
+function getShortLabelKey(id: string, { isPinned, isFavorite, isLocked, contentFormat }: Note): TextIn<'tree.menu'> {
   if (id === 'toggle_pin') return isPinned ? 'unpin' : 'pin'
   if (id === 'toggle_favorite') return isFavorite ? 'unfavorite' : 'favorite'
   if (id === 'toggle_lock') return isLocked ? 'unlock' : 'lock'
@@ -24,15 +24,15 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
 
-  function item(id: TextIn<'tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem {
+  function createItem(id: TextIn<'tree.menu'>, overrides: Partial<ContextMenuItem> = {}): ContextMenuItem {
     return {
       id,
       label: t(`tree.menu.${id}`),
-      ...more,
+      ...overrides,
     }
   }
 
-  function change(id: string, label: TextIn<'tree.menu'>, disabled = !note) {
+  function createLabeledItem(id: string, label: TextIn<'tree.menu'>, disabled = !note) {
     return {
       id,
       label: t(`tree.menu.${label}`),
@@ -41,37 +41,45 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   }
 
   const groups: Record<string, (ContextMenuItem | false)[]> = {
-    'sep-open': isNote ? [item('open'), item('split_right'), item('split_down')] : [],
+    'sep-open': isNote ? [createItem('open'), createItem('split_right'), createItem('split_down')] : [],
     'sep-create': [
-      canCreate && item('create', { children: [item('new_note'), item('new_markdown'), item('new_folder')] }),
-      canCreate && item('import', { children: [item('import_markdown'), item('import_word'), item('import_url')] }),
+      canCreate &&
+        createItem('create', {
+          children: [createItem('new_note'), createItem('new_markdown'), createItem('new_folder')],
+        }),
+      canCreate &&
+        createItem('import', {
+          children: [createItem('import_markdown'), createItem('import_word'), createItem('import_url')],
+        }),
     ],
     'sep-note-flags':
       isNote && isOwn && canEdit
-        ? noteCommandItems(noteCommandsOfTree, [note ?? blank]).map((entry) => ({
+        ? getNoteCommandItems(noteCommandIds, [note ?? loadingNote]).map((entry) => ({
             ...entry,
-            label: t(`tree.menu.${markLabel(entry.id, note ?? blank)}`),
+            label: t(`tree.menu.${getShortLabelKey(entry.id, note ?? loadingNote)}`),
             disabled: !note || entry.disabled,
           }))
         : [],
     'sep-manage': [
-      !isNote && canEdit && item('change_icon'),
+      !isNote && canEdit && createItem('change_icon'),
       !isNote &&
         canManageMembers &&
-        change('folder_password', node.isPasswordProtected ? 'changePassword' : 'setPassword', false),
-      canEdit && item('rename', { disabled: !!note?.isLocked }),
-      isNote && canReshare && item('share_note'),
-      !isNote && (canReshare || canManageMembers) && item('share'),
-      canMove && isOwn && item('move', { disabled: !!note?.isLocked }),
-      canManageMembers && item('permissions'),
+        createLabeledItem('folder_password', node.isPasswordProtected ? 'changePassword' : 'setPassword', false),
+      canEdit && createItem('rename', { disabled: !!note?.isLocked }),
+      isNote && canReshare && createItem('share_note'),
+      !isNote && (canReshare || canManageMembers) && createItem('share'),
+      canMove && isOwn && createItem('move', { disabled: !!note?.isLocked }),
+      canManageMembers && createItem('permissions'),
     ],
     'sep-export': [
-      canDownload && !isNote && item('export_folder'),
-      canDownload && isNote && item('export_note', { children: noteCommandItems(exportIdsOfTree, [note ?? blank]) }),
+      canDownload && !isNote && createItem('export_folder'),
+      canDownload &&
+        isNote &&
+        createItem('export_note', { children: getNoteCommandItems(treeExportIds, [note ?? loadingNote]) }),
     ],
     'sep-delete': [
-      isSharedRoot(node) && item('leave'),
-      canDelete && item('delete', { danger: true, disabled: isNote && (!note || !!note.isLocked) }),
+      isSharedRoot(node) && createItem('leave'),
+      canDelete && createItem('delete', { danger: true, disabled: isNote && (!note || !!note.isLocked) }),
     ],
   }
 

@@ -11,10 +11,10 @@ export function memberName({ displayName, username, email }: NodeMember): string
 
 /** By name, e-mail address or role. */
 export function filterMembers(members: readonly NodeMember[], filter: string): readonly NodeMember[] {
-  const sought = filter.trim().toLocaleLowerCase()
+  const searchText = filter.trim().toLocaleLowerCase()
   return members.filter((member) =>
     [memberName(member), member.username, member.email, t(`nodeMembers.${member.rolePreset}`)].some((value) =>
-      value?.toLocaleLowerCase().includes(sought),
+      value?.toLocaleLowerCase().includes(searchText),
     ),
   )
 }

@@ -5,7 +5,7 @@ export const nodeTitle = ({ title }: Pick<KnowledgeTreeNode, 'title'>) => title.
 
 /** The folders above a node. For roots, the name of their section. */
 export function nodePath(node: KnowledgeTreeNode, nodes: readonly KnowledgeTreeNode[] | TreeIndex): string {
-  const above = getNodeAncestors(node, nodes)
-  if (above.length > 0) return above.map(({ title }) => title).join(' / ')
+  const ancestors = getNodeAncestors(node, nodes)
+  if (ancestors.length > 0) return ancestors.map(({ title }) => title).join(' / ')
   return t(node.sharedRootId ? 'tree.sharedWithMe' : 'tree.currentSpace')
 }

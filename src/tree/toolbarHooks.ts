@@ -8,24 +8,24 @@ import type { TreeVariant } from './useTreeNodes'
 
 /* Hooks for the toolbars of both trees. */
 
-const minWidth = 280
+const minFullToolbarWidth = 280
 
 /** Browsers and phones always have the compact toolbar, the desktop program only while its tree is narrow. */
 export function useCompactToolbar(variant: TreeVariant, root: RefObject<HTMLElement | null>): boolean {
   const [isBrowser] = useState(() => !isNativeApp() && getDesktopBridge()?.isDesktop !== true)
   const [isNarrow, setNarrow] = useState(false)
-  const isMeasured = variant === 'desktop' && !isBrowser
+  const dependsOnWidth = variant === 'desktop' && !isBrowser
   useEffect(() => {
-    if (!isMeasured || !root.current) return
-    const sizes = new ResizeObserver(([entry]) => {
+    if (!dependsOnWidth || !root.current) return
+    const resizeObserver = new ResizeObserver(([entry]) => {
       const width = entry?.contentRect.width ?? 0
-      setNarrow(width > 0 && width < minWidth)
+      setNarrow(width > 0 && width < minFullToolbarWidth)
     })
-    sizes.observe(root.current)
-    return () => sizes.disconnect()
-  }, [isMeasured, root])
+    resizeObserver.observe(root.current)
+    return () => resizeObserver.disconnect()
+  }, [dependsOnWidth, root])
 
-  return !isMeasured || isNarrow
+  return !dependsOnWidth || isNarrow
 }
 
 /** Switches between filtering the tree and searching the notes' text, and keeps the query. */
@@ -60,7 +60,7 @@ export function useFocusRequests(
   filterRef: RefObject<HTMLInputElement | null>,
   setFilter: (text: string) => void,
 ): void {
-  const take = useCallback(
+  const onFocusRequest = useCallback(
     (request?: { query: string }) => {
       if (typeof request?.query === 'string') setFilter(request.query)
       requestAnimationFrame(() => filterRef.current?.focus())
@@ -70,6 +70,6 @@ export function useFocusRequests(
 
   useEffect(() => {
     if (!isActive) return
-    return on('sorna:focus-knowledge-tree', take)
-  }, [isActive, take])
+    return on('sorna:focus-knowledge-tree', onFocusRequest)
+  }, [isActive, onFocusRequest])
 }

@@ -12,7 +12,7 @@ export interface RecentNodeEntry {
   openedAt: number
 }
 
-const keys = {
+const storageKeys = {
   sort: 'sorna.knowledgeTree.sort',
   navigatorSort: 'sorna.mobileKnowledgeTree.sort.v1',
   recent: 'sorna.mobileKnowledgeTree.recent.v1',
@@ -23,47 +23,47 @@ const keys = {
 
 const maxRecent = 100
 /** Choices that could not be stored. They last as long as the page. */
-const unstored = new Map<string, string>()
+const unsavedSettings = new Map<string, string>()
 
-export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
+export const getTreeSortMode = () => oneOf(treeSortModes, read(storageKeys.sort), 'manual')
 
-const read = (key: string) => unstored.get(key) ?? readLocalStorage(key)
+const read = (key: string) => unsavedSettings.get(key) ?? readLocalStorage(key)
 
 function oneOf<T extends string>(choices: readonly T[], stored: string | null, fallback: T): T {
   return choices.find((choice) => choice === stored) ?? fallback
 }
 
 export function setTreeSortMode(mode: TreeSortMode): void {
-  write(keys.sort, mode)
+  write(storageKeys.sort, mode)
   announce('sorna:knowledge-tree-sort-changed', { mode })
   notifyKnowledgeTreeChanged('sort-mode-changed')
 }
 
 function write(key: string, value: string): void {
-  if (writeLocalStorage(key, value)) unstored.delete(key)
-  else unstored.set(key, value)
+  if (writeLocalStorage(key, value)) unsavedSettings.delete(key)
+  else unsavedSettings.set(key, value)
 }
 
-export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
+export const getNavigatorSortMode = () => oneOf(treeSortModes, read(storageKeys.navigatorSort), 'updated-desc')
 
-export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
+export const setNavigatorSortMode = (mode: TreeSortMode) => write(storageKeys.navigatorSort, mode)
 
 type DesktopTreeViewMode = 'quick' | 'tree'
 
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
-  write(keys.desktopViewMode, mode)
+  write(storageKeys.desktopViewMode, mode)
   announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
 type MobileTreeViewMode = 'navigator' | 'tree'
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
-  write(keys.mobileViewMode, mode)
+  write(storageKeys.mobileViewMode, mode)
   announce('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
 }
 
 export function setMobileTreeCompact(compact: boolean): void {
-  write(keys.mobileCompact, String(compact))
+  write(storageKeys.mobileCompact, String(compact))
   announce('sorna:mobile-knowledge-tree-compact-changed', { compact })
 }
 
@@ -71,21 +71,22 @@ export const useTreeSortMode = () => useSyncExternalStore(subscribe, getTreeSort
 
 export const useDesktopTreeViewMode = () => useSyncExternalStore(subscribe, getDesktopTreeViewMode)
 
-const getDesktopTreeViewMode = () => oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
+const getDesktopTreeViewMode = () =>
+  oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(storageKeys.desktopViewMode), 'tree')
 
 export const useMobileTreeViewMode = () => useSyncExternalStore(subscribe, getMobileTreeViewMode)
 
 function getMobileTreeViewMode(): MobileTreeViewMode {
-  return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
+  return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(storageKeys.mobileViewMode), 'navigator')
 }
 
 export const useMobileTreeCompact = () => useSyncExternalStore(subscribe, isMobileTreeCompact)
 
-const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
+const isMobileTreeCompact = () => read(storageKeys.mobileCompact) === 'true'
 
 /** Changes in this and in other windows. */
 function subscribe(listener: () => void): () => void {
-  const stops = [
+  const unsubscribers = [
     on('sorna:knowledge-tree-sort-changed', listener),
     on('sorna:desktop-knowledge-tree-view-mode-changed', listener),
     on('sorna:mobile-knowledge-tree-view-mode-changed', listener),
@@ -93,22 +94,22 @@ function subscribe(listener: () => void): () => void {
   ]
   window.addEventListener('storage', listener)
   return () => {
-    for (const stop of stops) stop()
+    for (const stop of unsubscribers) stop()
     window.removeEventListener('storage', listener)
   }
 }
 
 export function readRecentNodes(): RecentNodeEntry[] {
   try {
-    const stored: unknown = JSON.parse(read(keys.recent) ?? '[]')
+    const stored: unknown = JSON.parse(read(storageKeys.recent) ?? '[]')
     return Array.isArray(stored) ? newestFirst(stored.filter(isRecentEntry), maxRecent) : []
   } catch {
     return [] // unreadable counts as empty
   }
 }
 
-function newestFirst(entries: RecentNodeEntry[], cap: number): RecentNodeEntry[] {
-  return entries.sort((a, b) => b.openedAt - a.openedAt).slice(0, cap)
+function newestFirst(entries: RecentNodeEntry[], limit: number): RecentNodeEntry[] {
+  return entries.sort((a, b) => b.openedAt - a.openedAt).slice(0, limit)
 }
 
 function isRecentEntry(value: unknown): value is RecentNodeEntry {
@@ -117,7 +118,7 @@ function isRecentEntry(value: unknown): value is RecentNodeEntry {
 }
 
 export function writeRecentNodes(entries: readonly RecentNodeEntry[]): void {
-  write(keys.recent, JSON.stringify(entries.slice(0, maxRecent)))
+  write(storageKeys.recent, JSON.stringify(entries.slice(0, maxRecent)))
 }
 
 /** Reads the list again each time, since other windows write it, too. */
@@ -130,9 +131,9 @@ function recordRecentNode(
   entries: readonly RecentNodeEntry[],
   id: string,
   now: number,
-  cap = maxRecent,
+  limit = maxRecent,
 ): readonly RecentNodeEntry[] {
   const nodeId = id.trim()
   if (!nodeId) return entries
-  return newestFirst([{ nodeId, openedAt: now }, ...entries.filter((entry) => entry.nodeId !== nodeId)], cap)
+  return newestFirst([{ nodeId, openedAt: now }, ...entries.filter((entry) => entry.nodeId !== nodeId)], limit)
 }

@@ -85,7 +85,7 @@ describe('loading the tree', () => {
     await loaded
     expect(store.get()).toMatchObject({
       error: null,
-      isKnown: false,
+      hasLoaded: false,
       expanded: new Set(['notebook:house', 'note:loose']),
     })
     expect(store.get().nodes).toMatchObject([
@@ -137,14 +137,14 @@ describe('loading the tree', () => {
     write('barrel', 'updateNote', { notebookId: 'garden', title: 'Rain barrel' })
     write('new', 'createNote', { notebookId: 'house', title: 'New' })
     write('of another space', 'createNote', { notebookId: 'club' })
-    store.takeWaitingWrites()
+    store.applyQueuedWrites()
     expect(store.get().nodes.slice(2)).toMatchObject([
       { id: 'note:barrel', parentId: 'notebook:garden', title: 'Rain barrel' },
       { id: 'note:new', parentId: 'notebook:house', title: 'New' },
     ])
 
     write('gone', 'updateNote', { isTrashed: 0 })
-    store.takeWaitingWrites()
+    store.applyQueuedWrites()
     expect(ids(store)).toContain('note:gone')
     clearOfflineQueue()
   })

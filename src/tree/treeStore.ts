@@ -6,10 +6,10 @@ import { type TextKey, t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { isServerSilent } from '@/offline'
+import { isServerSlow } from '@/offline'
 import { coalesceLoads } from './coalesceLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
-import { readLocalTree, withWaitingWrites } from './localTree'
+import { readLocalTree, withQueuedWrites } from './localTree'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
@@ -17,7 +17,7 @@ export interface TreeState {
   /** Own and shared nodes without deleted ones. Keeps the last list while the server is away. */
   nodes: readonly KnowledgeTreeNode[]
   /** The tree of this space has been loaded from the server. */
-  isKnown: boolean
+  hasLoaded: boolean
   isLoading: boolean
   /** The reason if there is nothing to show. */
   error: string | null
@@ -26,9 +26,9 @@ export interface TreeState {
   expanded: ReadonlySet<string>
 }
 
-const unknown: TreeState = {
+const initialState: TreeState = {
   nodes: [],
-  isKnown: false,
+  hasLoaded: false,
   isLoading: true,
   error: null,
   sharedError: null,
@@ -37,11 +37,11 @@ const unknown: TreeState = {
 
 /** The tree of the current space. Not a component's state, since the phone's drawer unmounts the tree when closed. */
 export function createTreeStore() {
-  let state = unknown
-  let listed: readonly KnowledgeTreeNode[] = []
-  let space: string | undefined
-  let isSharedKnown = false
-  const tries = createRetryBackoff()
+  let state = initialState
+  let baseNodes: readonly KnowledgeTreeNode[] = []
+  let spaceKey: string | undefined
+  let hasSharedLoaded = false
+  const retryBackoff = createRetryBackoff()
   const listeners = createListeners()
   const loads = coalesceLoads(load)
 
@@ -53,69 +53,74 @@ export function createTreeStore() {
   /** Clears the state if the account or space has changed. Returns whether it did. */
   function enterSpace(): boolean {
     const current = [getServerUrl(), getTokenUserId(), getCurrentWorkspace()].join(' ')
-    if (space === current) return false
-    space = current
-    state = unknown
-    listed = []
-    isSharedKnown = false
-    tries.end()
+    if (spaceKey === current) return false
+    spaceKey = current
+    state = initialState
+    baseNodes = []
+    hasSharedLoaded = false
+    retryBackoff.end()
     return true
   }
 
-  const loadAgain = () => tries.tryLater(() => loads.load())
+  const retryLater = () => retryBackoff.tryLater(() => loads.load())
 
   async function load(isCurrent: () => boolean): Promise<void> {
     set({ isLoading: true })
-    const answers = Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
-    if (!state.isKnown && (await isServerSilent(answers))) await showTreeOfDevice(isCurrent)
-    const [own, shared] = await answers
+    const responses = Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
+    if (!state.hasLoaded && (await isServerSlow(responses))) await showLocalTree(isCurrent)
+    const [own, shared] = await responses
     if (!isCurrent()) return
     if (own.status === 'rejected') {
       // No failure: notes are switched off, and the tree reloads once they are on.
       if (codeOf(own.reason) === 'FEATURE_DISABLED') return
       // The local tree is only used at the start. Later, the last list is better.
-      const isAway = classifyFailure(own.reason) !== 'rejected'
-      const isOfDevice = !state.isKnown && isAway && (await showTreeOfDevice(isCurrent))
+      const isServerAway = classifyFailure(own.reason) !== 'rejected'
+      const isLocalTreeShown = !state.hasLoaded && isServerAway && (await showLocalTree(isCurrent))
       if (!isCurrent()) return
-      if (isAway) loadAgain()
-      const isShown = isOfDevice || (isAway && (state.isKnown || state.nodes.length > 0))
+      if (isServerAway) retryLater()
+      const hasTree = isLocalTreeShown || (isServerAway && (state.hasLoaded || state.nodes.length > 0))
       // If the server has refused, the local tree must not be shown.
-      const nodes = isShown || state.isKnown ? state.nodes : []
-      set({ nodes, isLoading: false, error: isShown ? null : failureMessage(own.reason, 'tree.load.failed') })
+      const nodes = hasTree || state.hasLoaded ? state.nodes : []
+      set({ nodes, isLoading: false, error: hasTree ? null : failureMessage(own.reason, 'tree.load.failed') })
       return
     }
-    const hasToWait = shared.status === 'rejected' && classifyFailure(shared.reason) !== 'rejected'
-    if (hasToWait) loadAgain()
-    else tries.end()
-    isSharedKnown ||= shared.status === 'fulfilled'
+    const isRetrying = shared.status === 'rejected' && classifyFailure(shared.reason) !== 'rejected'
+    if (isRetrying) retryLater()
+    else retryBackoff.end()
+    hasSharedLoaded ||= shared.status === 'fulfilled'
     // If shared folders fail to load, keeps the previous ones.
     const sharedNodes =
       shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter(({ sharedRootId }) => sharedRootId)
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
-    listed = [...byId.values()].filter(({ isDeleted }) => !isDeleted)
-    const nodes = withWaitingWrites(listed)
-    const isOpen = (node: KnowledgeTreeNode) => state.expanded.has(node.id) || (!state.isKnown && isOpenAtFirst(node))
+    baseNodes = [...byId.values()].filter(({ isDeleted }) => !isDeleted)
+    const nodes = withQueuedWrites(baseNodes)
+    const isExpanded = (node: KnowledgeTreeNode) =>
+      state.expanded.has(node.id) || (!state.hasLoaded && isInitiallyExpanded(node))
     set({
       nodes,
-      isKnown: true,
+      hasLoaded: true,
       isLoading: false,
       error: null,
       sharedError:
-        shared.status === 'fulfilled' || (isSharedKnown && hasToWait)
+        shared.status === 'fulfilled' || (hasSharedLoaded && isRetrying)
           ? null
           : failureMessage(shared.reason, 'tree.load.sharedFailed'),
-      expanded: new Set(nodes.filter(isOpen).map(({ id }) => id)),
+      expanded: new Set(nodes.filter(isExpanded).map(({ id }) => id)),
     })
   }
 
   /** Returns false if there is no local copy. */
-  async function showTreeOfDevice(isCurrent: () => boolean): Promise<boolean> {
+  async function showLocalTree(isCurrent: () => boolean): Promise<boolean> {
     const nodes = await readLocalTree()
     if (nodes.length === 0 || !isCurrent()) return false
     const isFirst = state.nodes.length === 0
-    const open = nodes.filter(isOpenAtFirst).map(({ id }) => id)
-    listed = nodes
-    set({ nodes: withWaitingWrites(nodes), error: null, expanded: isFirst ? new Set(open) : state.expanded })
+    const initiallyExpandedIds = nodes.filter(isInitiallyExpanded).map(({ id }) => id)
+    baseNodes = nodes
+    set({
+      nodes: withQueuedWrites(nodes),
+      error: null,
+      expanded: isFirst ? new Set(initiallyExpandedIds) : state.expanded,
+    })
     return true
   }
 
@@ -134,13 +139,13 @@ export function createTreeStore() {
       set({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
     },
     /** Removes a deleted node. Nodes with children stay until the next load, which has their new positions. */
-    dropLeaf(id: string): void {
+    removeLeaf(id: string): void {
       if (state.nodes.some(({ parentId }) => parentId === id)) return
       set({ nodes: state.nodes.filter((node) => node.id !== id) })
     },
     /** Call after a write was queued, to show its effect. */
-    takeWaitingWrites(): void {
-      const nodes = withWaitingWrites(state.nodes, listed)
+    applyQueuedWrites(): void {
+      const nodes = withQueuedWrites(state.nodes, baseNodes)
       if (nodes !== state.nodes) set({ nodes })
     },
     setExpanded(expanded: ReadonlySet<string>): void {
@@ -149,11 +154,11 @@ export function createTreeStore() {
   }
 }
 
-const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
+const isInitiallyExpanded = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
 
 /** Whether the first load is running. Until then, an empty list doesn't mean that the tree is empty. */
-export function isFirstLoadPending({ nodes, isKnown, isLoading, error }: TreeState): boolean {
-  return isLoading && !isKnown && nodes.length === 0 && !error
+export function isFirstLoadPending({ nodes, hasLoaded, isLoading, error }: TreeState): boolean {
+  return isLoading && !hasLoaded && nodes.length === 0 && !error
 }
 
 export const treeStore = createTreeStore()

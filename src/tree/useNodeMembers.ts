@@ -15,7 +15,7 @@ import './texts'
 export type PermissionChange =
   'permission-updated' | 'permission-role-updated' | 'permission-inheritance-restored' | 'permission-member-removed'
 
-interface Loaded {
+interface MembersState {
   members: readonly NodeMember[]
   /** Users without a role here keep the one from the parent. */
   inherits: boolean
@@ -24,14 +24,14 @@ interface Loaded {
   invitation: NotebookShareLink | null
 }
 
-const nothing: Loaded = { members: [], inherits: false, me: null, invitation: null }
+const initialState: MembersState = { members: [], inherits: false, me: null, invitation: null }
 
 /** The members with a role directly on a node. Saves one change at a time. */
 export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionChange) => void) {
-  const [{ members, inherits, me, invitation }, setLoaded] = useState(nothing)
+  const [{ members, inherits, me, invitation }, setLoaded] = useState(initialState)
   const [isLoading, setLoading] = useState(true)
   /** "add", or the id of the member that is being changed. */
-  const [busy, setBusy] = useState<string | null>(null)
+  const [pendingChange, setPendingChange] = useState<string | null>(null)
 
   const load = useLoad(
     async (isLatest) => {
@@ -55,34 +55,34 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     setLoaded((before) => ({ ...before, members: change(before.members) }))
 
   /** Returns false and shows a warning for the user's own role, which they can't change. */
-  const mayChange = (userId: string): boolean => {
+  const checkMayChange = (userId: string): boolean => {
     if (me && me.id !== userId) return true
     toast.warning(t(me ? 'nodeMembers.notOneself' : 'nodeMembers.accountUnknown'))
     return false
   }
 
-  const run = async (userId: string, work: () => Promise<unknown>, failure: 'updateFailed' | 'removeFailed') => {
-    setBusy(userId)
+  const run = async (userId: string, work: () => Promise<unknown>, failureKey: 'updateFailed' | 'removeFailed') => {
+    setPendingChange(userId)
     try {
       await work()
-      void followInvitation()
+      void refreshInvitation()
       return true
     } catch (error) {
-      toast.error(messageOf(error, t(`nodeMembers.${failure}`)))
+      toast.error(messageOf(error, t(`nodeMembers.${failureKey}`)))
       return false
     } finally {
-      setBusy(null)
+      setPendingChange(null)
     }
   }
 
-  const followInvitation = async () => {
-    const now = invitation && (await findInvitation(nodeId))
-    notifyNewInvitation(invitation, now)
-    if (now) setLoaded((before) => ({ ...before, invitation: now }))
+  const refreshInvitation = async () => {
+    const current = invitation && (await findInvitation(nodeId))
+    notifyNewInvitation(invitation, current)
+    if (current) setLoaded((before) => ({ ...before, invitation: current }))
   }
 
   const add = async (userId: string, role: NodeRole): Promise<boolean> => {
-    if (busy || !mayChange(userId)) return false
+    if (pendingChange || !checkMayChange(userId)) return false
     if (members.some((member) => member.userId === userId)) {
       toast.warning(t('nodeMembers.alreadyMember'))
       return false
@@ -98,7 +98,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   }
 
   const changeRole = async ({ userId, rolePreset }: NodeMember, role: NodeRole) => {
-    if (role === rolePreset || busy || !mayChange(userId)) return
+    if (role === rolePreset || pendingChange || !checkMayChange(userId)) return
     const send = () => knowledgeTreeApi.setPermission(nodeId, userId, role, rolePreset)
     if (!(await run(userId, send, 'updateFailed'))) {
       // Another user may have removed them, or changed their role.
@@ -112,8 +112,8 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
 
   const remove = async (member: NodeMember) => {
     const { userId, rolePreset } = member
-    if (busy || !mayChange(userId)) return
-    const isAgreed = await showConfirmDialog({
+    if (pendingChange || !checkMayChange(userId)) return
+    const isConfirmed = await showConfirmDialog({
       title: t(inherits ? 'nodeMembers.restoreTitle' : 'nodeMembers.removeTitle'),
       description:
         t(inherits ? 'nodeMembers.restoreText' : 'nodeMembers.removeText', { name: memberName(member) }) +
@@ -121,7 +121,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       confirmText: t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove'),
       danger: !inherits,
     })
-    if (!isAgreed) return
+    if (!isConfirmed) return
     if (!(await run(userId, () => knowledgeTreeApi.clearPermission(nodeId, userId, rolePreset), 'removeFailed'))) {
       void load()
       return
@@ -131,5 +131,5 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     toast.success(t(inherits ? 'nodeMembers.restored' : 'nodeMembers.removed'))
   }
 
-  return { members, inherits, me, isLoading, busy, load, add, changeRole, remove }
+  return { members, inherits, me, isLoading, pendingChange, load, add, changeRole, remove }
 }

@@ -28,7 +28,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
       const contentFormat = nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       const options = {
         summary: { title, notebookId: folder?.resourceId ?? '', contentFormat },
-        showsFolder: true,
+        showsFolderInList: true,
         onError: (error: unknown) => toast.error(failureMessage(error, failureKey)),
       } as const
       if (direction) openBeside(context, noteId, direction, options)

@@ -20,7 +20,7 @@ function useAll(state: TreeState) {
 }
 
 it('a folder that was just joined is only removed by a tree from the server', () => {
-  const tree = (isKnown: boolean, ...nodes: KnowledgeTreeNode[]) => ({ nodes, isKnown }) as unknown as TreeState
+  const tree = (hasLoaded: boolean, ...nodes: KnowledgeTreeNode[]) => ({ nodes, hasLoaded }) as unknown as TreeState
   const { result, rerender } = renderHook(useAll, { wrapper: AppProvider, initialProps: tree(false) })
   const listed = () => result.current.state.sharedNotebooks.map(({ id }) => id)
   act(() => result.current.actions.setSharedNotebooks([{ id: 'joined' } as SharedNotebook]))

@@ -6,35 +6,35 @@ import { useTreeNodes } from './useTreeNodes'
 
 /** Loads the tree while a shared folder is open, even if no tree is mounted: the user may lose access to the folder. */
 export function SharedNotebookWatch(): null {
-  const isInside = useAppValue(({ sharedNotebooks, selectedNotebookId }) =>
+  const isSharedFolderOpen = useAppValue(({ sharedNotebooks, selectedNotebookId }) =>
     sharedNotebooks.some(({ id }) => id === selectedNotebookId),
   )
-  useSharedNotebooks(useTreeNodes(isInside))
+  useSharedNotebooks(useTreeNodes(isSharedFolderOpen))
   return null
 }
 
 /** Puts the shared folders into the store. Only the tree has their names. */
-export function useSharedNotebooks({ nodes, isKnown }: TreeState): void {
+export function useSharedNotebooks({ nodes, hasLoaded }: TreeState): void {
   const { setSharedNotebooks } = useAppActions()
   const getState = useAppSnapshot()
   useEffect(() => {
     // The tree hasn't loaded yet.
-    if (nodes.length === 0 && !isKnown) return
+    if (nodes.length === 0 && !hasLoaded) return
     const listed = listSharedNotebooks(nodes)
-    const isNew = ({ id }: SharedNotebook) => !listed.some((folder) => folder.id === id)
+    const isUnlisted = ({ id }: SharedNotebook) => !listed.some((folder) => folder.id === id)
     // A local tree may be older than a folder that was just joined.
-    const shared = isKnown ? listed : [...getState().sharedNotebooks.filter(isNew), ...listed]
+    const shared = hasLoaded ? listed : [...getState().sharedNotebooks.filter(isUnlisted), ...listed]
     if (shared.length > 0 || getState().sharedNotebooks.length > 0) setSharedNotebooks(shared)
-  }, [nodes, isKnown, setSharedNotebooks, getState])
+  }, [nodes, hasLoaded, setSharedNotebooks, getState])
 }
 
 function listSharedNotebooks(nodes: readonly KnowledgeTreeNode[]): SharedNotebook[] {
   const byId = new Map(nodes.map((node) => [node.id, node]))
   /** Skips documents, which can contain folders. */
-  function folderAbove({ parentId }: KnowledgeTreeNode): string | null {
-    let above = byId.get(parentId ?? '')
-    while (above?.resourceType === 'note') above = byId.get(above.parentId ?? '')
-    return above?.resourceId ?? null
+  function findParentFolderId({ parentId }: KnowledgeTreeNode): string | null {
+    let parent = byId.get(parentId ?? '')
+    while (parent?.resourceType === 'note') parent = byId.get(parent.parentId ?? '')
+    return parent?.resourceId ?? null
   }
   return nodes
     .filter(({ sharedRootId, resourceType }) => sharedRootId && resourceType === 'notebook')
@@ -42,7 +42,7 @@ function listSharedNotebooks(nodes: readonly KnowledgeTreeNode[]): SharedNoteboo
       id: node.resourceId,
       name: node.title,
       icon: node.icon,
-      parentId: folderAbove(node),
+      parentId: findParentFolderId(node),
       sortOrder: node.sortOrder,
       workspaceId: null,
       noteCount: 0,

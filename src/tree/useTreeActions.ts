@@ -22,11 +22,11 @@ import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { noteNode } from './localTree'
 import {
   collectDescendantIds,
+  findMoveRefusal,
   groupTreeChildren,
   type KnowledgeTreeNode,
-  type NewPlaces,
+  type NewIdsByParent,
   type NodeKind,
-  refuseMove,
   type TreeImportKind,
 } from './model'
 import { nodeTitle } from './nodeTitle'
@@ -39,7 +39,7 @@ interface PasswordRequest {
   node: KnowledgeTreeNode
   mode: 'unlock' | 'manage'
   /** Runs after the folder was unlocked. */
-  afterwards?(): void
+  onUnlocked?(): void
 }
 
 export type TreeActions = ReturnType<typeof useTreeActions>['actions']
@@ -51,19 +51,19 @@ export function useTreeActions(variant: TreeVariant) {
   const openNote = useOpenTreeNote(variant)
   const [filter, setFilter] = useState('')
   const [newNodes, setNewNodes] = useState<readonly NewNodeEntry[]>([])
-  const [moving, setMoving] = useState<KnowledgeTreeNode | null>(null)
-  const [membersOf, setMembersOf] = useState<KnowledgeTreeNode | null>(null)
-  const [password, setPassword] = useState<PasswordRequest | null>(null)
+  const [nodeToMove, setNodeToMove] = useState<KnowledgeTreeNode | null>(null)
+  const [permissionsNode, setPermissionsNode] = useState<KnowledgeTreeNode | null>(null)
+  const [passwordRequest, setPasswordRequest] = useState<PasswordRequest | null>(null)
 
   const actions = useMemo(() => {
     const notes = createNoteListActions(app, getState, async () => app.refreshNotes())
     const isUnlocked = (node: KnowledgeTreeNode) => isNodeUnlocked(node, getUnlockedFolderIds())
 
-    const changeNew = (id: string, fields: Partial<NewNodeEntry>) =>
+    const patchNewNode = (id: string, fields: Partial<NewNodeEntry>) =>
       setNewNodes((before) => before.map((entry) => (entry.id === id ? { ...entry, ...fields } : entry)))
     /** Ids of new nodes that the user cancelled while they were being created. */
-    const cancelled = new Set<string>()
-    const dropNew = (id: string) => setNewNodes((before) => before.filter((entry) => entry.id !== id))
+    const cancelledIds = new Set<string>()
+    const removeNewNode = (id: string) => setNewNodes((before) => before.filter((entry) => entry.id !== id))
 
     /** Stores expanded folders for other devices. Not for shared ones, which each user expands for themselves. */
     const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
@@ -74,20 +74,20 @@ export function useTreeActions(variant: TreeVariant) {
       })
     }
 
-    const setOpen = (nodes: readonly KnowledgeTreeNode[], open: boolean) => {
+    const setExpanded = (nodes: readonly KnowledgeTreeNode[], isExpanded: boolean) => {
       const expanded = new Set(treeStore.get().expanded)
-      for (const { id } of nodes) open ? expanded.add(id) : expanded.delete(id)
+      for (const { id } of nodes) isExpanded ? expanded.add(id) : expanded.delete(id)
       treeStore.setExpanded(expanded)
       storeExpansion(nodes)
     }
 
     const toggle = (node: KnowledgeTreeNode) => {
-      if (isUnlocked(node)) setOpen([node], !treeStore.get().expanded.has(node.id))
-      else setPassword({ node, mode: 'unlock', afterwards: () => setOpen([node], true) })
+      if (isUnlocked(node)) setExpanded([node], !treeStore.get().expanded.has(node.id))
+      else setPasswordRequest({ node, mode: 'unlock', onUnlocked: () => setExpanded([node], true) })
     }
 
     /** Call after each change. Sidebar and tree follow the event; the note list is reloaded here. */
-    const finish = async (reason: string) => {
+    const reloadAfterChange = async (reason: string) => {
       notifyKnowledgeTreeChanged(reason)
       await treeStore.settled()
       app.refreshNotes()
@@ -113,11 +113,11 @@ export function useTreeActions(variant: TreeVariant) {
 
     return {
       setFilter,
-      setMoving,
-      setMembersOf,
-      setPassword,
+      setNodeToMove,
+      setPermissionsNode,
+      setPasswordRequest,
       isUnlocked,
-      setOpen,
+      setExpanded,
       toggle,
 
       open: (node: KnowledgeTreeNode, isBeside = false): void => {
@@ -129,11 +129,11 @@ export function useTreeActions(variant: TreeVariant) {
       startCreate: (parent: KnowledgeTreeNode | null, kind: NodeKind): void => {
         if (parent && !parent.access.capabilities.canCreate) return
         if (parent && !isUnlocked(parent)) {
-          setPassword({ node: parent, mode: 'unlock' })
+          setPasswordRequest({ node: parent, mode: 'unlock' })
           return
         }
         setFilter('')
-        if (parent && !treeStore.get().expanded.has(parent.id)) setOpen([parent], true)
+        if (parent && !treeStore.get().expanded.has(parent.id)) setExpanded([parent], true)
         const entry: NewNodeEntry = {
           id: randomUuid(),
           workspaceId: getCurrentWorkspace(),
@@ -147,35 +147,35 @@ export function useTreeActions(variant: TreeVariant) {
         setNewNodes((before) => [...before.filter((other) => other.isSaving || isNamed(other)), entry])
       },
 
-      /** Imports documents below a node or at the root. `kind`: dropped files, or the format to choose files of. */
-      importInto: async (parent: KnowledgeTreeNode | null, kind: TreeImportKind | readonly File[]): Promise<void> => {
+      /** Imports documents below a node or at the root. `source`: dropped files, or the format to choose files of. */
+      importInto: async (parent: KnowledgeTreeNode | null, source: TreeImportKind | readonly File[]): Promise<void> => {
         if (parent?.access.capabilities.canCreate && !isUnlocked(parent)) {
-          setPassword({ node: parent, mode: 'unlock' })
+          setPasswordRequest({ node: parent, mode: 'unlock' })
           return
         }
         const imports = await loadCode(() => import('./imports/importIntoTree'))
         if (!imports) return
         const context = { parent, nodes: treeStore.get().nodes }
         const noteId =
-          kind === 'markdown'
+          source === 'markdown'
             ? await imports.importMarkdownFilesIntoKnowledgeTree(context)
-            : kind === 'word'
+            : source === 'word'
               ? await imports.importDocxIntoKnowledgeTree(context)
-              : kind === 'article'
+              : source === 'article'
                 ? await imports.importWechatArticleIntoKnowledgeTree(context)
-                : await imports.importDroppedTreeFiles(context, kind)
+                : await imports.importDroppedTreeFiles(context, source)
         if (!noteId) return
-        if (parent) setOpen([parent], true)
-        await finish(typeof kind === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')
+        if (parent) setExpanded([parent], true)
+        await reloadAfterChange(typeof source === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')
         const node = treeStore.get().nodes.find(({ resourceId }) => resourceId === noteId)
-        if (node && typeof kind === 'string') openNote(node)
+        if (node && typeof source === 'string') openNote(node)
       },
 
-      changeNewNode: (id: string, title: string): void => changeNew(id, { title, error: null }),
+      changeNewNode: (id: string, title: string): void => patchNewNode(id, { title, error: null }),
 
       cancelCreate: (id: string): void => {
-        cancelled.add(id)
-        dropNew(id)
+        cancelledIds.add(id)
+        removeNewNode(id)
       },
 
       /** Creates the node. Resolves with a new folder once it is in the tree; new documents are opened. */
@@ -183,66 +183,68 @@ export function useTreeActions(variant: TreeVariant) {
         if (entry.isSaving) return null
         const title = entry.title.trim()
         if (!title) {
-          changeNew(entry.id, { error: t('tree.create.nameRequired') })
+          patchNewNode(entry.id, { error: t('tree.create.nameRequired') })
           return null
         }
-        const { id, workspaceId, parentId, kind, askedTitle = title } = entry
-        changeNew(id, { title, isSaving: true, error: null })
+        const { id, workspaceId, parentId, kind, requestedTitle = title } = entry
+        patchNewNode(id, { title, isSaving: true, error: null })
         let node: KnowledgeTreeNode
-        let isWaiting = false
+        let isQueued = false
         const typing = kind === 'folder' ? null : captureTyping()
         try {
-          const asked = { parentId, nodeType: kind, title: askedTitle, id }
-          const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, asked)
+          const request = { parentId, nodeType: kind, title: requestedTitle, id }
+          const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, request)
           // A cancelled folder is retried until confirmed, so that it can be deleted.
-          const isInVain = (error: unknown) => !cancelled.has(id) && classifyFailure(error) === 'offline'
-          node = await (kind === 'folder' ? untilMade(id, create, isInVain) : create()).catch(async (error) => {
-            if (codeOf(error) === 'NOTE_ID_CONFLICT') return findMade(id, parentId, title)
-            const made =
-              classifyFailure(error) !== 'rejected' ? await createWithoutServer({ ...entry, title }) : undefined
-            if (!made) throw error
-            isWaiting = true
-            return made
-          })
+          const shouldGiveUp = (error: unknown) => !cancelledIds.has(id) && classifyFailure(error) === 'offline'
+          node = await (kind === 'folder' ? createUntilConfirmed(id, create, shouldGiveUp) : create()).catch(
+            async (error) => {
+              if (codeOf(error) === 'NOTE_ID_CONFLICT') return recoverCreatedNote(id, parentId, title)
+              const queuedNode =
+                classifyFailure(error) !== 'rejected' ? await createWithoutServer({ ...entry, title }) : undefined
+              if (!queuedNode) throw error
+              isQueued = true
+              return queuedNode
+            },
+          )
         } catch (error) {
           if (typing) keepTypingForRetry(typing)
-          if (cancelled.has(id)) return null
+          if (cancelledIds.has(id)) return null
           const message = failureMessage(error, 'tree.create.failed')
           // Only folders: the server recognizes documents by their id.
-          const mayBeMade = kind === 'folder' && classifyFailure(error) !== 'rejected'
-          changeNew(id, { isSaving: false, error: message, askedTitle: mayBeMade ? askedTitle : undefined })
+          const mayExist = kind === 'folder' && classifyFailure(error) !== 'rejected'
+          patchNewNode(id, { isSaving: false, error: message, requestedTitle: mayExist ? requestedTitle : undefined })
           // The name field is in another space, so the error isn't visible there.
           if (getCurrentWorkspace() !== workspaceId) toast.error(message)
           return null
         }
-        if (cancelled.has(id)) {
+        if (cancelledIds.has(id)) {
           if (typing) keepTypingForRetry(typing)
           await attempt(async () => {
-            if (isWaiting) await trashWithoutServer(node, notes)
+            if (isQueued) await trashWithoutServer(node, notes)
             // Keeps content that others have added meanwhile.
             else await knowledgeTreeApi.remove(node.id, 'promote')
-            await finish('node-deleted')
+            await reloadAfterChange('node-deleted')
           }, 'tree.delete.failed')
           return null
         }
-        if (askedTitle !== title) {
+        if (requestedTitle !== title) {
           await attempt(() => knowledgeTreeApi.update(node.id, { title }).then(() => {}), 'tree.renameFailed')
         }
-        const isHere = getCurrentWorkspace() === workspaceId
+        const isInCurrentSpace = getCurrentWorkspace() === workspaceId
         if (!typing) {
-          if (isHere) toast.success(t('tree.create.folderCreated'))
-        } else if (isHere && shouldOpenNewNote(typing)) {
+          if (isInCurrentSpace) toast.success(t('tree.create.folderCreated'))
+        } else if (isInCurrentSpace && shouldOpenNewNote(typing)) {
           registerNewNote(node.resourceId, 'text', typing)
           openNote(node, { failureKey: 'tree.create.openFailed' })
         } else await finishUnopenedNote({ app, getState }, { id: node.resourceId, version: 1, title }, typing, title)
-        if (!isHere) {
-          dropNew(id)
+        if (!isInCurrentSpace) {
+          removeNewNode(id)
           return null
         }
-        if (isWaiting) app.refreshNotes()
-        else await finish('node-created-inline')
+        if (isQueued) app.refreshNotes()
+        else await reloadAfterChange('node-created-inline')
         // The name field stays until the new node is in the tree.
-        dropNew(id)
+        removeNewNode(id)
         return kind === 'folder' ? node : null
       },
 
@@ -256,9 +258,9 @@ export function useTreeActions(variant: TreeVariant) {
         if (title && note) {
           // The note may have been renamed or edited while the dialog was open.
           const latest = await api.getNote(note.id).catch(() => note)
-          const joined = mergeTexts(node.title, title, latest.title)
-          if ((await renameNote({ app, getState }, latest, joined, t('tree.renamed'))) === null) {
-            treeStore.patchNode(node.id, { title: joined })
+          const mergedTitle = mergeTexts(node.title, title, latest.title)
+          if ((await renameNote({ app, getState }, latest, mergedTitle, t('tree.renamed'))) === null) {
+            treeStore.patchNode(node.id, { title: mergedTitle })
           }
           return
         }
@@ -286,29 +288,29 @@ export function useTreeActions(variant: TreeVariant) {
             throw error
           }
           toast.success(t('tree.delete.done'))
-          await finish('node-deleted')
+          await reloadAfterChange('node-deleted')
         }, 'tree.delete.failed')
       },
 
       /** Leaves a shared folder or document. */
       leave: async (node: KnowledgeTreeNode): Promise<void> => {
-        const isAgreed = await showConfirmDialog({
+        const isConfirmed = await showConfirmDialog({
           title: t('tree.leave.title', { title: nodeTitle(node) }),
           description: t('tree.leave.text'),
           confirmText: t('tree.menu.leave'),
         })
-        if (!isAgreed) return
+        if (!isConfirmed) return
         const nodes = treeStore.get().nodes
-        const branch = collectDescendantIds(node.id, groupTreeChildren(nodes)).add(node.id)
-        const left = nodes.flatMap(({ id, resourceType, resourceId }) =>
-          resourceType === 'note' && branch.has(id) ? [resourceId] : [],
+        const branchIds = collectDescendantIds(node.id, groupTreeChildren(nodes)).add(node.id)
+        const noteIds = nodes.flatMap(({ id, resourceType, resourceId }) =>
+          resourceType === 'note' && branchIds.has(id) ? [resourceId] : [],
         )
         // Saves unsent text while the user still has access.
-        if (left.some((id) => findShownNote(getState(), id)) && !(await saveBeforeLeaving())) return
+        if (noteIds.some((id) => findShownNote(getState(), id)) && !(await saveBeforeLeaving())) return
         await attempt(async () => {
           await knowledgeTreeApi.clearPermission(node.id, (await api.getMe()).id)
-          notes.takeAway(left)
-          await finish('node-left')
+          notes.removeFromView(noteIds)
+          await reloadAfterChange('node-left')
         }, 'tree.actionFailed')
       },
 
@@ -318,18 +320,18 @@ export function useTreeActions(variant: TreeVariant) {
         const source = nodes.find(({ id }) => id === sourceId)
         const target = nodes.find(({ id }) => id === targetId)
         if (!source || !target || source === target) return
-        const refusal = refuseMove(source, target, groupTreeChildren(nodes))
+        const refusal = findMoveRefusal(source, target, groupTreeChildren(nodes))
         if (refusal) toast.error(t(`tree.move.${refusal}`))
-        else if (source.parentId !== target.id && (await move(source, target.id))) setOpen([target], true)
+        else if (source.parentId !== target.id && (await move(source, target.id))) setExpanded([target], true)
       },
       move,
 
-      unlocked: (id: string, token: string, afterwards?: () => void): void => {
+      storeUnlockToken: (id: string, token: string, onUnlocked?: () => void): void => {
         setFolderUnlockToken(id, token)
-        afterwards?.()
+        onUnlocked?.()
       },
 
-      passwordChanged: (id: string, isProtected: boolean): void => {
+      onPasswordChanged: (id: string, isProtected: boolean): void => {
         removeFolderUnlockToken(id)
         if (isProtected) {
           const expanded = new Set(treeStore.get().expanded)
@@ -350,7 +352,7 @@ export function useTreeActions(variant: TreeVariant) {
           throw error
         }
         toast.success(t('tree.move.done'))
-        await finish('node-moved')
+        await reloadAfterChange('node-moved')
       }, 'tree.move.failed')
     }
   }, [app, getState, openNote])
@@ -358,50 +360,58 @@ export function useTreeActions(variant: TreeVariant) {
   const { nodes } = useObservableValue(treeStore)
   useEffect(() => {
     setNewNodes((before) =>
-      before.some(isMadeAfterAll(nodes)) ? before.filter((one) => !isMadeAfterAll(nodes)(one)) : before,
+      before.some(hasAppearedIn(nodes)) ? before.filter((one) => !hasAppearedIn(nodes)(one)) : before,
     )
   }, [nodes])
   const isListed = ({ id, kind, isSaving }: NewNodeEntry) =>
     isSaving && kind === 'folder' && nodes.some(({ resourceId }) => resourceId === id)
-  const newHere = newNodes.filter((entry) => entry.workspaceId === getCurrentWorkspace() && !isListed(entry))
-  return { actions, filter, newNodes: newHere, newPlaces: useNewPlaces(newHere), moving, membersOf, password }
+  const shownNewNodes = newNodes.filter((entry) => entry.workspaceId === getCurrentWorkspace() && !isListed(entry))
+  return {
+    actions,
+    filter,
+    newNodes: shownNewNodes,
+    newIdsByParent: useNewIdsByParent(shownNewNodes),
+    nodeToMove,
+    permissionsNode,
+    passwordRequest,
+  }
 }
 
 /** Stable while names are being typed, so that the tree doesn't render for every letter. */
-function useNewPlaces(entries: readonly NewNodeEntry[]): NewPlaces {
-  const places = JSON.stringify(entries.map(({ id, parentId }) => [id, parentId]))
+function useNewIdsByParent(entries: readonly NewNodeEntry[]): NewIdsByParent {
+  const serializedEntries = JSON.stringify(entries.map(({ id, parentId }) => [id, parentId]))
   return useMemo(() => {
-    const newPlaces = new Map<string | null, string[]>()
-    for (const [id, parentId] of JSON.parse(places) as [string, string | null][]) {
-      newPlaces.set(parentId, [...(newPlaces.get(parentId) ?? []), id])
+    const newIdsByParent = new Map<string | null, string[]>()
+    for (const [id, parentId] of JSON.parse(serializedEntries) as [string, string | null][]) {
+      newIdsByParent.set(parentId, [...(newIdsByParent.get(parentId) ?? []), id])
     }
-    return newPlaces
-  }, [places])
+    return newIdsByParent
+  }, [serializedEntries])
 }
 
 /** Whether the request failed, but the node has appeared in the tree under the same name. */
-const isMadeAfterAll =
+const hasAppearedIn =
   (nodes: readonly KnowledgeTreeNode[]) =>
-  ({ id, isSaving, title, askedTitle }: NewNodeEntry): boolean =>
-    !isSaving && title.trim() === askedTitle && nodes.some(({ resourceId }) => resourceId === id)
+  ({ id, isSaving, title, requestedTitle }: NewNodeEntry): boolean =>
+    !isSaving && title.trim() === requestedTitle && nodes.some(({ resourceId }) => resourceId === id)
 
 /** Resolves once the folder is confirmed, by the response or by its appearance in the tree. */
-async function untilMade(
+async function createUntilConfirmed(
   id: string,
   create: () => Promise<KnowledgeTreeNode>,
-  isInVain: (error: unknown) => boolean,
+  shouldGiveUp: (error: unknown) => boolean,
 ): Promise<KnowledgeTreeNode> {
-  let listed: KnowledgeTreeNode | undefined
-  let stop = () => {}
-  const shown = new Promise<KnowledgeTreeNode>((resolve) => {
-    stop = treeStore.subscribe(() => {
-      listed ??= treeStore.get().nodes.find((node) => node.id === `notebook:${id}`)
-      if (listed) resolve(listed)
+  let listedNode: KnowledgeTreeNode | undefined
+  let unsubscribe = () => {}
+  const appearance = new Promise<KnowledgeTreeNode>((resolve) => {
+    unsubscribe = treeStore.subscribe(() => {
+      listedNode ??= treeStore.get().nodes.find((node) => node.id === `notebook:${id}`)
+      if (listedNode) resolve(listedNode)
     })
   })
   // Never repeats the request for a listed folder: it could restore one that was deleted since.
-  const told = retryUntilConfirmed(async () => listed ?? create(), isInVain)
-  return Promise.race([told, shown]).finally(stop)
+  const confirmation = retryUntilConfirmed(async () => listedNode ?? create(), shouldGiveUp)
+  return Promise.race([confirmation, appearance]).finally(unsubscribe)
 }
 
 const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)].includes(title.trim())
@@ -409,7 +419,7 @@ const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)]
 const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
 
 /** For a document that an earlier request has created, whose response was lost. Renames it if the title has changed. */
-async function findMade(id: string, parentId: string | null, title: string): Promise<KnowledgeTreeNode> {
+async function recoverCreatedNote(id: string, parentId: string | null, title: string): Promise<KnowledgeTreeNode> {
   const node = noteNode(await api.getNote(id), parentId)
   if (node.title !== title) await knowledgeTreeApi.update(node.id, { title })
   return { ...node, title }
@@ -418,13 +428,13 @@ async function findMade(id: string, parentId: string | null, title: string): Pro
 async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {
   const { nodes } = treeStore.get()
   if (node.childCount === 0 && !nodes.some(({ parentId }) => parentId === node.id)) {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('tree.delete.trashTitle'),
       description: nodeTitle(node),
       confirmText: t('tree.delete.confirm'),
       danger: true,
     })
-    return isAgreed ? 'subtree' : null
+    return isConfirmed ? 'subtree' : null
   }
   const choice = await showChoiceDialog({
     title: t('tree.delete.title'),

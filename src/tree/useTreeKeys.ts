@@ -22,7 +22,7 @@ interface TreeKeysOptions {
 /** Keyboard navigation: one row is in the tab order, arrow keys lead to the others. */
 export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: TreeKeysOptions) {
   const [focused, setFocused] = useState<string | null>(null)
-  const wanted = useRef<string | null>(null)
+  const idToFocus = useRef<string | null>(null)
   const entries = [...owned, ...shared].filter((entry): entry is NodeEntry => entry.node !== null)
   const tabStop = (
     entries.find(({ node }) => node.id === focused) ??
@@ -30,23 +30,23 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
     entries[0]
   )?.node.id
 
-  const find = useCallback(
+  const findRow = useCallback(
     (id: string) => scroller.current?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(id)}"]`),
     [scroller],
   )
 
   // Focuses a row as soon as it is rendered.
   useEffect(() => {
-    if (wanted.current !== focused || !focused) return
-    wanted.current = null
-    find(focused)?.focus()
-  }, [focused, find])
+    if (idToFocus.current !== focused || !focused) return
+    idToFocus.current = null
+    findRow(focused)?.focus()
+  }, [focused, findRow])
 
   const latest = useLatest({ owned, shared })
   const scrollTo = useCallback(
     (id: string) => {
       const box = scroller.current
-      const row = find(id)
+      const row = findRow(id)
       if (row) row.scrollIntoView({ block: 'nearest' })
       if (row || !box) return
       // The row isn't rendered: scrolls there first.
@@ -58,41 +58,42 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
         box.scrollTop += top - box.getBoundingClientRect().top + (height / rows.length) * index - box.clientHeight / 2
       }
     },
-    [scroller, find],
+    [scroller, findRow],
   )
 
   const onKeyDown = (event: KeyboardEvent) => {
     const row = rowOf(event.target)
     if (!row || event.ctrlKey || event.metaKey || event.altKey) return
-    const at = entries.findIndex(({ node }) => node.id === row.dataset.knowledgeTreeNodeId)
-    const entry = entries[at]
+    const index = entries.findIndex(({ node }) => node.id === row.dataset.knowledgeTreeNodeId)
+    const entry = entries[index]
     if (!entry) return
     const { node, level, hasChildren, isExpanded } = entry
-    const go = (to: NodeEntry | undefined) => {
+    const focusRow = (to: NodeEntry | undefined) => {
       if (!to) return
-      wanted.current = to.node.id
-      if (to.node.id === focused) find(to.node.id)?.focus()
+      idToFocus.current = to.node.id
+      if (to.node.id === focused) findRow(to.node.id)?.focus()
       else setFocused(to.node.id)
     }
-    const act: Record<string, () => void> = {
-      ArrowDown: () => go(entries[at + 1]),
-      ArrowUp: () => go(entries[at - 1]),
-      Home: () => go(entries[0]),
-      End: () => go(entries.at(-1)),
-      ArrowRight: () => (hasChildren && !isExpanded ? actions.toggle(node) : isExpanded && go(entries[at + 1])),
+    const keyActions: Record<string, () => void> = {
+      ArrowDown: () => focusRow(entries[index + 1]),
+      ArrowUp: () => focusRow(entries[index - 1]),
+      Home: () => focusRow(entries[0]),
+      End: () => focusRow(entries.at(-1)),
+      ArrowRight: () =>
+        hasChildren && !isExpanded ? actions.toggle(node) : isExpanded && focusRow(entries[index + 1]),
       ArrowLeft: () =>
-        isExpanded ? actions.toggle(node) : go(entries.slice(0, at).findLast((above) => above.level < level)),
+        isExpanded ? actions.toggle(node) : focusRow(entries.slice(0, index).findLast((above) => above.level < level)),
       F2: () => node.access.capabilities.canEdit && void actions.rename(node),
     }
     // On a button within the row, Enter and Space press the button.
     if (event.target === row) {
-      act.Enter = () => actions.open(node)
-      act[' '] = act.Enter
+      keyActions.Enter = () => actions.open(node)
+      keyActions[' '] = keyActions.Enter
     }
-    const chosen = act[event.key]
-    if (!chosen) return
+    const action = keyActions[event.key]
+    if (!action) return
     event.preventDefault()
-    chosen()
+    action()
   }
 
   const onFocus = (event: FocusEvent) => {

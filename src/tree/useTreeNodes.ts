@@ -23,21 +23,21 @@ export function useTreeNodes(isActive: boolean): TreeState {
   // Before the first render, which must not show another space.
   useState(treeStore.enterSpace)
   const state = useObservableValue(treeStore)
-  useEffect(() => (isActive ? joinFollowers() : undefined), [isActive])
+  useEffect(() => (isActive ? subscribeToTree() : undefined), [isActive])
   return state
 }
 
-let followers = 0
-let stopFollowing = () => {}
+let subscriberCount = 0
+let unsubscribe = () => {}
 
 /** All mounted trees share one set of listeners. */
-function joinFollowers(): () => void {
-  followers += 1
-  if (followers === 1) stopFollowing = followTree()
+function subscribeToTree(): () => void {
+  subscriberCount += 1
+  if (subscriberCount === 1) unsubscribe = listenForChanges()
   else void treeStore.reload()
   return () => {
-    followers -= 1
-    if (followers === 0) stopFollowing()
+    subscriberCount -= 1
+    if (subscriberCount === 0) unsubscribe()
   }
 }
 
@@ -47,34 +47,34 @@ export function useUnlockedFolderIds(): ReadonlySet<string> {
   return ids
 }
 
-function followTree(): () => void {
+function listenForChanges(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const reload = () => void treeStore.reload()
-  let heardAt = 0
+  let lastMessageAt = 0
 
   function reloadSoon(): void {
-    heardAt = Date.now()
+    lastMessageAt = Date.now()
     // Not restarted by further messages, so that updates arrive even while others type without a pause.
     timer ??= setTimeout(() => {
       timer = undefined
-      if (treeStore.lastLoadStartedAt() <= heardAt) reload()
+      if (treeStore.lastLoadStartedAt() <= lastMessageAt) reload()
     }, messageDelay)
   }
 
-  function followChange(change?: SornaEvents['sorna:knowledge-tree-changed']): void {
+  function onTreeChanged(change?: SornaEvents['sorna:knowledge-tree-changed']): void {
     const node = change?.reason === 'note-title-updated' ? findNote(change.resourceId) : undefined
     if (node && typeof change?.title === 'string') treeStore.patchNode(node.id, { title: change.title })
     else reload()
   }
 
   /** Applies changes of notes from other parts of the page. */
-  function followNote(change?: SornaEvents['sorna:note-changed']): void {
+  function onNoteChanged(change?: SornaEvents['sorna:note-changed']): void {
     const node = change && findNote(change.id)
     // If realtime connections are blocked, there is no other notification.
     if (change?.notebookId !== undefined || change?.isTrashed === 0) reloadSoon()
     if (!node) return
     if (change.isTrashed) {
-      treeStore.dropLeaf(node.id)
+      treeStore.removeLeaf(node.id)
       return
     }
     const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = change
@@ -82,14 +82,14 @@ function followTree(): () => void {
   }
 
   reload()
-  const stops = [
+  const unsubscribers = [
     on('sorna:workspace-changed', reload),
-    on('sorna:knowledge-tree-changed', followChange),
-    on('sorna:note-changed', followNote),
-    on('sorna:offline-queued', treeStore.takeWaitingWrites),
+    on('sorna:knowledge-tree-changed', onTreeChanged),
+    on('sorna:note-changed', onNoteChanged),
+    on('sorna:offline-queued', treeStore.applyQueuedWrites),
     on(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon),
     realtimeClient.on('note:deleted', ({ noteId, id }) => {
-      treeStore.dropLeaf(`note:${noteId ?? id}`)
+      treeStore.removeLeaf(`note:${noteId ?? id}`)
       reloadSoon()
     }),
     realtimeClient.on('notes:deleted', reloadSoon),
@@ -98,12 +98,12 @@ function followTree(): () => void {
       if (source !== refreshSource || reason !== 'poll') reloadSoon()
     }),
     realtimeClient.on('note:list-updated', ({ note }) => {
-      if (note?.id && note.icon === undefined && !followListedNote(note)) reloadSoon()
+      if (note?.id && note.icon === undefined && !patchListedNote(note)) reloadSoon()
     }),
   ]
   return () => {
     clearTimeout(timer)
-    for (const stop of stops) stop()
+    for (const stop of unsubscribers) stop()
   }
 }
 
@@ -113,29 +113,29 @@ const findNote = (noteId: unknown) => indexTreeNodes(treeStore.get().nodes).get(
  * Updates title, format, pin and favorite star from the row that the server sends after every save of a note. Returns
  * false if the tree has to be reloaded, because the note is new, deleted or in another folder.
  */
-function followListedNote(note: NoteListPatch): boolean {
+function patchListedNote(note: NoteListPatch): boolean {
   const node = findNote(note.id)
   if (!node) {
-    const isElsewhere = (note.workspaceId || personalWorkspace) !== getCurrentWorkspace()
-    return isElsewhere || !!note.isTrashed
+    const isInOtherSpace = (note.workspaceId || personalWorkspace) !== getCurrentWorkspace()
+    return isInOtherSpace || !!note.isTrashed
   }
   if (note.isTrashed) {
-    treeStore.dropLeaf(node.id)
+    treeStore.removeLeaf(node.id)
     return false
   }
   const { nodes } = treeStore.get()
   const folder = getNodeAncestors(node, nodes).findLast(({ nodeType }) => nodeType === 'folder')
   // For notes outside of folders, this is the id of the space.
-  const listed = indexTreeNodes(nodes).get(`notebook:${note.notebookId}`)
-  if (note.notebookId && folder !== listed) return false
-  const shown: Partial<KnowledgeTreeNode> = {
+  const newFolder = indexTreeNodes(nodes).get(`notebook:${note.notebookId}`)
+  if (note.notebookId && folder !== newFolder) return false
+  const changes: Partial<KnowledgeTreeNode> = {
     title: note.title ?? node.title,
     ...(note.contentFormat && { nodeType: note.contentFormat === 'markdown' ? 'markdown' : 'note' }),
     isPinned: note.isPinned ?? node.isPinned,
     isFavorite: note.isFavorite ?? node.isFavorite,
   }
-  if (Object.entries(shown).some(([key, value]) => node[key as keyof KnowledgeTreeNode] !== value)) {
-    treeStore.patchNode(node.id, shown)
+  if (Object.entries(changes).some(([key, value]) => node[key as keyof KnowledgeTreeNode] !== value)) {
+    treeStore.patchNode(node.id, changes)
   }
   return true
 }

@@ -7,66 +7,66 @@ import type { TreeActions } from './useTreeActions'
 import { rowOf } from './useTreeKeys'
 
 interface TreePointerOptions {
-  visible: readonly KnowledgeTreeNode[]
-  unlocked: ReadonlySet<string>
+  visibleNodes: readonly KnowledgeTreeNode[]
+  unlockedFolderIds: ReadonlySet<string>
   actions: TreeActions
   openMenuAt: TreeRowHandlers['openMenuAt']
 }
 
 const nodeDragType = 'application/x-sorna-tree-node'
-const longPress = 600
-const maxMove = 10
+const longPressDelay = 600
+const maxPressMovement = 10
 
 /** Event handlers for all rows: right click and long press open the menu, dragging moves a node or imports files. */
-export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreePointerOptions) {
+export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openMenuAt }: TreePointerOptions) {
   // On touch screens, rows can't be dragged: a long press opens the menu instead.
   const isCoarse = useMediaQuery('(pointer: coarse)')
-  const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
-  const marked = useRef<HTMLElement | null>(null)
+  const longPress = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
+  const dropTarget = useRef<HTMLElement | null>(null)
 
   const nodeOf = (row: HTMLElement | null) =>
-    row ? visible.find(({ id }) => id === row.dataset.knowledgeTreeNodeId) : undefined
+    row ? visibleNodes.find(({ id }) => id === row.dataset.knowledgeTreeNodeId) : undefined
 
-  const cancelPress = () => {
-    clearTimeout(press.current?.timer)
-    press.current = null
+  const cancelLongPress = () => {
+    clearTimeout(longPress.current?.timer)
+    longPress.current = null
   }
 
-  const mark = (row: HTMLElement | null) => {
-    if (marked.current === row) return
-    marked.current?.removeAttribute('data-drop')
+  const setDropTarget = (row: HTMLElement | null) => {
+    if (dropTarget.current === row) return
+    dropTarget.current?.removeAttribute('data-drop')
     row?.setAttribute('data-drop', '')
-    marked.current = row
+    dropTarget.current = row
   }
 
-  useEffect(() => () => clearTimeout(press.current?.timer), [])
+  useEffect(() => () => clearTimeout(longPress.current?.timer), [])
 
   return {
     isCoarse,
     handlers: {
       onContextMenu: (event: MouseEvent) => {
         const node = nodeOf(rowOf(event.target))
-        cancelPress()
+        cancelLongPress()
         if (!node) return
         event.preventDefault()
         openMenuAt(event.clientX, event.clientY, node)
       },
       onTouchStart: (event: TouchEvent) => {
-        cancelPress()
+        cancelLongPress()
         const touch = event.touches[0]
         const node = nodeOf(rowOf(event.target))
         if (!touch || !node) return
         const { clientX: x, clientY: y } = touch
-        press.current = { x, y, timer: setTimeout(() => openMenuAt(x, y, node), longPress) }
+        longPress.current = { x, y, timer: setTimeout(() => openMenuAt(x, y, node), longPressDelay) }
       },
       onTouchMove: (event: TouchEvent) => {
         const touch = event.touches[0]
-        const start = press.current
+        const start = longPress.current
         if (!touch || !start) return
-        if ((touch.clientX - start.x) ** 2 + (touch.clientY - start.y) ** 2 > maxMove ** 2) cancelPress()
+        if ((touch.clientX - start.x) ** 2 + (touch.clientY - start.y) ** 2 > maxPressMovement ** 2) cancelLongPress()
       },
-      onTouchEnd: cancelPress,
-      onTouchCancel: cancelPress,
+      onTouchEnd: cancelLongPress,
+      onTouchCancel: cancelLongPress,
 
       onDragStart: (event: DragEvent) => {
         const id = rowOf(event.target)?.dataset.knowledgeTreeNodeId
@@ -79,25 +79,26 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         const isFiles = types.includes('Files')
         if (!isFiles && !types.includes(nodeDragType)) return
         const row = rowOf(event.target)
-        const node = row === marked.current ? undefined : nodeOf(row)
-        const accepts =
-          row === marked.current ||
+        const node = row === dropTarget.current ? undefined : nodeOf(row)
+        const canDrop =
+          row === dropTarget.current ||
           // Files can be dropped everywhere: `importInto` asks for the password, or reports a missing permission.
-          (node && (isFiles || (node.access.capabilities.canCreate && isNodeUnlocked(node, unlocked))))
-        mark(accepts ? row : null)
-        if (!row || !accepts) return
+          (node && (isFiles || (node.access.capabilities.canCreate && isNodeUnlocked(node, unlockedFolderIds))))
+        setDropTarget(canDrop ? row : null)
+        if (!row || !canDrop) return
         event.preventDefault()
         event.dataTransfer.dropEffect = isFiles ? 'copy' : 'move'
       },
       onDragLeave: (event: DragEvent) => {
-        if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) mark(null)
+        if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget)))
+          setDropTarget(null)
       },
-      onDragEnd: () => mark(null),
+      onDragEnd: () => setDropTarget(null),
       onDrop: (event: DragEvent) => {
-        const target = marked.current?.dataset.knowledgeTreeNodeId
-        mark(null)
+        const target = dropTarget.current?.dataset.knowledgeTreeNodeId
+        setDropTarget(null)
         const files = [...event.dataTransfer.files]
-        const folder = files.length > 0 && visible.find(({ id }) => id === target)
+        const folder = files.length > 0 && visibleNodes.find(({ id }) => id === target)
         if (folder) {
           event.preventDefault()
           event.stopPropagation()

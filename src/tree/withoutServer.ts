@@ -21,7 +21,7 @@ export interface NewNodeEntry {
   kind: NodeKind
   title: string
   /** The title of an earlier request. Its response was lost, so the node may exist with this title. */
-  askedTitle?: string
+  requestedTitle?: string
   isSaving: boolean
   error: string | null
 }
@@ -67,8 +67,8 @@ export async function createWithoutServer({
     ...(!parent && workspaceId !== personalWorkspace && { workspaceId }),
   }
   // Queued after 1 ms, since the user has already waited for the tree's request.
-  const made = api.createNote(note, 1)
-  const stored = await made.catch((error) => {
+  const request = api.createNote(note, 1)
+  const stored = await request.catch((error) => {
     if (error.code !== 'NOTE_ID_CONFLICT') throw error
     return api.getNote(id)
   })

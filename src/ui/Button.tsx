@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import type { ComponentProps, ReactNode } from 'react'
-import { useFocusAfterRemoval, useFocusAfterWork } from './returnFocus'
+import { useFocusAfterBusy, useFocusAfterRemoval } from './returnFocus'
 import { Spinner } from './Spinner'
 
 export type ButtonVariant = 'default' | 'outline' | 'ghost' | 'destructive'
@@ -25,7 +25,7 @@ export function Button({
   children,
   ...rest
 }: ButtonProps) {
-  useFocusAfterWork(busy)
+  useFocusAfterBusy(busy)
   useFocusAfterRemoval(disabled || busy)
   return (
     <button

@@ -173,12 +173,12 @@ function Entry({ item, small = false, onChoose }: EntryProps) {
       onClick={onKeyboardClick(() => onChoose(item))}
       className={clsx('ui-menu-item', small && 'text-sm')}
     >
-      <EntryFace item={item} small={small} />
+      <EntryContent item={item} small={small} />
     </button>
   )
 }
 
-function EntryFace({ item, small = false }: { item: ContextMenuItem; small?: boolean }) {
+function EntryContent({ item, small = false }: { item: ContextMenuItem; small?: boolean }) {
   return (
     <>
       {item.icon && (
@@ -203,7 +203,7 @@ interface SubmenuProps {
 function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onChoose }: SubmenuProps) {
   const entryRef = useRef<HTMLDivElement>(null)
   const flyoutRef = useRef<HTMLDivElement>(null)
-  const [place, setPlace] = useState({ x: 0, y: 0 })
+  const [position, setPosition] = useState({ x: 0, y: 0 })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the flyout moves with the menu
   useLayoutEffect(() => {
@@ -213,24 +213,24 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
       const flyout = flyoutRef.current
       if (!entry || !flyout) return
       const next = placeFlyout(entry, { width: flyout.offsetWidth, height: flyout.offsetHeight }, viewport())
-      setPlace((before) => (before.x === next.x && before.y === next.y ? before : next))
+      setPosition((before) => (before.x === next.x && before.y === next.y ? before : next))
     }
     update()
-    const listening = new AbortController()
-    const { signal } = listening
+    const abortController = new AbortController()
+    const { signal } = abortController
     window.addEventListener('resize', update, { signal })
     // The flyout follows its item while the menu scrolls.
     document.addEventListener('scroll', update, { capture: true, signal })
-    return () => listening.abort()
+    return () => abortController.abort()
   }, [open, menuPoint])
 
-  const hovers = () => window.matchMedia?.('(min-width: 640px) and (hover: hover)').matches
+  const canHover = () => window.matchMedia?.('(min-width: 640px) and (hover: hover)').matches
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same as hovering
     <div
       ref={entryRef}
-      onMouseEnter={() => !item.disabled && hovers() && onOpen()}
-      onMouseLeave={() => hovers() && onCloseSoon()}
+      onMouseEnter={() => !item.disabled && canHover() && onOpen()}
+      onMouseLeave={() => canHover() && onCloseSoon()}
     >
       <button
         type="button"
@@ -243,7 +243,7 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
         onClick={() => !item.disabled && onOpen()}
         className="ui-menu-item"
       >
-        <EntryFace item={item} />
+        <EntryContent item={item} />
         <ChevronRight className="size-3.5 text-faint" />
       </button>
       {open && (
@@ -255,7 +255,7 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
           onMouseEnter={onKeepOpen}
           onMouseLeave={onCloseSoon}
           // Positioned in the window, since the scrolling menu would clip it.
-          style={{ left: place.x, top: place.y, zIndex: 101 }}
+          style={{ left: position.x, top: position.y, zIndex: 101 }}
           className="ui-panel fixed max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden"
         >
           {item.children?.map((child) => (
@@ -285,29 +285,29 @@ function onKeyboardClick(act: () => void): (event: ReactMouseEvent) => void {
 
 /** Ignores the end of the long press that opened the menu, which would select an item. */
 export function ignoreOpeningTouch(): () => void {
-  function forget(): void {
-    window.removeEventListener('touchstart', forget, true)
-    window.removeEventListener('touchend', swallow, true)
+  function removeListeners(): void {
+    window.removeEventListener('touchstart', removeListeners, true)
+    window.removeEventListener('touchend', preventTap, true)
   }
 
-  function swallow(event: TouchEvent): void {
+  function preventTap(event: TouchEvent): void {
     if (event.cancelable) event.preventDefault()
-    forget()
+    removeListeners()
   }
 
-  window.addEventListener('touchstart', forget, true)
-  window.addEventListener('touchend', swallow, { capture: true, passive: false })
-  return forget
+  window.addEventListener('touchstart', removeListeners, true)
+  window.addEventListener('touchend', preventTap, { capture: true, passive: false })
+  return removeListeners
 }
 
 /** Restores the focus that was lost by the click that opened the menu. */
 function restoreFocusAfterClick(): () => void {
-  const pressed = document.activeElement
-  const origin = getFocusTarget()
+  const focusedAtOpen = document.activeElement
+  const returnTarget = getFocusTarget()
   return () => {
-    if (document.activeElement === pressed) origin?.focus({ preventScroll: true })
+    if (document.activeElement === focusedAtOpen) returnTarget?.focus({ preventScroll: true })
     // The action may have removed the clicked element.
-    else returnFocus(origin)
+    else returnFocus(returnTarget)
   }
 }
 
@@ -318,14 +318,14 @@ function useMenuKeys(
   setOpenId: (id?: string) => void,
 ): () => void {
   const isSubmenuOpen = useEffectEvent(() => openId !== undefined)
-  const origin = useRef<Element | null>(null)
+  const previousFocus = useRef<Element | null>(null)
   const releaseFocus = useCallback(() => {
-    if (origin.current instanceof HTMLElement) origin.current.focus({ preventScroll: true })
-    origin.current = null
+    if (previousFocus.current instanceof HTMLElement) previousFocus.current.focus({ preventScroll: true })
+    previousFocus.current = null
   }, [])
 
   useEffect(() => {
-    const move = (event: KeyboardEvent) => {
+    const handleKeyDown = (event: KeyboardEvent) => {
       const root = rootRef.current
       if (!root || isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return
       const focused = root.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
@@ -333,15 +333,15 @@ function useMenuKeys(
       const entries = [...list.querySelectorAll<HTMLElement>('[role="menuitem"]')].filter(
         (entry) => entry.closest('[role="menu"]') === list,
       )
-      const at = focused ? entries.indexOf(focused) : -1
+      const index = focused ? entries.indexOf(focused) : -1
       const target = {
-        ArrowDown: entries[(at + 1) % entries.length],
-        ArrowUp: entries.at(at <= 0 ? -1 : at - 1),
+        ArrowDown: entries[(index + 1) % entries.length],
+        ArrowUp: entries.at(index <= 0 ? -1 : index - 1),
         Home: entries[0],
         End: entries.at(-1),
       }[event.key]
       if (target) {
-        if (!focused) origin.current ??= document.activeElement
+        if (!focused) previousFocus.current ??= document.activeElement
         target.focus()
       } else if (event.key === 'ArrowRight' && focused?.getAttribute('aria-haspopup')) {
         focused.click()
@@ -355,9 +355,9 @@ function useMenuKeys(
       event.preventDefault()
       event.stopPropagation()
     }
-    window.addEventListener('keydown', move, true)
+    window.addEventListener('keydown', handleKeyDown, true)
     return () => {
-      window.removeEventListener('keydown', move, true)
+      window.removeEventListener('keydown', handleKeyDown, true)
       releaseFocus()
     }
   }, [rootRef, setOpenId, releaseFocus])

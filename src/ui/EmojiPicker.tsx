@@ -61,23 +61,23 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
   useLayer(true, onClose)
 
   const searchText = useDeferredValue(query.trim())
-  const found = useMemo(
+  const matches = useMemo(
     () => (searchText ? searchEmojis(searchText).map(({ emoji }) => emoji) : undefined),
     [searchText],
   )
   const category = emojiCategories.find(({ id }) => id === tab)
-  const shown = found ?? category?.emojis ?? recents
-  const place = usePickerPosition(panel, position, shown)
+  const shownEmojis = matches ?? category?.emojis ?? recents
+  const bounds = usePickerPosition(panel, position, shownEmojis)
 
   useEffect(() => {
-    const find = (event: KeyboardEvent) => {
+    const focusSearch = (event: KeyboardEvent) => {
       if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
       event.preventDefault()
       event.stopPropagation()
       field.current?.select()
     }
-    window.addEventListener('keydown', find, true)
-    return () => window.removeEventListener('keydown', find, true)
+    window.addEventListener('keydown', focusSearch, true)
+    return () => window.removeEventListener('keydown', focusSearch, true)
   }, [])
 
   const choose = (emoji: string) => {
@@ -93,7 +93,7 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
           ref={panel}
           aria-describedby={undefined}
           data-swipe-blocker="emoji-picker"
-          style={{ ...place, width }}
+          style={{ ...bounds, width }}
           className="ui-panel fixed z-picker flex max-w-[calc(100vw-16px)] origin-top-left animate-menu-in flex-col overflow-hidden"
           onOpenAutoFocus={(event) => {
             event.preventDefault()
@@ -174,15 +174,20 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
 
           <div className="ui-caption flex shrink-0 justify-between px-3 pt-2 pb-1">
             <span>
-              {found
+              {matches
                 ? t('emojiPicker.searchResults')
                 : category
                   ? t(category.labelKey, category.fallbackLabel)
                   : t('emojiPicker.recent')}
             </span>
-            <span>{shown.length}</span>
+            <span>{shownEmojis.length}</span>
           </div>
-          <EmojiGrid key={found ? `?${searchText}` : tab} emojis={shown} currentIcon={currentIcon} onChoose={choose} />
+          <EmojiGrid
+            key={matches ? `?${searchText}` : tab}
+            emojis={shownEmojis}
+            currentIcon={currentIcon}
+            onChoose={choose}
+          />
           {!inForm && (
             <p className="shrink-0 border-line border-t px-3 py-2 text-tertiary text-xs">{t('emojiPicker.hint')}</p>
           )}
@@ -229,15 +234,15 @@ interface EmojiGridProps {
 /** A grid with a single tab stop. Arrow keys move within it. */
 function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
   const { t } = useTranslation()
-  const [stop, setStop] = useState(() => Math.max(0, emojis.indexOf(currentIcon)))
+  const [focusIndex, setFocusIndex] = useState(() => Math.max(0, emojis.indexOf(currentIcon)))
 
-  const walk = (event: ReactKeyboardEvent<HTMLElement>) => {
+  const moveFocus = (event: ReactKeyboardEvent<HTMLElement>) => {
     const buttons = event.currentTarget.querySelectorAll<HTMLElement>('[data-emoji]')
     const target = {
-      ArrowRight: stop + 1,
-      ArrowLeft: stop - 1,
-      ArrowDown: stop + columns,
-      ArrowUp: stop - columns,
+      ArrowRight: focusIndex + 1,
+      ArrowLeft: focusIndex - 1,
+      ArrowDown: focusIndex + columns,
+      ArrowUp: focusIndex - columns,
       Home: 0,
       End: emojis.length - 1,
     }[event.key]
@@ -259,7 +264,7 @@ function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus
     <div
-      onKeyDown={walk}
+      onKeyDown={moveFocus}
       className="grid min-h-0 flex-1 auto-rows-[40px] grid-cols-8 overflow-y-auto overscroll-contain px-2 pb-2"
     >
       {emojis.map((emoji, index) => (
@@ -270,8 +275,8 @@ function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
           title={emoji}
           aria-label={emoji}
           aria-pressed={emoji === currentIcon}
-          tabIndex={index === Math.min(stop, emojis.length - 1) ? 0 : -1}
-          onFocus={() => setStop(index)}
+          tabIndex={index === Math.min(focusIndex, emojis.length - 1) ? 0 : -1}
+          onFocus={() => setFocusIndex(index)}
           onClick={() => onChoose(emoji)}
           className={clsx(
             'grid place-items-center rounded-button text-2xl -outline-offset-2 [content-visibility:auto] hover:bg-hover',
@@ -289,29 +294,29 @@ function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
 function usePickerPosition(
   panel: RefObject<HTMLElement | null>,
   { top, left }: EmojiPickerProps['position'],
-  shown: readonly string[],
+  shownEmojis: readonly string[],
 ) {
-  const [place, setPlace] = useState({ top, left, maxHeight: fullHeight })
+  const [bounds, setBounds] = useState({ top, left, maxHeight: fullHeight })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the emojis determine the height
   useLayoutEffect(() => {
     const update = () => {
       const view = { width: window.innerWidth, height: window.innerHeight }
-      setPlace(placePicker({ top, left }, panel.current?.offsetHeight, view))
+      setBounds(placePicker({ top, left }, panel.current?.offsetHeight, view))
     }
     update()
     window.addEventListener('resize', update)
     return () => window.removeEventListener('resize', update)
-  }, [panel, top, left, shown])
+  }, [panel, top, left, shownEmojis])
 
-  return place
+  return bounds
 }
 
 export function placePicker(
   requested: { top: number; left: number },
-  drawnHeight: number | undefined,
+  renderedHeight: number | undefined,
   view: { width: number; height: number },
 ): { top: number; left: number; maxHeight: number } {
-  const height = drawnHeight || Math.min(fullHeight, view.height - 2 * margin)
+  const height = renderedHeight || Math.min(fullHeight, view.height - 2 * margin)
   return {
     top: clamp(requested.top, margin, view.height - height - margin),
     left: clamp(requested.left, margin, view.width - width - margin),

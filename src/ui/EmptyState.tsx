@@ -17,8 +17,8 @@ interface EmptyStateProps {
 
 export function EmptyState({ icon, title, description, action, failed = false, className }: EmptyStateProps) {
   const { t } = useTranslation()
-  const isAway = useObservableValue(isServerOffline)
-  const details = description ?? (failed && isAway && t('api.serverAway'))
+  const isOffline = useObservableValue(isServerOffline)
+  const details = description ?? (failed && isOffline && t('api.serverAway'))
   return (
     <div
       role={failed ? 'alert' : undefined}

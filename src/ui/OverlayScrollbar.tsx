@@ -17,61 +17,62 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
   const thumb = useRef<HTMLDivElement>(null)
   const drag = useRef<{ pointerId: number; y: number; scrollTop: number }>(null)
 
-  const measure = () => (scroller.current ? computeScrollbarThumb(scroller.current) : undefined)
+  const measureThumb = () => (scroller.current ? computeScrollbarThumb(scroller.current) : undefined)
 
   // Updates the DOM directly, since rendering on every scroll event would be slow.
   useEffect(() => {
-    const box = scroller.current
-    if (!box) return
+    const scrollElement = scroller.current
+    if (!scrollElement) return
     let frame = 0
     const draw = () => {
       frame = 0
       if (!track.current || !thumb.current) return
-      const { visible, thumbHeight, thumbTop, maxScrollTop } = computeScrollbarThumb(box)
-      track.current.hidden = box.clientHeight <= 0
+      const { visible, thumbHeight, thumbTop, maxScrollTop } = computeScrollbarThumb(scrollElement)
+      track.current.hidden = scrollElement.clientHeight <= 0
       track.current.dataset.scrollable = String(visible)
       track.current.ariaDisabled = visible ? null : 'true'
       track.current.ariaValueMax = String(Math.round(maxScrollTop))
-      track.current.ariaValueNow = String(Math.round(box.scrollTop))
-      track.current.style.top = `${box.offsetTop}px`
-      track.current.style.height = `${box.clientHeight}px`
+      track.current.ariaValueNow = String(Math.round(scrollElement.scrollTop))
+      track.current.style.top = `${scrollElement.offsetTop}px`
+      track.current.style.height = `${scrollElement.clientHeight}px`
       thumb.current.style.height = `${thumbHeight}px`
       thumb.current.style.transform = `translateY(${thumbTop}px)`
     }
-    const drawSoon = () => {
+    const scheduleDraw = () => {
       frame ||= requestAnimationFrame(draw)
     }
-    const sizes = new ResizeObserver(drawSoon)
-    for (const element of [box, box.parentElement, box.firstElementChild]) if (element) sizes.observe(element)
-    box.addEventListener('scroll', drawSoon, { passive: true })
+    const resizeObserver = new ResizeObserver(scheduleDraw)
+    for (const element of [scrollElement, scrollElement.parentElement, scrollElement.firstElementChild])
+      if (element) resizeObserver.observe(element)
+    scrollElement.addEventListener('scroll', scheduleDraw, { passive: true })
     draw()
     return () => {
       cancelAnimationFrame(frame)
-      sizes.disconnect()
-      box.removeEventListener('scroll', drawSoon)
+      resizeObserver.disconnect()
+      scrollElement.removeEventListener('scroll', scheduleDraw)
     }
   }, [scroller])
 
   const startDrag = (event: PointerEvent<HTMLDivElement>) => {
-    const box = scroller.current
-    const geometry = measure()
-    if (!box || !geometry?.visible || event.button !== 0) return
+    const scrollElement = scroller.current
+    const geometry = measureThumb()
+    if (!scrollElement || !geometry?.visible || event.button !== 0) return
     event.preventDefault()
     event.stopPropagation()
     const bar = event.currentTarget
     bar.focus({ preventScroll: true })
     if (event.target !== thumb.current) {
       const { thumbHeight, maxThumbTop, maxScrollTop } = geometry
-      const wanted = event.clientY - bar.getBoundingClientRect().top - thumbHeight / 2
-      box.scrollTop = maxThumbTop && (clamp(wanted, 0, maxThumbTop) / maxThumbTop) * maxScrollTop
+      const targetTop = event.clientY - bar.getBoundingClientRect().top - thumbHeight / 2
+      scrollElement.scrollTop = maxThumbTop && (clamp(targetTop, 0, maxThumbTop) / maxThumbTop) * maxScrollTop
     }
-    drag.current = { pointerId: event.pointerId, y: event.clientY, scrollTop: box.scrollTop }
+    drag.current = { pointerId: event.pointerId, y: event.clientY, scrollTop: scrollElement.scrollTop }
     bar.dataset.dragging = 'true'
     bar.setPointerCapture(event.pointerId)
   }
 
   const moveDrag = (event: PointerEvent) => {
-    const geometry = measure()
+    const geometry = measureThumb()
     if (!scroller.current || !geometry || drag.current?.pointerId !== event.pointerId) return
     event.preventDefault()
     const { y, scrollTop } = drag.current
@@ -86,22 +87,22 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
   }
 
   const scrollByKey = (event: KeyboardEvent) => {
-    const box = scroller.current
-    const geometry = measure()
-    if (!box || !geometry) return
-    const page = Math.max(40, box.clientHeight * 0.85)
+    const scrollElement = scroller.current
+    const geometry = measureThumb()
+    if (!scrollElement || !geometry) return
+    const page = Math.max(40, scrollElement.clientHeight * 0.85)
     const top = {
-      ArrowDown: box.scrollTop + 40,
-      ArrowUp: box.scrollTop - 40,
-      PageDown: box.scrollTop + page,
-      PageUp: box.scrollTop - page,
+      ArrowDown: scrollElement.scrollTop + 40,
+      ArrowUp: scrollElement.scrollTop - 40,
+      PageDown: scrollElement.scrollTop + page,
+      PageUp: scrollElement.scrollTop - page,
       Home: 0,
       End: geometry.maxScrollTop,
     }[event.key]
     if (top === undefined) return
     event.preventDefault()
-    const isCalm = window.matchMedia?.('(prefers-reduced-motion: reduce)').matches
-    box.scrollTo({ top, behavior: isCalm ? 'auto' : 'smooth' })
+    const isMotionReduced = window.matchMedia?.('(prefers-reduced-motion: reduce)').matches
+    scrollElement.scrollTo({ top, behavior: isMotionReduced ? 'auto' : 'smooth' })
   }
   return (
     <div
@@ -126,7 +127,7 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
   )
 }
 
-interface Scrolled {
+interface ScrollMetrics {
   scrollTop: number
   scrollHeight: number
   clientHeight: number
@@ -148,7 +149,7 @@ export function computeScrollbarThumb({
   clientHeight,
   trackHeight = clientHeight,
   minThumbHeight = 36,
-}: Scrolled): ScrollbarThumbGeometry {
+}: ScrollMetrics): ScrollbarThumbGeometry {
   const viewport = Math.max(0, clientHeight)
   const content = Math.max(viewport, scrollHeight)
   const track = Math.max(0, trackHeight)

@@ -16,20 +16,20 @@ interface PasswordInputProps extends Omit<InputProps, 'type' | 'className'> {
 /** A password field with a button that shows its text. */
 export function PasswordInput({ isShown, onShownChange, showLabel, hideLabel, ...rest }: PasswordInputProps) {
   const { t } = useTranslation()
-  const [isOwnShown, setOwnShown] = useState(false)
-  const isPlain = isShown ?? isOwnShown
+  const [isLocallyShown, setLocallyShown] = useState(false)
+  const isVisible = isShown ?? isLocallyShown
   return (
     <div className="relative w-full">
-      <Input {...rest} type={isPlain ? 'text' : 'password'} spellCheck={false} className="w-full pr-9" />
+      <Input {...rest} type={isVisible ? 'text' : 'password'} spellCheck={false} className="w-full pr-9" />
       <IconButton
-        label={isPlain ? (hideLabel ?? t('common.hidePassword')) : (showLabel ?? t('common.showPassword'))}
+        label={isVisible ? (hideLabel ?? t('common.hidePassword')) : (showLabel ?? t('common.showPassword'))}
         onClick={() => {
-          setOwnShown(!isPlain)
-          onShownChange?.(!isPlain)
+          setLocallyShown(!isVisible)
+          onShownChange?.(!isVisible)
         }}
         className="absolute top-1/2 right-1 -translate-y-1/2"
       >
-        {isPlain ? <EyeOff /> : <Eye />}
+        {isVisible ? <EyeOff /> : <Eye />}
       </IconButton>
     </div>
   )

@@ -5,7 +5,7 @@ import { type ComponentProps, type KeyboardEvent, useRef, useState } from 'react
 import { useTranslation } from 'react-i18next'
 import { IconButton } from './IconButton'
 import { useLayer } from './layers'
-import { stepGalleryIndex, wholePicture, type ZoomRules, zoomTo } from './pictureGestures'
+import { initialView, stepGalleryIndex, type ZoomRules, zoomTo } from './pictureGestures'
 import { useReturnFocus } from './returnFocus'
 import { useIsPhone } from './useIsPhone'
 import { usePictureGestures } from './usePictureGestures'
@@ -39,48 +39,54 @@ const [width, height] = ['90vw', 'calc(100dvh - 8rem)']
  * Shows images in full screen, one at a time. A click on the image toggles the controls, a click beside it closes the
  * viewer. A tap closes it, too, except in a gallery.
  */
-export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = false, onClose }: PictureViewerProps) {
+export function PictureViewer({
+  pictures,
+  index: initialIndex = 0,
+  zoom,
+  isGallery = false,
+  onClose,
+}: PictureViewerProps) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const [isOpen, setOpen] = useState(true)
-  const [index, setIndex] = useState(first)
+  const [index, setIndex] = useState(initialIndex)
   const [areControlsShown, setControlsShown] = useState(true)
   // Rotations by index, since a note may contain an image several times.
-  const [turns, setTurns] = useState<Readonly<Record<number, number>>>({})
-  const [failed, setFailed] = useState<string | null>(null)
+  const [addedRotations, setAddedRotations] = useState<Readonly<Record<number, number>>>({})
+  const [failedSrc, setFailedSrc] = useState<string | null>(null)
   const stage = useRef<HTMLDivElement>(null)
   const returnFocus = useReturnFocus(isOpen)
   const close = () => setOpen(false)
   useLayer(isOpen, close)
 
-  const step = (direction: 1 | -1) => {
+  const onStep = (direction: 1 | -1) => {
     const next = stepGalleryIndex(index, direction, pictures.length)
     if (next < 0 || next === index) return
     setIndex(next)
-    setView(wholePicture)
+    setView(initialView)
     setControlsShown(true)
   }
 
   const { view, setView, isMoving, handlers } = usePictureGestures(stage, {
     zoom,
-    step,
-    tap: ({ isTouch, isOnPicture }) => {
+    onStep,
+    onTap: ({ isTouch, isOnPicture }) => {
       if ((isTouch && !isGallery) || !isOnPicture) close()
       else setControlsShown(!areControlsShown)
     },
   })
 
-  const turnByKey = (event: KeyboardEvent) => {
+  const stepByKey = (event: KeyboardEvent) => {
     const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key] as 1 | -1 | undefined
     if (!direction) return
     event.preventDefault()
-    step(direction)
+    onStep(direction)
   }
 
   const picture = pictures[index]
-  const turn = turns[index] ?? 0
-  const setTurn = (degrees: number) => setTurns({ ...turns, [index]: (degrees + 360) % 360 })
-  const rotation = ((picture?.rotation ?? 0) + turn) % 360
+  const addedRotation = addedRotations[index] ?? 0
+  const setAddedRotation = (degrees: number) => setAddedRotations({ ...addedRotations, [index]: (degrees + 360) % 360 })
+  const rotation = ((picture?.rotation ?? 0) + addedRotation) % 360
   const isSideways = rotation % 180 !== 0
 
   const zoomButtons = zoom && (
@@ -91,7 +97,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
       <Control label={t('pictureViewer.zoomOut')} onClick={() => setView(zoomTo(view, view.scale - 0.25, zoom))}>
         <ZoomOut />
       </Control>
-      <Control label={t('common.reset')} onClick={() => setView(wholePicture)}>
+      <Control label={t('common.reset')} onClick={() => setView(initialView)}>
         <RotateCcw />
       </Control>
       <span className="min-w-12 text-center tabular-nums">{Math.round(view.scale * 100)}%</span>
@@ -104,7 +110,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
         <Radix.Content
           aria-describedby={undefined}
           aria-modal="true"
-          onKeyDown={turnByKey}
+          onKeyDown={stepByKey}
           onOpenAutoFocus={(event) => {
             event.preventDefault()
             stage.current?.focus()
@@ -122,14 +128,14 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
             {...handlers}
             className="grid size-full touch-none grid-cols-[100%] grid-rows-[100%] place-items-center outline-none"
           >
-            {picture && failed === picture.src && <p>{t('pictureViewer.failed')}</p>}
-            {picture && failed !== picture.src && (
+            {picture && failedSrc === picture.src && <p>{t('pictureViewer.failed')}</p>}
+            {picture && failedSrc !== picture.src && (
               <img
                 key={`${index}:${picture.src}`}
                 src={picture.src}
                 alt={picture.alt || 'preview'}
                 draggable={false}
-                onError={() => setFailed(picture.src)}
+                onError={() => setFailedSrc(picture.src)}
                 style={{
                   maxWidth: isSideways ? height : width,
                   maxHeight: isSideways ? width : height,
@@ -161,7 +167,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
                 <Control
                   label={t('pictureViewer.previous')}
                   disabled={index === 0}
-                  onClick={() => step(-1)}
+                  onClick={() => onStep(-1)}
                   className="absolute! top-1/2 left-3 -translate-y-1/2 rounded-full! bg-black/60!"
                 >
                   <ChevronLeft />
@@ -169,7 +175,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
                 <Control
                   label={t('pictureViewer.next')}
                   disabled={index === pictures.length - 1}
-                  onClick={() => step(1)}
+                  onClick={() => onStep(1)}
                   className="absolute! top-1/2 right-3 -translate-y-1/2 rounded-full! bg-black/60!"
                 >
                   <ChevronRight />
@@ -185,17 +191,17 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
             {zoom && (
               <div className="pointer-events-none absolute inset-x-0 bottom-[calc(16px+var(--safe-area-bottom,0px))] flex flex-col items-center gap-2">
                 <Bar className="static!">
-                  <Control label={t('pictureViewer.rotateLeft')} onClick={() => setTurn(turn - 90)}>
+                  <Control label={t('pictureViewer.rotateLeft')} onClick={() => setAddedRotation(addedRotation - 90)}>
                     <RotateCcwSquare />
                   </Control>
-                  <span className="min-w-10 text-center tabular-nums">{turn}°</span>
-                  <Control label={t('pictureViewer.rotateRight')} onClick={() => setTurn(turn + 90)}>
+                  <span className="min-w-10 text-center tabular-nums">{addedRotation}°</span>
+                  <Control label={t('pictureViewer.rotateRight')} onClick={() => setAddedRotation(addedRotation + 90)}>
                     <RotateCwSquare />
                   </Control>
-                  {turn !== 0 && (
+                  {addedRotation !== 0 && (
                     <button
                       type="button"
-                      onClick={() => setTurn(0)}
+                      onClick={() => setAddedRotation(0)}
                       className="h-8 rounded-full px-3 hover:bg-white/15 max-md:h-11"
                     >
                       {t('pictureViewer.upright')}

@@ -26,18 +26,18 @@ interface SegmentedChoiceProps<T extends string> {
   className?: string
 }
 
-const frames = {
+const frameClasses = {
   framed: 'shrink-0 gap-0.5 rounded-card border border-line bg-surface p-0.5 max-sm:w-full',
   raised: 'shrink-0 gap-0.5 rounded-button bg-hover p-0.5',
   plain: 'flex-wrap gap-1',
 }
 
-const segment =
+const segmentClasses =
   'flex items-center justify-center gap-1.5 whitespace-nowrap text-tertiary enabled:hover:text-primary disabled:opacity-50 aria-pressed:font-medium'
 
-const buttons = {
-  framed: `${segment} h-7 flex-1 rounded-button px-3 aria-pressed:bg-active aria-pressed:text-accent-strong pointer-coarse:h-9`,
-  raised: `${segment} grow rounded-[4px] aria-pressed:bg-elevated-solid aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line pointer-coarse:h-9`,
+const buttonClasses = {
+  framed: `${segmentClasses} h-7 flex-1 rounded-button px-3 aria-pressed:bg-active aria-pressed:text-accent-strong pointer-coarse:h-9`,
+  raised: `${segmentClasses} grow rounded-[4px] aria-pressed:bg-elevated-solid aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line pointer-coarse:h-9`,
   plain: 'ui-button',
 }
 
@@ -57,7 +57,7 @@ export function SegmentedChoice<T extends string>({
 }: SegmentedChoiceProps<T>) {
   const size = look === 'raised' && (small ? 'h-5.5 px-2 text-sm [&_svg]:size-[13px]' : 'h-6.5 px-2 [&_svg]:size-3.5')
   return (
-    <fieldset aria-label={label} disabled={disabled} className={clsx('flex', frames[look], className)}>
+    <fieldset aria-label={label} disabled={disabled} className={clsx('flex', frameClasses[look], className)}>
       {options.map(({ value, label, icon, count, ...rest }) => (
         <button
           {...(look === 'plain' && ghostButton)}
@@ -66,7 +66,7 @@ export function SegmentedChoice<T extends string>({
           type="button"
           aria-pressed={value === current}
           onClick={() => onChange(value)}
-          className={clsx(buttons[look], size, count === 0 && value !== current && 'opacity-50')}
+          className={clsx(buttonClasses[look], size, count === 0 && value !== current && 'opacity-50')}
         >
           {icon}
           {label}

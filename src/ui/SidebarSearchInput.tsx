@@ -74,22 +74,22 @@ export function SidebarSearchInput({
 
   const hasFocus = () => document.activeElement === inputRef.current
 
-  const change = (event: ChangeEvent<HTMLInputElement>) => {
+  const handleChange = (event: ChangeEvent<HTMLInputElement>) => {
     const { value } = event.target
     setText(value)
     const native = event.nativeEvent as InputEvent
     // Changes by scripts are shown but don't start a search.
     if (typing.isComposing || native.isComposing || !native.isTrusted) return
     typing.hasJustComposed = false
-    const isKnown = value === typing.composed
+    const isDuplicate = value === typing.composed
     typing.composed = undefined
-    if (isKnown) return
+    if (isDuplicate) return
     typing.restoresFocus = hasFocus()
     schedule(value)
   }
 
   useEffect(() => {
-    const followText = (sync?: { value: string }) => {
+    const applySync = (sync?: { value: string }) => {
       const next = sync?.value
       if (typeof next !== 'string') return
       if (!shouldApplySearchSync(next, typing.value, typing.timer !== undefined, typing.isComposing)) return
@@ -102,12 +102,12 @@ export function SidebarSearchInput({
       }
       setText(next)
     }
-    const stops = [
+    const unsubscribers = [
       on('sorna:sidebar-search-pending', (state) => setPending(!!state?.pending)),
-      on('sorna:sidebar-search-sync', followText),
+      on('sorna:sidebar-search-sync', applySync),
     ]
     return () => {
-      for (const stop of stops) stop()
+      for (const stop of unsubscribers) stop()
       stopTimer()
       setSidebarSearchPending(false)
     }
@@ -119,7 +119,7 @@ export function SidebarSearchInput({
         ref={inputRef}
         value={text}
         aria-busy={isPending}
-        onChange={change}
+        onChange={handleChange}
         onCompositionStart={(event) => {
           Object.assign(typing, { isComposing: true, hasJustComposed: false, composed: undefined, value: undefined })
           stopTimer()

@@ -39,45 +39,45 @@ const presets = [
   '#ffffff',
 ] as const
 
-const light: readonly string[] = ['#e6edf3', '#ffffff']
+const lightColors: readonly string[] = ['#e6edf3', '#ffffff']
 
 /** A palette for tag colours. Clicks outside, scrolling and resizing close it. */
 export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onClose }: TagColorPickerProps) {
   const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)
-  const [place, setPlace] = useState({ x, y })
+  const [position, setPosition] = useState({ x, y })
 
   useLayoutEffect(() => {
     if (!root.current) return
     const { offsetWidth: width, offsetHeight: height } = root.current
-    setPlace(placeMenu({ x, y }, { width, height }, { width: window.innerWidth, height: window.innerHeight }))
+    setPosition(placeMenu({ x, y }, { width, height }, { width: window.innerWidth, height: window.innerHeight }))
   }, [x, y])
 
   useEffect(ignoreOpeningTouch, [])
   useEffect(() => {
-    const origin = getFocusTarget()
+    const returnTarget = getFocusTarget()
     root.current?.querySelector<HTMLElement>('[aria-pressed="true"], button')?.focus({ preventScroll: true })
-    return () => returnFocus(origin)
+    return () => returnFocus(returnTarget)
   }, [])
 
   useLayer(true, onClose)
   const close = useEffectEvent(onClose)
   useEffect(() => {
-    const end = () => close()
-    const endOutside = ({ target, type }: Event) => {
-      if (target instanceof Node && [root, trigger].some((inside) => inside?.current?.contains(target))) return
+    const closePicker = () => close()
+    const closeOnOutsideEvent = ({ target, type }: Event) => {
+      if (target instanceof Node && [root, trigger].some((element) => element?.current?.contains(target))) return
       if (type === 'touchstart') swallowTap()
-      end()
+      closePicker()
     }
-    document.addEventListener('mousedown', endOutside)
-    document.addEventListener('touchstart', endOutside)
-    document.addEventListener('scroll', end, true)
-    window.addEventListener('resize', end)
+    document.addEventListener('mousedown', closeOnOutsideEvent)
+    document.addEventListener('touchstart', closeOnOutsideEvent)
+    document.addEventListener('scroll', closePicker, true)
+    window.addEventListener('resize', closePicker)
     return () => {
-      document.removeEventListener('mousedown', endOutside)
-      document.removeEventListener('touchstart', endOutside)
-      document.removeEventListener('scroll', end, true)
-      window.removeEventListener('resize', end)
+      document.removeEventListener('mousedown', closeOnOutsideEvent)
+      document.removeEventListener('touchstart', closeOnOutsideEvent)
+      document.removeEventListener('scroll', closePicker, true)
+      window.removeEventListener('resize', closePicker)
     }
   }, [trigger])
   return createPortal(
@@ -88,14 +88,14 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
       onContextMenu={(event) => event.preventDefault()}
       onMouseDown={(event) => event.stopPropagation()}
       onClick={(event) => event.stopPropagation()}
-      style={{ left: place.x, top: place.y }}
+      style={{ left: position.x, top: position.y }}
       className="tag-input-area ui-panel fixed z-palette w-[180px] animate-menu-in p-2.5"
     >
       <p className="ui-caption mb-2 truncate">{title || t('tags.tagColor')}</p>
       <div className="grid grid-cols-8 gap-1">
         {presets.map((color) => {
           const isCurrent = color === currentColor.toLowerCase()
-          const isLight = light.includes(color)
+          const isLight = lightColors.includes(color)
           return (
             <button
               key={color}

@@ -41,8 +41,8 @@ export function TitleField({
 }: TitleFieldProps) {
   const { t } = useTranslation()
   const isFirstTap = useRef(false)
-  const typing = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(typing.current), [])
+  const typingTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(typingTimer.current), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new title may have another height
   useEffect(() => {
     const area = field.input.current
@@ -54,8 +54,8 @@ export function TitleField({
   }, [field.input, title, small])
 
   const notifySoon = () => {
-    typing.current ??= setTimeout(() => {
-      typing.current = undefined
+    typingTimer.current ??= setTimeout(() => {
+      typingTimer.current = undefined
       // Wait for the end of the IME composition.
       if (field.isComposing.current) notifySoon()
       else onTyping?.()
@@ -110,8 +110,8 @@ export function TitleField({
         }}
         onBlur={({ currentTarget }) => {
           if (!currentTarget.value.trim()) currentTarget.value = ''
-          clearTimeout(typing.current)
-          typing.current = undefined
+          clearTimeout(typingTimer.current)
+          typingTimer.current = undefined
           onLeave()
         }}
         className={clsx(

@@ -18,7 +18,7 @@ import { placeTooltip, type Side } from './menuPlacement'
 
 interface TooltipProviderProps {
   /** Changes a text when it is shown, for example to add its shortcut. */
-  wording?(text: string): string
+  formatText?(text: string): string
   children: ReactNode
 }
 
@@ -31,15 +31,15 @@ export interface TooltipProps {
 
 const delay = 450
 /** Keys that activate a button, which hides its tooltip. */
-const pressingKeys = ['Enter', ' ', 'ArrowDown']
+const activationKeys = ['Enter', ' ', 'ArrowDown']
 /** Milliseconds after a tooltip during which the next one appears without delay. */
 const maxGap = 250
-const Wording = createContext((text: string) => text)
-let lastShown = 0
+const TextFormatter = createContext((text: string) => text)
+let lastHiddenAt = 0
 
-/** Provides `wording` for all tooltips of the page. */
-export function TooltipProvider({ wording = unchanged, children }: TooltipProviderProps) {
-  return <Wording value={wording}>{children}</Wording>
+/** Provides `formatText` for all tooltips of the page. */
+export function TooltipProvider({ formatText = unchanged, children }: TooltipProviderProps) {
+  return <TextFormatter value={formatText}>{children}</TextFormatter>
 }
 
 const unchanged = (text: string) => text
@@ -51,16 +51,16 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   useEffect(() => () => clearTimeout(timer.current), [])
   if (!content) return children
 
-  const show = (element: Element, after: number) => {
+  const show = (element: Element, showDelay: number) => {
     clearTimeout(timer.current)
     // A tooltip would cover the menu that the button has opened.
-    timer.current = setTimeout(() => element.ariaExpanded !== 'true' && setAnchor(element), after)
+    timer.current = setTimeout(() => element.ariaExpanded !== 'true' && setAnchor(element), showDelay)
   }
 
   const hide = () => {
     clearTimeout(timer.current)
     if (!anchor) return
-    lastShown = Date.now()
+    lastHiddenAt = Date.now()
     setAnchor(null)
   }
 
@@ -77,7 +77,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
       {cloneElement(children as ReactElement<Record<string, unknown>>, {
         ...(anchor && { 'aria-describedby': id }),
         ...withHandler('onPointerEnter', ({ pointerType, currentTarget }: PointerEvent) => {
-          if (pointerType !== 'touch') show(currentTarget, Date.now() - lastShown < maxGap ? 0 : delay)
+          if (pointerType !== 'touch') show(currentTarget, Date.now() - lastHiddenAt < maxGap ? 0 : delay)
         }),
         ...withHandler('onPointerLeave', hide),
         ...withHandler('onPointerDown', hide),
@@ -88,7 +88,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
         ...withHandler('onBlur', hide),
       })}
       {anchor && (
-        <Bubble anchor={anchor} id={id} side={side} onEnd={hide}>
+        <Bubble anchor={anchor} id={id} side={side} onHide={hide}>
           {content}
         </Bubble>
       )}
@@ -100,12 +100,12 @@ interface BubbleProps {
   anchor: Element
   id: string
   side: Side
-  onEnd(): void
+  onHide(): void
   children: ReactNode
 }
 
-function Bubble({ anchor, id, side, onEnd, children }: BubbleProps) {
-  const wording = useContext(Wording)
+function Bubble({ anchor, id, side, onHide, children }: BubbleProps) {
+  const formatText = useContext(TextFormatter)
   const bubble = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (!bubble.current) return
@@ -116,13 +116,13 @@ function Bubble({ anchor, id, side, onEnd, children }: BubbleProps) {
   })
 
   useEffect(() => {
-    const scrolled = ({ target }: Event) => target instanceof Node && target.contains(anchor) && onEnd()
-    const pressed = ({ key }: KeyboardEvent) => (key === 'Escape' || pressingKeys.includes(key)) && onEnd()
-    window.addEventListener('scroll', scrolled, true)
-    window.addEventListener('keydown', pressed, true)
+    const hideOnScroll = ({ target }: Event) => target instanceof Node && target.contains(anchor) && onHide()
+    const hideOnKey = ({ key }: KeyboardEvent) => (key === 'Escape' || activationKeys.includes(key)) && onHide()
+    window.addEventListener('scroll', hideOnScroll, true)
+    window.addEventListener('keydown', hideOnKey, true)
     return () => {
-      window.removeEventListener('scroll', scrolled, true)
-      window.removeEventListener('keydown', pressed, true)
+      window.removeEventListener('scroll', hideOnScroll, true)
+      window.removeEventListener('keydown', hideOnKey, true)
     }
   })
   return createPortal(
@@ -132,7 +132,7 @@ function Bubble({ anchor, id, side, onEnd, children }: BubbleProps) {
       role="tooltip"
       className="pointer-events-none fixed z-tooltip w-max max-w-72 animate-fade-in select-none rounded-button bg-tooltip px-2 py-1 text-on-tooltip text-sm"
     >
-      {typeof children === 'string' ? wording(children) : children}
+      {typeof children === 'string' ? formatText(children) : children}
     </div>,
     document.body,
   )

@@ -236,8 +236,9 @@ const maxRecent = 24
 let searchTexts: readonly (FoundEmoji & { text: string })[] | null = null
 
 export function searchEmojis(query: string): FoundEmoji[] {
-  const wanted = normalizeEmojiSearch(query)
-  if (!wanted) return emojiCategories.flatMap(({ id, emojis }) => emojis.map((emoji) => ({ emoji, categoryId: id })))
+  const normalizedQuery = normalizeEmojiSearch(query)
+  if (!normalizedQuery)
+    return emojiCategories.flatMap(({ id, emojis }) => emojis.map((emoji) => ({ emoji, categoryId: id })))
   searchTexts ??= emojiCategories.flatMap(({ id, fallbackLabel, keywords, emojis }) => {
     const categoryWords = [fallbackLabel, id, ...keywords].join(' ')
     return emojis.map((emoji) => ({
@@ -246,11 +247,11 @@ export function searchEmojis(query: string): FoundEmoji[] {
       text: normalizeEmojiSearch([emoji, categoryWords, ...(emojiKeywords[emoji] ?? [])].join(' ')),
     }))
   })
-  const taken = new Set<string>()
+  const seen = new Set<string>()
   const found: FoundEmoji[] = []
   for (const { emoji, categoryId, text } of searchTexts) {
-    if (taken.has(emoji) || !text.includes(wanted)) continue
-    taken.add(emoji)
+    if (seen.has(emoji) || !text.includes(normalizedQuery)) continue
+    seen.add(emoji)
     found.push({ emoji, categoryId })
   }
   return found

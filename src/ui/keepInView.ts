@@ -2,26 +2,26 @@ const loadingTimeout = 30_000
 const userActions = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
 /**
- * Calls `show` whenever the height of the text changes, since images, diagrams and formulas load later.
+ * Calls `scrollToTarget` whenever the height of the text changes, since images, diagrams and formulas load later.
  * Stops at the user's first action, after 30 seconds, or when the returned function is called.
  */
-export function keepInView(text: Element, show: () => void): () => void {
+export function keepInView(text: Element, scrollToTarget: () => void): () => void {
   if (typeof ResizeObserver === 'undefined') return () => {}
   let height = text.clientHeight
   const observer = new ResizeObserver(() => {
     if (text.clientHeight === height) return
     height = text.clientHeight
-    show()
+    scrollToTarget()
   })
-  const listening = new AbortController()
+  const abortController = new AbortController()
   const stop = () => {
     observer.disconnect()
     clearTimeout(timer)
-    listening.abort()
+    abortController.abort()
   }
   const timer = setTimeout(stop, loadingTimeout)
   for (const action of userActions) {
-    window.addEventListener(action, stop, { capture: true, passive: true, signal: listening.signal })
+    window.addEventListener(action, stop, { capture: true, passive: true, signal: abortController.signal })
   }
   observer.observe(text)
   return stop

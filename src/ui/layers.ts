@@ -3,13 +3,13 @@ import { isComposing } from '@/lib/isComposing'
 
 interface Layer {
   /** The highest is on top. */
-  place: number
+  order: number
   close(): void
 }
 
 const overlays = new Set<Layer>()
 const pages = new Set<Layer>()
-let lastPlace = 0
+let lastOrder = 0
 
 /**
  * Adds a layer while `isOpen`. Escape and the phone's back button close the topmost layer. `close` may refuse, for
@@ -18,28 +18,28 @@ let lastPlace = 0
  */
 export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): void {
   /** Assigned during rendering. Effects run from the inside out and would put a dialog above its content. */
-  const place = useRef(0)
-  if (!isOpen) place.current = 0
-  else if (!place.current) place.current = ++lastPlace
+  const order = useRef(0)
+  if (!isOpen) order.current = 0
+  else if (!order.current) order.current = ++lastOrder
 
-  const end = useEffectEvent(close)
+  const closeLayer = useEffectEvent(close)
   useLayoutEffect(() => {
     if (!isOpen) return
-    return register({ place: place.current, close: () => end() }, kind === 'page' ? pages : overlays)
+    return register({ order: order.current, close: () => closeLayer() }, kind === 'page' ? pages : overlays)
   }, [isOpen, kind])
 }
 
 /** `useLayer` for components that are controlled by `open`, or manage their state themselves. */
 export function useOpenLayer(open?: boolean, onOpenChange?: (open: boolean) => void) {
-  const [isOwnOpen, setOwnOpen] = useState(false)
-  const isOpen = open ?? isOwnOpen
-  const change = (next: boolean) => {
-    setOwnOpen(next)
+  const [isLocallyOpen, setLocallyOpen] = useState(false)
+  const isOpen = open ?? isLocallyOpen
+  const handleOpenChange = (next: boolean) => {
+    setLocallyOpen(next)
     onOpenChange?.(next)
   }
 
-  useLayer(isOpen, () => change(false))
-  return { open: isOpen, onOpenChange: change }
+  useLayer(isOpen, () => handleOpenChange(false))
+  return { open: isOpen, onOpenChange: handleOpenChange }
 }
 
 /**
@@ -54,14 +54,14 @@ export function useFieldLayer(needsEscape: boolean, cancel: () => void) {
 
 /** For the phone's back button. false if nothing was open. */
 export function closeTopLayer(): boolean {
-  const top = topOf(overlays) ?? topOf(pages)
+  const top = findTopLayer(overlays) ?? findTopLayer(pages)
   top?.close()
   return top !== undefined
 }
 
-function topOf(layers: ReadonlySet<Layer>): Layer | undefined {
+function findTopLayer(layers: ReadonlySet<Layer>): Layer | undefined {
   let top: Layer | undefined
-  for (const layer of layers) if (!top || layer.place > top.place) top = layer
+  for (const layer of layers) if (!top || layer.order > top.order) top = layer
   return top
 }
 
@@ -81,7 +81,7 @@ function register(layer: Layer, layers: Set<Layer>): () => void {
 
 /** A capturing listener on the window, so that it runs before those of Radix on the document. */
 function closeTopOverlay(event: KeyboardEvent): void {
-  const top = isEscape(event) && topOf(overlays)
+  const top = isEscape(event) && findTopLayer(overlays)
   if (!top) return
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -89,7 +89,7 @@ function closeTopOverlay(event: KeyboardEvent): void {
 }
 
 function closeTopPage(event: KeyboardEvent): void {
-  if (isEscape(event) && !event.defaultPrevented && !event.repeat) topOf(pages)?.close()
+  if (isEscape(event) && !event.defaultPrevented && !event.repeat) findTopLayer(pages)?.close()
 }
 
 /** Escape during IME composition belongs to the input method. */

@@ -16,7 +16,7 @@ interface LazyOptions<T> {
   /** Shown while the code loads. */
   Waiting?: ComponentType
   /** Shown above the loading and error states, for screens that cover all other navigation on phones. */
-  WayOut?: ComponentType
+  Header?: ComponentType
   /** Optional content: shows nothing while loading and after a failure. */
   isOptional?: boolean
   /** Replaces the error message, for places where it doesn't fit. */
@@ -26,7 +26,7 @@ interface LazyOptions<T> {
 /** A component whose code loads when it is first rendered. After a failure, it shows an error and a retry button. */
 export function lazyComponent<T extends object>(
   fetchCode: () => Promise<ComponentType<T>>,
-  { Waiting = WaitingScreen, WayOut, isOptional, Failed }: LazyOptions<T> = {},
+  { Waiting = WaitingScreen, Header, isOptional, Failed }: LazyOptions<T> = {},
 ): LazyComponent<T> {
   let Loaded: ComponentType<T> | undefined
 
@@ -37,7 +37,7 @@ export function lazyComponent<T extends object>(
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
   function LoadedOnFirstUse(props: T) {
     const [state, setState] = useState<'loading' | 'failed' | 'ready'>(Loaded ? 'ready' : 'loading')
-    const ask = useCallback(async () => {
+    const loadCode = useCallback(async () => {
       setState('loading')
       try {
         await load()
@@ -49,17 +49,17 @@ export function lazyComponent<T extends object>(
     }, [])
 
     useEffect(() => {
-      if (!Loaded) void ask()
-    }, [ask])
+      if (!Loaded) void loadCode()
+    }, [loadCode])
 
     if (Loaded) return <Loaded {...props} />
     if (isOptional) return null
-    if (state !== 'failed' && !WayOut) return <Waiting />
-    if (Failed) return <Failed {...props} onRetry={ask} />
+    if (state !== 'failed' && !Header) return <Waiting />
+    if (Failed) return <Failed {...props} onRetry={loadCode} />
     return (
       <div className="flex min-h-0 flex-1 flex-col">
-        {WayOut && <WayOut />}
-        {state === 'failed' ? <NotLoaded onRetry={ask} /> : <Waiting />}
+        {Header && <Header />}
+        {state === 'failed' ? <NotLoaded onRetry={loadCode} /> : <Waiting />}
       </div>
     )
   }
@@ -74,16 +74,16 @@ interface ClosableProps {
 
 /** `lazyComponent` for dialogs and drawers: shows errors as a dialog. The code loads when the dialog first opens. */
 export function lazyDialog<T extends ClosableProps>(fetchCode: () => Promise<ComponentType<T>>): LazyComponent<T> {
-  const Opened = lazyComponent(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
+  const LazyContent = lazyComponent(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
 
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
   function DialogOnFirstUse(props: T) {
     const [wasOpen, setWasOpen] = useState(props.open !== false)
     if (!wasOpen && props.open !== false) setWasOpen(true)
-    return wasOpen && <Opened {...props} />
+    return wasOpen && <LazyContent {...props} />
   }
 
-  return Object.assign(DialogOnFirstUse, { load: Opened.load })
+  return Object.assign(DialogOnFirstUse, { load: LazyContent.load })
 }
 
 function NotLoadedDialog({ open = true, onClose, onRetry }: ClosableProps & { onRetry(): void }) {

@@ -25,9 +25,9 @@ export function placeFlyout(
   flyout: Size,
   view: Size,
 ): { x: number; y: number } {
-  const roomRight = view.width - margin - entry.right - gap
-  const roomLeft = entry.left - margin - gap
-  const isRight = roomRight >= flyout.width || roomRight >= roomLeft
+  const spaceRight = view.width - margin - entry.right - gap
+  const spaceLeft = entry.left - margin - gap
+  const isRight = spaceRight >= flyout.width || spaceRight >= spaceLeft
   return {
     x: isRight ? entry.right + gap : entry.left - gap - flyout.width,
     y: clamp(entry.top, margin, view.height - margin - flyout.height),
@@ -43,23 +43,23 @@ export function placeTooltip(
 ): { x: number; y: number } {
   const distance = 6
   const isRow = side === 'left' || side === 'right'
-  const room = {
+  const space = {
     top: anchor.top,
     left: anchor.left,
     bottom: view.height - anchor.bottom,
     right: view.width - anchor.right,
   }
   const needed = distance + margin + (isRow ? size.width : size.height)
-  const place = room[side] < needed && room[opposite[side]] >= needed ? opposite[side] : side
+  const finalSide = space[side] < needed && space[opposite[side]] >= needed ? opposite[side] : side
   const middle = {
     x: (anchor.left + anchor.right - size.width) / 2,
     y: (anchor.top + anchor.bottom - size.height) / 2,
   }
-  const beside = {
+  const positions = {
     top: { ...middle, y: anchor.top - distance - size.height },
     bottom: { ...middle, y: anchor.bottom + distance },
     left: { ...middle, x: anchor.left - distance - size.width },
     right: { ...middle, x: anchor.right + distance },
   }
-  return placeMenu(beside[place], size, view)
+  return placeMenu(positions[finalSide], size, view)
 }

@@ -13,31 +13,31 @@ export interface PictureView extends Point {
 }
 
 export interface ZoomRules {
-  smallest: number
-  largest: number
+  minScale: number
+  maxScale: number
   /** Returns the scale after one step of the wheel. */
   wheel(scale: number, direction: 1 | -1): number
   /** The wheel zooms only with Ctrl, and moves the image otherwise. */
   wheelNeedsCtrl?: boolean
 }
 
-export const wholePicture: PictureView = { scale: 1, x: 0, y: 0 }
+export const initialView: PictureView = { scale: 1, x: 0, y: 0 }
 
 /** Zoom of images in notes. */
 export const noteZoom: ZoomRules = {
-  smallest: 0.1,
-  largest: 5,
+  minScale: 0.1,
+  maxScale: 5,
   wheel: (scale, direction) => scale + direction * 0.1,
 }
 
 /** Changes the scale. The point `around`, relative to the centre of the window, stays in place. */
 export function zoomTo(
   view: PictureView,
-  wanted: number,
-  rules: Pick<ZoomRules, 'smallest' | 'largest'>,
+  targetScale: number,
+  rules: Pick<ZoomRules, 'minScale' | 'maxScale'>,
   around: Point = { x: 0, y: 0 },
 ): PictureView {
-  const scale = clamp(wanted, rules.smallest, rules.largest)
+  const scale = clamp(targetScale, rules.minScale, rules.maxScale)
   const ratio = scale / view.scale
   return { scale, x: around.x - (around.x - view.x) * ratio, y: around.y - (around.y - view.y) * ratio }
 }
@@ -57,17 +57,17 @@ export function detectHorizontalSwipe(start: Point, end: Point, minDistance = 48
 export const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
 /**
- * Applies a pinch: one finger has moved from `before` to `at`, the other one is at `other`. The image point between
- * both fingers stays between them. `middle`: centre of the window.
+ * Applies a pinch: one finger has moved from `before` to `point`, the other one is at `other`. The image point between
+ * both fingers stays between them. `windowCenter`: centre of the window.
  */
 export function pinch(
   view: PictureView,
-  zoom: Pick<ZoomRules, 'smallest' | 'largest'>,
-  { other, before, at }: { other: Point; before: Point; at: Point },
-  middle: Point,
+  zoom: Pick<ZoomRules, 'minScale' | 'maxScale'>,
+  { other, before, point }: { other: Point; before: Point; point: Point },
+  windowCenter: Point,
 ): PictureView {
-  const ratio = distance(other, at) / (distance(other, before) || 1)
-  const around = { x: (other.x + before.x) / 2 - middle.x, y: (other.y + before.y) / 2 - middle.y }
+  const ratio = distance(other, point) / (distance(other, before) || 1)
+  const around = { x: (other.x + before.x) / 2 - windowCenter.x, y: (other.y + before.y) / 2 - windowCenter.y }
   const next = zoomTo(view, view.scale * ratio, zoom, around)
-  return { ...next, x: next.x + (at.x - before.x) / 2, y: next.y + (at.y - before.y) / 2 }
+  return { ...next, x: next.x + (point.x - before.x) / 2, y: next.y + (point.y - before.y) / 2 }
 }

@@ -1,11 +1,11 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
-const closingDialog = '[role="dialog"][data-state="closed"]'
+const closingDialogSelector = '[role="dialog"][data-state="closed"]'
 /** Milliseconds until the focus is restored, so that the key that closed a dialog isn't typed into the text. */
 const keyDelay = 30
 /** The text field that the user last typed in. null after keys were used elsewhere. */
-let lastText: HTMLElement | null = null
+let lastTextField: HTMLElement | null = null
 /** Elements in popovers, with the button that opened their popover, which may be closed when the focus is restored. */
 const openers = new WeakMap<Element, Element>()
 const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
@@ -17,19 +17,19 @@ const neighbors = new WeakMap<Element, readonly Element[]>()
  * row. Call once at start.
  */
 export function trackLastTextField(): void {
-  const keep = () => {
+  const rememberFocusedField = () => {
     const { activeElement } = document
-    if (isText(activeElement)) lastText = activeElement
+    if (isTextField(activeElement)) lastTextField = activeElement
   }
-  const follow = ({ target }: KeyboardEvent) => {
-    if (isText(target)) lastText = target
-    else if (!(target instanceof Element && target.closest('[role="dialog"], [role="menu"]'))) lastText = null
+  const trackKeyTarget = ({ target }: KeyboardEvent) => {
+    if (isTextField(target)) lastTextField = target
+    else if (!(target instanceof Element && target.closest('[role="dialog"], [role="menu"]'))) lastTextField = null
   }
-  document.addEventListener('pointerdown', keep, true)
-  document.addEventListener('keydown', follow, true)
+  document.addEventListener('pointerdown', rememberFocusedField, true)
+  document.addEventListener('keydown', trackKeyTarget, true)
 }
 
-function isText(target: EventTarget | null): target is HTMLElement {
+function isTextField(target: EventTarget | null): target is HTMLElement {
   return target instanceof HTMLElement && target.matches('textarea, [contenteditable="true"]')
 }
 
@@ -37,7 +37,7 @@ function isText(target: EventTarget | null): target is HTMLElement {
  * The text field that the user last typed in, unless keys were used elsewhere since. null on touch devices, where the
  * keyboard would cover the page.
  */
-export const getLastTextField = () => (lastText?.isConnected && !isTouchDevice() ? lastText : null)
+export const getLastTextField = () => (lastTextField?.isConnected && !isTouchDevice() ? lastTextField : null)
 
 /**
  * The element to focus once a dialog that opens now has closed. For a menu item, which is removed by then, it is the
@@ -53,19 +53,19 @@ export function getFocusTarget(): HTMLElement | null {
   if (active && opener) openers.set(active, opener)
   if (active) rememberFocusNeighbors(active)
   // Only a text field in the same dialog, not one behind it.
-  if (text && dialogAround(text) === dialogAround(origin)) return text
+  if (text && closestDialog(text) === closestDialog(origin)) return text
   return origin instanceof HTMLElement && origin !== document.body ? origin : null
 }
 
-const dialogAround = (element: Element | null) => element?.closest('[aria-modal="true"]') ?? null
+const closestDialog = (element: Element | null) => element?.closest('[aria-modal="true"]') ?? null
 
 /** Restores the focus, unless the user has moved it meanwhile. */
 export function returnFocus(origin: Element | null): void {
   const { activeElement } = document
   const target = origin && !origin.isConnected ? findReplacement(origin) : origin
-  const isFree =
-    !activeElement || activeElement.contains(target ?? null) || activeElement.closest(closingDialog) !== null
-  if (isFree && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
+  const isFocusLost =
+    !activeElement || activeElement.contains(target ?? null) || activeElement.closest(closingDialogSelector) !== null
+  if (isFocusLost && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
 }
 
 /** Call for an element that may be deleted: `returnFocus` then focuses the row that takes its place. */
@@ -73,9 +73,11 @@ export function rememberFocusNeighbors(element: Element): void {
   const otherRows: Element[] = []
   for (let row = element.closest(rowSelector); row; row = row.parentElement?.closest(rowSelector) ?? null) {
     const { tagName, role } = row
-    const rows = [...(row.parentElement?.children ?? [])].filter((one) => one.tagName === tagName && one.role === role)
-    const place = rows.indexOf(row)
-    otherRows.push(...rows.slice(place + 1), ...rows.slice(0, place).reverse())
+    const rows = [...(row.parentElement?.children ?? [])].filter(
+      (sibling) => sibling.tagName === tagName && sibling.role === role,
+    )
+    const index = rows.indexOf(row)
+    otherRows.push(...rows.slice(index + 1), ...rows.slice(0, index).reverse())
   }
   neighbors.set(element, otherRows)
 }
@@ -90,15 +92,15 @@ function findReplacement(deletedElement: Element): Element | undefined {
 }
 
 /** Restores the focus when a dialog begins to close, before its animation ends. */
-export function giveFocusBackSoon(origin: HTMLElement | null): () => void {
+export function returnFocusSoon(origin: HTMLElement | null): () => void {
   const timer = setTimeout(() => returnFocus(origin), keyDelay)
   return () => clearTimeout(timer)
 }
 
 /** For dialogs without a trigger. Returns the handler for `onCloseAutoFocus`. */
 export function useReturnFocus(open: boolean): (event: Event) => void {
-  const origin = useOrigin(open)
-  useEffect(() => (open ? undefined : giveFocusBackSoon(origin.current)), [open, origin])
+  const origin = useFocusOrigin(open)
+  useEffect(() => (open ? undefined : returnFocusSoon(origin.current)), [open, origin])
   return (event) => {
     event.preventDefault()
     returnFocus(origin.current)
@@ -109,24 +111,24 @@ export function useReturnFocus(open: boolean): (event: Event) => void {
  * For menus and popovers. Returns the handler for `onCloseAutoFocus`: the focus returns to the text field in which the
  * user was typing, otherwise to the trigger.
  */
-export function useReturnToText(open: boolean): (event: Event) => void {
-  const origin = useOrigin(open)
+export function useReturnFocusToTextField(open: boolean): (event: Event) => void {
+  const origin = useFocusOrigin(open)
   return (event) => {
-    if (!isText(origin.current) && !isText(document.activeElement)) return
+    if (!isTextField(origin.current) && !isTextField(document.activeElement)) return
     event.preventDefault()
     returnFocus(origin.current)
   }
 }
 
 /** For fields that are removed after editing: restores the focus when the component unmounts. */
-export function useReturnFromField(): void {
+export function useReturnFocusFromField(): void {
   const [origin] = useState(getFocusTarget)
-  useEffect(() => () => void giveFocusBackSoon(origin), [origin])
+  useEffect(() => () => void returnFocusSoon(origin), [origin])
 }
 
 /** Restores the focus of a control that was disabled while it was busy. */
-export function useFocusAfterWork(isBusy: boolean): void {
-  const origin = useOrigin(isBusy)
+export function useFocusAfterBusy(isBusy: boolean): void {
+  const origin = useFocusOrigin(isBusy)
   useEffect(() => {
     if (!isBusy) returnFocus(origin.current)
   }, [isBusy, origin])
@@ -137,33 +139,34 @@ export function useFocusAfterWork(isBusy: boolean): void {
  * which the user was typing.
  */
 export function useFocusAfterRemoval(isDisabled = false): void {
-  useLayoutEffect(() => leaveFocus, [])
-  useLayoutEffect(() => (isDisabled ? holdFocus() : undefined), [isDisabled])
+  useLayoutEffect(() => returnFocusAfterRemoval, [])
+  useLayoutEffect(() => (isDisabled ? returnFocusWhenEnabled() : undefined), [isDisabled])
 }
 
 /** A disabled button loses the focus, and its row may be removed before it is enabled again. */
-function holdFocus(): (() => void) | undefined {
+function returnFocusWhenEnabled(): (() => void) | undefined {
   const { activeElement } = document
   if (!activeElement?.matches(':disabled')) return
   const origin = getFocusTarget()
   return () => queueMicrotask(() => returnFocus(origin?.isConnected ? origin : activeElement))
 }
 
-let leaving: Element | null = null
+let removedElement: Element | null = null
 
 /** Runs while the removed element is still in the document. */
-function leaveFocus(): void {
+function returnFocusAfterRemoval(): void {
   const { activeElement } = document
-  if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === leaving) return
-  leaving = activeElement
+  if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === removedElement)
+    return
+  removedElement = activeElement
   const origin = getFocusTarget()
   queueMicrotask(() => {
-    leaving = null
+    removedElement = null
     if (!activeElement.isConnected) returnFocus(origin?.isConnected ? origin : activeElement)
   })
 }
 
-function useOrigin(open: boolean): RefObject<HTMLElement | null> {
+function useFocusOrigin(open: boolean): RefObject<HTMLElement | null> {
   const origin = useRef<HTMLElement | null>(null)
   const wasOpen = useRef(false)
   // Read during rendering, since a menu that opened the dialog is removed afterwards.

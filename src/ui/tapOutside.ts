@@ -1,21 +1,21 @@
-interface PressOutside {
+interface PointerDownOutsideEvent {
   detail: { originalEvent: { pointerType: string } }
 }
 
 /** For `onPointerDownOutside`: a tap outside only closes the panel and doesn't activate anything there. */
-export function swallowTapOutside({ detail }: PressOutside): void {
+export function swallowTapOutside({ detail }: PointerDownOutsideEvent): void {
   if (detail.originalEvent.pointerType === 'touch') swallowTap()
 }
 
 /** Suppresses the click of the current tap. For `touchstart` handlers. */
 export function swallowTap(): void {
-  const done = new AbortController()
-  const { signal } = done
-  function end(event: TouchEvent): void {
+  const abortController = new AbortController()
+  const { signal } = abortController
+  function suppressClick(event: TouchEvent): void {
     if (event.cancelable) event.preventDefault()
-    done.abort()
+    abortController.abort()
   }
-  window.addEventListener('touchend', end, { signal, capture: true, passive: false })
+  window.addEventListener('touchend', suppressClick, { signal, capture: true, passive: false })
   // The touch has become a scroll.
-  window.addEventListener('pointercancel', () => done.abort(), { signal })
+  window.addEventListener('pointercancel', () => abortController.abort(), { signal })
 }

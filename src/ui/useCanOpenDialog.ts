@@ -5,24 +5,24 @@ const minIdle = 1500
 /** Milliseconds while a text field has the focus: the user may only be thinking. */
 const minIdleInText = 15_000
 const checkInterval = 300
-const openOverlays = '[role="menu"], [aria-modal="true"]'
-const fields = 'input, textarea, select, [contenteditable="true"]'
+const openOverlaySelector = '[role="menu"], [aria-modal="true"]'
+const fieldSelector = 'input, textarea, select, [contenteditable="true"]'
 
 /**
  * For dialogs that open by themselves. If the user is typing, the dialog would get the next keys, and a space would
  * press a button. Returns true once there was no input for a while, until `isWanted` is false.
  */
 export function useCanOpenDialog(isWanted: boolean): boolean {
-  const lastUse = useRef(Number.NEGATIVE_INFINITY)
-  const [isQuiet, setQuiet] = useState(false)
+  const lastInput = useRef(Number.NEGATIVE_INFINITY)
+  const [isIdle, setIdle] = useState(false)
   useEffect(() => {
-    const listening = new AbortController()
-    const options = { capture: true, signal: listening.signal }
-    const recordUse = () => {
-      lastUse.current = performance.now()
+    const abortController = new AbortController()
+    const options = { capture: true, signal: abortController.signal }
+    const recordInput = () => {
+      lastInput.current = performance.now()
     }
-    for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, recordUse, options)
-    return () => listening.abort()
+    for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, recordInput, options)
+    return () => abortController.abort()
   }, [])
 
   useEffect(() => {
@@ -31,19 +31,19 @@ export function useCanOpenDialog(isWanted: boolean): boolean {
     let isCurrent = true
     const check = () => {
       if (!isCurrent) return
-      const isInText = !!document.activeElement?.matches(fields)
-      const isUsed = performance.now() - lastUse.current < (isInText ? minIdleInText : minIdle)
-      if (isUsed || document.querySelector(openOverlays)) timer = setTimeout(check, checkInterval)
-      else setQuiet(true)
+      const isInText = !!document.activeElement?.matches(fieldSelector)
+      const isUserActive = performance.now() - lastInput.current < (isInText ? minIdleInText : minIdle)
+      if (isUserActive || document.querySelector(openOverlaySelector)) timer = setTimeout(check, checkInterval)
+      else setIdle(true)
     }
     // Load the code first, so that the dialog opens at once. The dialog reports a failure itself.
     loadOverlays().then(check, check)
     return () => {
       isCurrent = false
       clearTimeout(timer)
-      setQuiet(false)
+      setIdle(false)
     }
   }, [isWanted])
 
-  return isWanted && isQuiet
+  return isWanted && isIdle
 }

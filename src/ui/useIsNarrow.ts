@@ -9,9 +9,9 @@ export function useIsNarrow(element: RefObject<HTMLElement | null>, width: numbe
     const measure = () => setNarrow(measured.clientWidth > 0 && measured.clientWidth < width)
     measure()
     if (typeof ResizeObserver === 'undefined') return
-    const sizes = new ResizeObserver(measure)
-    sizes.observe(measured)
-    return () => sizes.disconnect()
+    const resizeObserver = new ResizeObserver(measure)
+    resizeObserver.observe(measured)
+    return () => resizeObserver.disconnect()
   }, [element, width])
 
   return isNarrow

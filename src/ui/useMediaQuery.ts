@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/** `otherwise`: the result if media queries aren't supported. */
-export function useMediaQuery(query: string, otherwise = false): boolean {
+/** `fallback`: the result if media queries aren't supported. */
+export function useMediaQuery(query: string, fallback = false): boolean {
   const subscribe = useCallback(
     (listener: () => void) => {
       const list = window.matchMedia?.(query)
@@ -11,5 +11,5 @@ export function useMediaQuery(query: string, otherwise = false): boolean {
     [query],
   )
 
-  return useSyncExternalStore(subscribe, () => window.matchMedia?.(query).matches ?? otherwise)
+  return useSyncExternalStore(subscribe, () => window.matchMedia?.(query).matches ?? fallback)
 }

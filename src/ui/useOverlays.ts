@@ -16,21 +16,21 @@ import { announce } from '@/lib/events'
  */
 type Overlays = typeof import('./overlays')
 
-let loaded: Overlays | null = null
+let loadedOverlays: Overlays | null = null
 
 export async function loadOverlays(): Promise<void> {
-  loaded ??= await import('./overlays')
+  loadedOverlays ??= await import('./overlays')
 }
 
 /** The overlays once `isOpen` is true and their code has loaded, null before. Calls `cancel` if loading fails. */
 export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | null {
-  const [overlays, setOverlays] = useState(loaded)
-  if (!overlays && isOpen && loaded) setOverlays(loaded)
+  const [overlays, setOverlays] = useState(loadedOverlays)
+  if (!overlays && isOpen && loadedOverlays) setOverlays(loadedOverlays)
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once for each opening
   useEffect(() => {
     if (overlays || !isOpen) return
     loadOverlays().then(
-      () => setOverlays(loaded),
+      () => setOverlays(loadedOverlays),
       (error) => {
         console.error('[App] overlays not loaded:', error)
         announce('sorna:code-missing')
@@ -42,22 +42,22 @@ export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | nul
   return overlays
 }
 
-interface Opening {
+interface OverlayTriggerProps {
   trigger: ReactElement
   open?: boolean
   onOpenChange?(open: boolean): void
 }
 
 /** For menus and popovers. Renders only the trigger until the first use: replacing it earlier would lose its focus. */
-export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChange }: Opening) {
-  const [isOwnOpen, setOwnOpen] = useState(false)
-  const isOpen = open ?? isOwnOpen
-  const change = (next: boolean) => {
-    setOwnOpen(next)
+export function useOverlayTrigger(kind: 'menu' | 'dialog', { trigger, open, onOpenChange }: OverlayTriggerProps) {
+  const [isLocallyOpen, setLocallyOpen] = useState(false)
+  const isOpen = open ?? isLocallyOpen
+  const handleOpenChange = (next: boolean) => {
+    setLocallyOpen(next)
     onOpenChange?.(next)
   }
 
-  const overlays = useOverlays(isOpen, () => change(false))
+  const overlays = useOverlays(isOpen, () => handleOpenChange(false))
   const { onClick, onKeyDown } = trigger.props as Record<string, ((event: unknown) => void) | undefined>
   const button =
     !overlays &&
@@ -66,21 +66,21 @@ export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChang
       'aria-expanded': isOpen,
       onClick: (event: MouseEvent) => {
         onClick?.(event)
-        if (!event.defaultPrevented) change(true)
+        if (!event.defaultPrevented) handleOpenChange(true)
       },
       onKeyDown: (event: KeyboardEvent) => {
         onKeyDown?.(event)
         if (kind !== 'menu' || event.key !== 'ArrowDown') return
         event.preventDefault()
-        change(true)
+        handleOpenChange(true)
       },
     })
-  return { overlays, button, state: { open: isOpen, onOpenChange: change } }
+  return { overlays, button, state: { open: isOpen, onOpenChange: handleOpenChange } }
 }
 
 /** A part of an overlay, such as `MenuItem`. Use it only inside of an open overlay, whose code has loaded. */
-export function overlayPart<T extends keyof Overlays>(name: T): Overlays[T] {
+export function createOverlayPart<T extends keyof Overlays>(name: T): Overlays[T] {
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
-  const Part = (props: object) => loaded && createElement(loaded[name] as ComponentType<object>, props)
+  const Part = (props: object) => loadedOverlays && createElement(loadedOverlays[name] as ComponentType<object>, props)
   return Part as Overlays[T]
 }

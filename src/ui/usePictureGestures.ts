@@ -2,9 +2,9 @@ import { type PointerEvent, type RefObject, useEffect, useRef, useState } from '
 import {
   detectHorizontalSwipe,
   distance,
+  initialView,
   type Point,
   pinch,
-  wholePicture,
   type ZoomRules,
   zoomTo,
 } from './pictureGestures'
@@ -14,24 +14,24 @@ interface Press {
   isTouch: boolean
   isOnPicture: boolean
   /** Maximum distance from the start. */
-  way: number
+  movedDistance: number
   /** A second finger has touched the screen. */
   isPinch: boolean
 }
 
 interface GestureHandlers {
   zoom: ZoomRules | undefined
-  step(direction: 1 | -1): void
+  onStep(direction: 1 | -1): void
   /** Called for a press that neither moved the image nor switched to another one. */
-  tap(press: Press): void
+  onTap(press: Press): void
 }
 
 /**
  * One finger moves an enlarged image, or swipes to the next one if it isn't enlarged. Two fingers zoom. The mouse
  * always moves the image.
  */
-export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom, step, tap }: GestureHandlers) {
-  const [view, setView] = useState(wholePicture)
+export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom, onStep, onTap }: GestureHandlers) {
+  const [view, setView] = useState(initialView)
   const [isMoving, setMoving] = useState(false)
   const pointers = useRef(new Map<number, Point>())
   const press = useRef<Press | null>(null)
@@ -46,7 +46,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
       if (zoom.wheelNeedsCtrl && !event.ctrlKey && !event.metaKey) {
         setView((before) => ({ ...before, x: before.x - deltaX, y: before.y - deltaY }))
       } else if (deltaY) {
-        const around = { x: event.clientX - middle().x, y: event.clientY - middle().y }
+        const around = { x: event.clientX - getWindowCenter().x, y: event.clientY - getWindowCenter().y }
         setView((before) => zoomTo(before, zoom.wheel(before.scale, deltaY > 0 ? -1 : 1), zoom, around))
       }
     }
@@ -56,29 +56,35 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
 
   const onPointerDown = (event: PointerEvent) => {
     if (event.pointerType === 'mouse' && event.button !== 0) return
-    const at = pointOf(event)
-    pointers.current.set(event.pointerId, at)
+    const point = toPoint(event)
+    pointers.current.set(event.pointerId, point)
     if (press.current && pointers.current.size > 1) press.current.isPinch = true
     else {
       const isOnPicture = event.target instanceof HTMLImageElement
-      press.current = { start: at, isTouch: event.pointerType === 'touch', isOnPicture, way: 0, isPinch: false }
+      press.current = {
+        start: point,
+        isTouch: event.pointerType === 'touch',
+        isOnPicture,
+        movedDistance: 0,
+        isPinch: false,
+      }
     }
     event.currentTarget.setPointerCapture?.(event.pointerId)
     setMoving(true)
   }
 
   const onPointerMove = (event: PointerEvent) => {
-    const from = pointers.current.get(event.pointerId)
-    if (!from || !press.current) return
-    const at = pointOf(event)
-    pointers.current.set(event.pointerId, at)
-    press.current.way = Math.max(press.current.way, distance(press.current.start, at))
+    const previousPoint = pointers.current.get(event.pointerId)
+    if (!previousPoint || !press.current) return
+    const point = toPoint(event)
+    pointers.current.set(event.pointerId, point)
+    press.current.movedDistance = Math.max(press.current.movedDistance, distance(press.current.start, point))
     const { isTouch } = press.current
     const other = [...pointers.current].find(([id]) => id !== event.pointerId)?.[1]
     setView((before) => {
-      if (other) return zoom ? pinch(before, zoom, { other, before: from, at }, middle()) : before
+      if (other) return zoom ? pinch(before, zoom, { other, before: previousPoint, point }, getWindowCenter()) : before
       if (!zoom || (isTouch && before.scale <= 1)) return before
-      return { ...before, x: before.x + at.x - from.x, y: before.y + at.y - from.y }
+      return { ...before, x: before.x + point.x - previousPoint.x, y: before.y + point.y - previousPoint.y }
     })
   }
 
@@ -88,8 +94,8 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
     setMoving(false)
     const { start, isTouch, isPinch } = press.current ?? {}
     if (!start || !isTouch || isPinch || view.scale > 1) return
-    const swipe = detectHorizontalSwipe(start, pointOf(event))
-    if (swipe) step(swipe)
+    const swipe = detectHorizontalSwipe(start, toPoint(event))
+    if (swipe) onStep(swipe)
   }
 
   const onPointerCancel = (event: PointerEvent) => {
@@ -100,14 +106,14 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
 
   /** Handles taps on click, not on pointer up. Otherwise the element behind a closed viewer would get the click. */
   const onClick = () => {
-    const done = press.current
+    const lastPress = press.current
     press.current = null
-    if (done && !done.isPinch && done.way <= (done.isTouch ? 14 : 3)) tap(done)
+    if (lastPress && !lastPress.isPinch && lastPress.movedDistance <= (lastPress.isTouch ? 14 : 3)) onTap(lastPress)
   }
 
   return { view, setView, isMoving, handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel, onClick } }
 }
 
-const pointOf = ({ clientX, clientY }: { clientX: number; clientY: number }): Point => ({ x: clientX, y: clientY })
+const toPoint = ({ clientX, clientY }: { clientX: number; clientY: number }): Point => ({ x: clientX, y: clientY })
 
-const middle = (): Point => ({ x: window.innerWidth / 2, y: window.innerHeight / 2 })
+const getWindowCenter = (): Point => ({ x: window.innerWidth / 2, y: window.innerHeight / 2 })

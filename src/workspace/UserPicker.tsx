@@ -23,14 +23,14 @@ interface UserPickerProps {
 }
 
 /** Milliseconds after the field has lost the focus, so that a click on an entry still arrives. */
-const closingDelay = 120
-const nobody: ReadonlyMap<string, string> = new Map()
+const closeDelay = 120
+const noUsers: ReadonlyMap<string, string> = new Map()
 
 /** A search field for users of the server. */
 export function UserPicker({
   value,
   onChange,
-  disabledUserLabels = nobody,
+  disabledUserLabels = noUsers,
   placeholder,
   autoFocus = false,
   idPrefix = 'user-picker',
@@ -38,20 +38,20 @@ export function UserPicker({
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
   const [isOpen, setOpen] = useState(false)
-  const wantsFocus = useRef(autoFocus)
+  const shouldFocus = useRef(autoFocus)
   const input = useRef<HTMLInputElement>(null)
-  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const isSearching = isOpen && !value
   const search = useUserSearch(query, isSearching, disabledUserLabels)
-  const { results, isLoading, error, active } = search
+  const { results, isLoading, error, activeIndex } = search
   const optionId = (user: Person) => `${idPrefix}-option-${user.id}`
-  const activeUser = active === undefined ? undefined : results[active]
+  const activeUser = activeIndex === undefined ? undefined : results[activeIndex]
 
   useLayer(isSearching, () => setOpen(false))
-  useEffect(() => () => clearTimeout(closing.current), [])
+  useEffect(() => () => clearTimeout(closeTimer.current), [])
   useEffect(() => {
-    if (value || !wantsFocus.current) return
-    wantsFocus.current = false
+    if (value || !shouldFocus.current) return
+    shouldFocus.current = false
     input.current?.focus()
   }, [value])
 
@@ -62,7 +62,7 @@ export function UserPicker({
   }
 
   const clearChoice = () => {
-    wantsFocus.current = true
+    shouldFocus.current = true
     setQuery('')
     setOpen(true)
     onChange(null)
@@ -113,11 +113,11 @@ export function UserPicker({
           setOpen(true)
         }}
         onFocus={() => {
-          clearTimeout(closing.current)
+          clearTimeout(closeTimer.current)
           setOpen(true)
         }}
         onBlur={() => {
-          closing.current = setTimeout(() => setOpen(false), closingDelay)
+          closeTimer.current = setTimeout(() => setOpen(false), closeDelay)
         }}
         onKeyDown={onKeyDown}
         className="pr-9 pl-8"
@@ -160,10 +160,10 @@ export function UserPicker({
               key={user.id}
               id={optionId(user)}
               user={user}
-              active={index === active}
-              reason={disabledUserLabels.get(user.id)}
+              isActive={index === activeIndex}
+              disabledReason={disabledUserLabels.get(user.id)}
               chooseLabel={t('userPicker.choose')}
-              onPoint={() => search.highlight(index)}
+              onHighlight={() => search.highlight(index)}
               onPick={() => pick(user)}
             />
           ))}
@@ -176,20 +176,20 @@ export function UserPicker({
 interface OptionProps {
   id: string
   user: Person
-  active: boolean
+  isActive: boolean
   /** Why this user can't be picked. */
-  reason: string | undefined
+  disabledReason: string | undefined
   chooseLabel: string
-  onPoint(): void
+  onHighlight(): void
   onPick(): void
 }
 
-function Option({ id, user, active, reason, chooseLabel, onPoint, onPick }: OptionProps) {
+function Option({ id, user, isActive, disabledReason, chooseLabel, onHighlight, onPick }: OptionProps) {
   const name = userDisplayName(user)
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (active) element.current?.scrollIntoView({ block: 'nearest' })
-  }, [active])
+    if (isActive) element.current?.scrollIntoView({ block: 'nearest' })
+  }, [isActive])
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the field handles the keys
     // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus
@@ -197,14 +197,14 @@ function Option({ id, user, active, reason, chooseLabel, onPoint, onPick }: Opti
       ref={element}
       id={id}
       role="option"
-      aria-selected={active}
-      aria-disabled={!!reason}
-      onPointerMove={reason || active ? undefined : onPoint}
+      aria-selected={isActive}
+      aria-disabled={!!disabledReason}
+      onPointerMove={disabledReason || isActive ? undefined : onHighlight}
       onClick={onPick}
       className={clsx(
         'flex items-center gap-2.5 rounded-button px-2 py-1.5',
-        reason ? 'cursor-not-allowed opacity-60' : 'cursor-pointer',
-        active && 'bg-active',
+        disabledReason ? 'cursor-not-allowed opacity-60' : 'cursor-pointer',
+        isActive && 'bg-active',
       )}
     >
       <UserAvatar name={name} avatarUrl={user.avatarUrl} />
@@ -212,8 +212,8 @@ function Option({ id, user, active, reason, chooseLabel, onPoint, onPick }: Opti
         <span className="block truncate font-medium">{name}</span>
         <span className="block truncate text-sm text-tertiary">@{user.username}</span>
       </span>
-      <span className={clsx('shrink-0 text-sm', reason ? 'text-tertiary' : 'text-accent-strong')}>
-        {reason || chooseLabel}
+      <span className={clsx('shrink-0 text-sm', disabledReason ? 'text-tertiary' : 'text-accent-strong')}>
+        {disabledReason || chooseLabel}
       </span>
     </div>
   )

@@ -7,7 +7,7 @@ import { personalWorkspace } from '@/api/session'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { WorkspaceDialog } from './dialog'
-import { useHoldMenu } from './useHoldMenu'
+import { useMenuGestures } from './useMenuGestures'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 import { useCurrentWorkspace, useWorkspaces } from './workspaces'
 import './texts'
@@ -17,12 +17,12 @@ type OpenMenu = (x: number, y: number) => void
 interface WorkspaceListProps {
   mayManage(workspace: Workspace): boolean
   /** Returns the function that opens its menu. undefined if the user has none. */
-  menuOf(workspace: Workspace): OpenMenu | undefined
+  getMenuOpener(workspace: Workspace): OpenMenu | undefined
   onChoose(workspaceId: string): void
   onDialog(dialog: WorkspaceDialog): void
 }
 
-export function WorkspaceList({ mayManage, menuOf, onChoose, onDialog }: WorkspaceListProps) {
+export function WorkspaceList({ mayManage, getMenuOpener, onChoose, onDialog }: WorkspaceListProps) {
   const { t } = useTranslation()
   const workspaces = useWorkspaces()
   return (
@@ -44,7 +44,7 @@ export function WorkspaceList({ mayManage, menuOf, onChoose, onDialog }: Workspa
             name={workspace.name}
             subtitle={`${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`}
             onChoose={onChoose}
-            onMenu={menuOf(workspace)}
+            onMenu={getMenuOpener(workspace)}
           >
             {mayManage(workspace) && (
               <IconButton
@@ -86,7 +86,7 @@ function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onMenu, childre
   const isCurrent = useCurrentWorkspace() === id
   return (
     <li
-      {...useHoldMenu(onMenu)}
+      {...useMenuGestures(onMenu)}
       className={clsx(
         'ui-host flex select-none items-center rounded-button pr-1 [-webkit-touch-callout:none]',
         isCurrent ? 'bg-active' : 'hover:bg-hover',

@@ -11,8 +11,8 @@ import { Spinner } from '@/ui/Spinner'
 import { Tooltip } from '@/ui/Tooltip'
 import type { WorkspaceDialog } from './dialog'
 import { managesWorkspace } from './roles'
-import { useHoldMenu } from './useHoldMenu'
-import { switchWorkspace, useShownSpace } from './workspaces'
+import { useMenuGestures } from './useMenuGestures'
+import { switchWorkspace, useCurrentSpace } from './workspaces'
 
 const WorkspaceList = lazyComponent(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
 const WorkspaceDialogs = lazyDialog(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
@@ -20,13 +20,13 @@ const WorkspaceDialogs = lazyDialog(async () => (await import('./WorkspaceDialog
 /** Shows the current space and switches to others. Above the tree, or on the rail if the tree is collapsed. */
 export function WorkspaceSwitcher({ isOnRail = false }) {
   const { t } = useTranslation()
-  const { workspace, icon, name } = useShownSpace()
+  const { workspace, icon, name } = useCurrentSpace()
   const [isOpen, setOpen] = useState(false)
   const [dialog, setDialog] = useState<WorkspaceDialog | null>(null)
   const contextMenu = useContextMenu()
   const isAdmin = useIsAdministrator()
   const mayManage = (one: Workspace) => isAdmin || managesWorkspace(one.role)
-  const menuOf = (one: Workspace) =>
+  const getMenuOpener = (one: Workspace) =>
     mayManage(one)
       ? (x: number, y: number) => {
           // The list would cover the menu.
@@ -34,7 +34,7 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
           contextMenu.openMenuAt(x, y, one.id, 'workspace')
         }
       : undefined
-  const holdMenu = useHoldMenu(workspace && menuOf(workspace))
+  const menuGestures = useMenuGestures(workspace && getMenuOpener(workspace))
 
   const Trigger = isOnRail ? RailTrigger : TreeTrigger
   const showDialog = (next: WorkspaceDialog) => {
@@ -67,14 +67,14 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
               workspace &&
               `${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`
             }
-            {...holdMenu}
+            {...menuGestures}
           />
         }
         className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
       >
         <WorkspaceList
           mayManage={mayManage}
-          menuOf={menuOf}
+          getMenuOpener={getMenuOpener}
           onDialog={showDialog}
           onChoose={(id) => {
             setOpen(false)

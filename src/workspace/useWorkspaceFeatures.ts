@@ -4,50 +4,50 @@ import { realtimeClient } from '@/api/realtime'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 
 const features = createObservableValue<Partial<WorkspaceFeatures> | null>(null)
-const ask = latest()
+const beginRequest = trackLatestRequest()
 
 /** The features of the current workspace. null if nothing is switched off. */
 export const useWorkspaceFeatures = () => useObservableValue(features)
 
 /** Call after sign-in. Returns the function that stops it. */
-export function followWorkspaceFeatures(): () => void {
-  const tries = createRetryBackoff()
+export function watchWorkspaceFeatures(): () => void {
+  const retryBackoff = createRetryBackoff()
 
   async function load(): Promise<void> {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     const workspaceId = getCurrentWorkspace()
     const isPersonal = workspaceId === personalWorkspace
     try {
       const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspaceId)
       if (!isLatest()) return
       features.set(answer)
-      tries.end()
+      retryBackoff.end()
     } catch (error) {
-      if (isLatest() && classifyFailure(error) !== 'rejected') tries.tryLater(load)
+      if (isLatest() && classifyFailure(error) !== 'rejected') retryBackoff.tryLater(load)
     }
   }
 
-  function startOver(): void {
+  function reset(): void {
     features.set(null)
     void load()
   }
 
-  startOver()
-  const stops = [
-    on('sorna:workspace-changed', startOver),
+  reset()
+  const unsubscribers = [
+    on('sorna:workspace-changed', reset),
     on('sorna:workspace-features-changed', load),
     realtimeClient.on('workspace:updated', load),
     realtimeClient.on('open', load),
   ]
   return () => {
-    ask()
-    tries.end()
+    beginRequest()
+    retryBackoff.end()
     features.set(null)
-    for (const stop of stops) stop()
+    for (const stop of unsubscribers) stop()
   }
 }

@@ -8,19 +8,19 @@ import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace } from '@/a
 import { isMarkedUnconfirmed } from '@/api/unconfirmedWrites'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
-import { latest } from '@/lib/latest'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { getMeta, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { managesWorkspace } from './roles'
-import { followWorkspaceFeatures } from './useWorkspaceFeatures'
+import { watchWorkspaceFeatures } from './useWorkspaceFeatures'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 
-const lastList = 'workspaces'
-const list = createObservableValue<readonly Workspace[]>([])
-const ask = latest()
-const tries = createRetryBackoff()
+const listMetaKey = 'workspaces'
+const workspaceList = createObservableValue<readonly Workspace[]>([])
+const beginRequest = trackLatestRequest()
+const retryBackoff = createRetryBackoff()
 
 /** Always use this to change the space: it notifies all features. */
 export function switchWorkspace(workspaceId: string): void {
@@ -37,11 +37,11 @@ export function useCurrentWorkspace(): string {
   return workspaceId
 }
 
-export const useWorkspaces = () => useObservableValue(list)
+export const useWorkspaces = () => useObservableValue(workspaceList)
 
-export type ShownSpace = ReturnType<typeof useShownSpace>
+export type CurrentSpace = ReturnType<typeof useCurrentSpace>
 
-export function useShownSpace() {
+export function useCurrentSpace() {
   const current = useCurrentWorkspace()
   const workspaces = useWorkspaces()
   const workspace = workspaces.find(({ id }) => id === current)
@@ -57,7 +57,7 @@ export function useShownSpace() {
 
 /** Whether the user may create something at the root of a space. true until the workspaces have loaded. */
 export function mayWriteInSpace(workspaceId = getCurrentWorkspace()): boolean {
-  return mayWriteIn(list.get().find(({ id }) => id === workspaceId))
+  return mayWriteIn(workspaceList.get().find(({ id }) => id === workspaceId))
 }
 
 export function mayWriteIn(workspace: Workspace | undefined): boolean {
@@ -76,46 +76,48 @@ export function useMayManageSpace(workspaceId: string): boolean {
   return workspaceId === personalWorkspace || (workspace !== undefined && managesWorkspace(workspace.role))
 }
 
-/** The message of a refusal or an unconfirmed request, otherwise `otherwise`. */
-export function refusalText(error: unknown, otherwise: string): string {
-  return (error instanceof ApiError || isMarkedUnconfirmed(error)) && error.message ? error.message : otherwise
+/** The message of a refusal or an unconfirmed request, otherwise `fallback`. */
+export function refusalText(error: unknown, fallback: string): string {
+  return (error instanceof ApiError || isMarkedUnconfirmed(error)) && error.message ? error.message : fallback
 }
 
 /** Loads the list. If the user was removed from the current workspace, switches to the personal space. */
 export async function reloadWorkspaces(): Promise<void> {
-  const isLatest = ask()
+  const isLatest = beginRequest()
   try {
-    const answer = await api.getWorkspaces()
+    const loaded = await api.getWorkspaces()
     // Only notifies users who were members before.
-    const known = list.get().length > 0 ? list.get() : await getMeta(lastList)
-    const before: readonly Workspace[] = Array.isArray(known) ? known : []
+    const cached = workspaceList.get().length > 0 ? workspaceList.get() : await getMeta(listMetaKey)
+    const previous: readonly Workspace[] = Array.isArray(cached) ? cached : []
     if (!isLatest()) return
-    tries.end()
-    list.set(answer)
+    retryBackoff.end()
+    workspaceList.set(loaded)
     const current = getCurrentWorkspace()
     const isCurrent = ({ id }: Pick<Workspace, 'id'>) => id === current
-    if (current !== personalWorkspace && !answer.some(isCurrent)) {
+    if (current !== personalWorkspace && !loaded.some(isCurrent)) {
       switchWorkspace(personalWorkspace)
-      if (before.some(isCurrent)) toast.info(t('workspaceSwitcher.removed'))
+      if (previous.some(isCurrent)) toast.info(t('workspaceSwitcher.removed'))
     }
     const idsOf = (workspaces: readonly Workspace[]) => workspaces.map(({ id }) => id)
-    setMemberships(idsOf(answer), idsOf(before))
-    void setMeta({ [lastList]: answer })
+    setMemberships(idsOf(loaded), idsOf(previous))
+    void setMeta({ [listMetaKey]: loaded })
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)
-    if (isLatest() && classifyFailure(error) !== 'rejected') tries.tryLater(reloadWorkspaces)
-    const last = list.get().length === 0 ? await getMeta(lastList) : undefined
-    if (isLatest() && Array.isArray(last)) list.set(last)
+    if (isLatest() && classifyFailure(error) !== 'rejected') retryBackoff.tryLater(reloadWorkspaces)
+    const cached = workspaceList.get().length === 0 ? await getMeta(listMetaKey) : undefined
+    if (isLatest() && Array.isArray(cached)) workspaceList.set(cached)
   }
 }
 
 /** Adds or updates a workspace in the list. Responses to earlier requests for the list are ignored. */
 export function putWorkspace(workspace: Workspace): void {
-  ask()
-  const known = list.get()
-  const isKnown = known.some(({ id }) => id === workspace.id)
-  list.set(
-    isKnown ? known.map((one) => (one.id === workspace.id ? { ...one, ...workspace } : one)) : [...known, workspace],
+  beginRequest()
+  const current = workspaceList.get()
+  const isListed = current.some(({ id }) => id === workspace.id)
+  workspaceList.set(
+    isListed
+      ? current.map((one) => (one.id === workspace.id ? { ...one, ...workspace } : one))
+      : [...current, workspace],
   )
 }
 
@@ -123,18 +125,18 @@ export function putWorkspace(workspace: Workspace): void {
 export function WorkspaceWatch() {
   useEffect(() => {
     void reloadWorkspaces()
-    const stops = [
-      followWorkspaceFeatures(),
+    const unsubscribers = [
+      watchWorkspaceFeatures(),
       realtimeClient.on('open', reloadWorkspaces),
       realtimeClient.on('workspace:updated', ({ workspaceId, workspace }) => {
         if (workspaceId || workspace?.id) void reloadWorkspaces()
       }),
     ]
     return () => {
-      ask()
-      tries.end()
-      list.set([])
-      for (const stop of stops) stop()
+      beginRequest()
+      retryBackoff.end()
+      workspaceList.set([])
+      for (const stop of unsubscribers) stop()
     }
   }, [])
   return null

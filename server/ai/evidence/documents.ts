@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { documentExtensions, documentText } from '../../files/documentText'
+import { documentExtensions, readDocumentText } from '../../files/documentText'
 import { indexText } from '../../notes/searchText'
 import type { Services } from '../../services'
 import type { Principal } from '../../types'
 
-interface Waiting {
+interface PendingDocument {
   id: string
   filename: string
 }
@@ -16,7 +16,7 @@ export interface FoundDocument {
   noteId: string
 }
 
-interface Notes {
+interface NoteFilter {
   where: string
   values: string[]
 }
@@ -34,7 +34,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   let isClosed = false
 
   /** Extracts the text of documents that have none yet. */
-  async function readMissing(): Promise<void> {
+  async function extractMissingTexts(): Promise<void> {
     if (isReading) return
     isReading = true
     try {
@@ -45,11 +45,11 @@ export function createDocuments({ db, files, access, transaction }: Services) {
              WHERE ${isDocument} AND id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)
                AND id NOT IN (SELECT attachmentId FROM document_texts) LIMIT 1`,
           )
-          .get() as Waiting | undefined
+          .get() as PendingDocument | undefined
         if (!next) return
-        const text = await textOf(next)
+        const text = await extractText(next)
         if (isClosed) return
-        keep(next, text)
+        storeText(next, text)
         await wait(readDelay)
       }
     } catch (error) {
@@ -59,9 +59,9 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     }
   }
 
-  async function textOf({ id, filename }: Waiting): Promise<string> {
+  async function extractText({ id, filename }: PendingDocument): Promise<string> {
     try {
-      const text = await documentText(await files.localPath(id), filename)
+      const text = await readDocumentText(await files.localPath(id), filename)
       return text.slice(0, maxTextLength)
     } catch {
       // Damaged or protected documents are only found by their name.
@@ -69,7 +69,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     }
   }
 
-  function keep({ id, filename }: Waiting, text: string): void {
+  function storeText({ id, filename }: PendingDocument, text: string): void {
     transaction(() => {
       if (!db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)) return
       const { lastInsertRowid } = db
@@ -84,7 +84,12 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   }
 
   /** Searches documents that the user may download, because their text reveals their content. */
-  function findByWords(user: Principal, expression: string, { where, values }: Notes, limit: number): FoundDocument[] {
+  function findByWords(
+    user: Principal,
+    expression: string,
+    { where, values }: NoteFilter,
+    limit: number,
+  ): FoundDocument[] {
     const rows = db
       .prepare(
         `SELECT attachments.id AS attachmentId, attachments.filename, notes.id AS noteId FROM document_search
@@ -105,12 +110,12 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     return [...found.values()].slice(0, limit)
   }
 
-  function read(attachmentId: string): string {
+  function getText(attachmentId: string): string {
     const text = db.prepare('SELECT text FROM document_texts WHERE attachmentId = ?').pluck().get(attachmentId)
     return (text as string | undefined) ?? ''
   }
 
-  function counts({ where, values }: Notes): { indexedAttachments: number; totalAttachments: number } {
+  function countDocuments({ where, values }: NoteFilter): { indexedAttachments: number; totalAttachments: number } {
     return db
       .prepare(
         `SELECT COUNT(*) AS totalAttachments, COUNT(document_texts.rowid) AS indexedAttachments
@@ -125,5 +130,5 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     isClosed = true
   }
 
-  return { readMissing, findByWords, read, counts, close }
+  return { extractMissingTexts, findByWords, getText, countDocuments, close }
 }

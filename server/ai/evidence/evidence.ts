@@ -7,10 +7,10 @@ import { titlesFor } from '../../notes/linkTitles'
 import { bestMatches, type IndexedText } from '../../notes/searchIndex'
 import type { Services } from '../../services'
 import type { SignedInUser, Space } from '../../types'
-import { type Piece, piecesOf } from '../index/pieces'
-import { textForModels, withTitles } from '../noteText'
+import { type Piece, splitIntoPieces } from '../index/pieces'
+import { fillPlaceholders, textForModels } from '../noteText'
 import { createDocuments, type FoundDocument } from './documents'
-import { createWords, type Word } from './words'
+import { createQuestionWords, type Word } from './words'
 
 export interface EvidenceScope {
   mode: ReliableContextMode
@@ -35,7 +35,7 @@ interface Source {
 
 interface Passage {
   /** Index of the piece in the text. */
-  place: number
+  position: number
   text: string
 }
 
@@ -65,7 +65,7 @@ const maxDocuments = 6
 /** Notes up to this length are quoted completely. */
 const maxShortNote = 600
 
-const ways = {
+const methodNames = {
   selection: { en: 'Selected text', zh: '选中文本' },
   currentNote: { en: 'current note', zh: '当前笔记' },
   fullText: { en: 'full text', zh: '全文检索' },
@@ -78,17 +78,17 @@ const ways = {
 
 /** Finds the texts that a model gets for a question. They never include anything that the user may not read. */
 export function createEvidence(services: Services) {
-  const { db, access: everywhere, auth, vectors } = services
-  const access = { ...everywhere, ...everywhere.of('notes') }
-  const words = createWords(db)
+  const { db, access: allAccess, auth, vectors } = services
+  const access = { ...allAccess, ...allAccess.forModule('notes') }
+  const questionWords = createQuestionWords(db)
   const documents = createDocuments(services)
   const findTexts = db.prepare(
     `SELECT id, title, content, contentText, contentFormat FROM notes WHERE id IN (SELECT value FROM json_each(?))`,
   )
 
   /** The searched notes as an SQL condition. */
-  function within(request: FastifyRequest, user: SignedInUser, space: Space, scope: EvidenceScope) {
-    const listed = access.rowFilter(user, space, 'read', { locked: access.lockedFor(request, user) })
+  function createNoteFilter(request: FastifyRequest, user: SignedInUser, space: Space, scope: EvidenceScope) {
+    const listed = access.rowFilter(user, space, 'read', { locked: access.lockedFoldersFor(request, user) })
     const where = [listed.where, 'notes.isTrashed = 0']
     const values = [...listed.values]
     if (scope.notebookId) {
@@ -110,11 +110,11 @@ export function createEvidence(services: Services) {
     scope: EvidenceScope,
   ): Promise<Evidence> {
     const user = auth.requireUser(request)
-    services.documents.settle()
+    services.documents.flush()
     const localize = localizerFor(request)
     if (scope.mode === 'selection') {
-      const passages = [{ place: 0, text: scope.selectedText ?? '' }]
-      const title = localize(ways.selection)
+      const passages = [{ position: 0, text: scope.selectedText ?? '' }]
+      const title = localize(methodNames.selection)
       return {
         sources: passages[0]?.text.trim() ? [{ kind: 'selection', id: '', title, passages, rankReason: title }] : [],
         retrieval: [title],
@@ -123,59 +123,63 @@ export function createEvidence(services: Services) {
     }
     if (scope.mode === 'current-note') {
       const { id, title, text } = readNote(request, user, scope.currentNoteId)
-      const way = localize(ways.currentNote)
-      const passages = [{ place: 0, text }]
-      return { sources: [{ kind: 'note', id, title, passages, rankReason: way }], retrieval: [way], isStale: false }
+      const method = localize(methodNames.currentNote)
+      const passages = [{ position: 0, text }]
+      return {
+        sources: [{ kind: 'note', id, title, passages, rankReason: method }],
+        retrieval: [method],
+        isStale: false,
+      }
     }
 
-    const notes = within(request, user, space, scope)
-    const titled = titling(request, user)
+    const notes = createNoteFilter(request, user, space, scope)
+    const replaceTitles = createTitleReplacer(request, user)
     // Started first, so that both searches run at the same time.
-    const nearest = words.hasSubject(question) ? vectors.search(user, question, notes) : undefined
-    const asked = words.rarestWords(question)
-    const expression = asked.map(({ phrase }) => phrase).join(' OR ')
+    const nearest = questionWords.hasSubject(question) ? vectors.search(user, question, notes) : undefined
+    const searchWords = questionWords.rarestWords(question)
+    const expression = searchWords.map(({ phrase }) => phrase).join(' OR ')
     const byWords = expression ? findByWords(expression, notes) : []
     const files = expression ? documents.findByWords(user, expression, notes, maxDocuments) : []
     const found = new Map(files.map((file) => [file.attachmentId, file]))
     const { near, isStale } = (await nearest) ?? { near: [], isStale: false }
     const scores = new Map<string, number>()
 
-    function add(ids: readonly string[]): void {
-      for (const [place, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
+    function addRanking(ids: readonly string[]): void {
+      for (const [position, id] of ids.entries()) scores.set(id, (scores.get(id) ?? 0) + getRankScore(position))
     }
 
-    add(byWords)
-    add([...found.keys()])
-    add(near.map(({ noteId }) => noteId))
+    addRanking(byWords)
+    addRanking([...found.keys()])
+    addRanking(near.map(({ noteId }) => noteId))
     const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, maxNotes)
     const retrieval = [
-      ...(byWords.length + found.size > 0 ? [localize(ways.fullText)] : []),
-      ...(near.length > 0 ? [localize(ways.vectors)] : []),
+      ...(byWords.length + found.size > 0 ? [localize(methodNames.fullText)] : []),
+      ...(near.length > 0 ? [localize(methodNames.vectors)] : []),
     ]
     // Without any match, unrelated notes aren't useful.
-    if (best.length === 0 && nearest && !words.asksForAll(question)) return { sources: [], retrieval, isStale }
+    if (best.length === 0 && nearest && !questionWords.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
-      const way = localize(ways.newest)
+      const method = localize(methodNames.newest)
       return {
-        sources: quote(newest, titled, [], new Map(), () => way),
-        retrieval: newest.length > 0 ? [way] : [],
+        sources: createNoteSources(newest, replaceTitles, [], new Map(), () => method),
+        retrieval: newest.length > 0 ? [method] : [],
         isStale,
       }
     }
-    const places = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
-    const isByWords = new Set(byWords)
+    const hashesByNote = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
+    const matchedByWords = new Set(byWords)
 
     function reason(id: string): string {
-      if (!isByWords.has(id)) return localize(ways.meaning)
-      return localize(places.has(id) ? ways.wordsAndMeaning : ways.words)
+      if (!matchedByWords.has(id)) return localize(methodNames.meaning)
+      return localize(hashesByNote.has(id) ? methodNames.wordsAndMeaning : methodNames.words)
     }
 
     const sources = best.flatMap(([id]) => {
       const document = found.get(id)
       return document
-        ? quoteDocument(document, asked, localize(ways.words))
-        : quote([id], titled, asked, places, reason)
+        ? createDocumentSource(document, searchWords, localize(methodNames.words))
+        : createNoteSources([id], replaceTitles, searchWords, hashesByNote, reason)
     })
     for (const source of sources) source.score = scores.get(source.attachmentId ?? source.id)
     return { sources, retrieval, isStale }
@@ -198,15 +202,15 @@ export function createEvidence(services: Services) {
   }
 
   /** Replaces links with the titles of their notes, if the user may read them. */
-  function titling(request: FastifyRequest, user: SignedInUser): (text: string) => string {
-    const titleOf = titlesFor(services, user, access.lockedFor(request, user), linkLabel(request))
-    return (text) => withTitles(text, titleOf)
+  function createTitleReplacer(request: FastifyRequest, user: SignedInUser): (text: string) => string {
+    const titleOf = titlesFor(services, user, access.lockedFoldersFor(request, user), linkLabel(request))
+    return (text) => fillPlaceholders(text, titleOf)
   }
 
-  function quote(
+  function createNoteSources(
     ids: readonly string[],
-    titled: (text: string) => string,
-    asked: readonly Word[],
+    replaceTitles: (text: string) => string,
+    searchWords: readonly Word[],
     near: ReadonlyMap<string, readonly string[]>,
     reason: (id: string) => string,
   ): Source[] {
@@ -214,88 +218,88 @@ export function createEvidence(services: Services) {
     return ids.flatMap((id): Source[] => {
       const note = texts.get(id)
       if (!note) return []
-      const passages = passagesOf(note.title, textForModels(note), asked, near.get(id), titled)
+      const passages = passagesOf(note.title, textForModels(note), searchWords, near.get(id), replaceTitles)
       return [{ kind: 'note', id, title: note.title, passages, rankReason: reason(id) }]
     })
   }
 
-  function quoteDocument(
+  function createDocumentSource(
     { attachmentId, filename, noteId }: FoundDocument,
-    asked: readonly Word[],
+    searchWords: readonly Word[],
     rankReason: string,
   ): Source {
-    const passages = passagesOf(filename, documents.read(attachmentId), asked)
+    const passages = passagesOf(filename, documents.getText(attachmentId), searchWords)
     const file = { attachmentId, attachmentFilename: filename }
     return { kind: 'attachment', id: noteId, title: filename, ...file, passages, rankReason }
   }
 
   function readNote(request: FastifyRequest, user: SignedInUser, id = '') {
     access.require(user, 'read', access.noteResource(id))
-    services.documents.settle(id)
+    services.documents.flush(id)
     const note = db
       .prepare(
         'SELECT id, title, content, contentText, contentFormat, notebookId FROM notes WHERE id = ? AND isTrashed = 0',
       )
       .get(id) as (NoteText & { notebookId: string | null }) | undefined
-    if (!note || (note.notebookId && access.lockedFor(request, user).has(note.notebookId))) throw notFound()
-    return { ...note, text: titling(request, user)(textForModels(note)) }
+    if (!note || (note.notebookId && access.lockedFoldersFor(request, user).has(note.notebookId))) throw notFound()
+    return { ...note, text: createTitleReplacer(request, user)(textForModels(note)) }
   }
 
-  return { findEvidence, within, titling, documents }
+  return { findEvidence, createNoteFilter, createTitleReplacer, documents }
 }
 
 /** The score of a position in one of the merged result lists. */
-const weightOf = (place: number) => 1 / (20 + place)
+const getRankScore = (position: number) => 1 / (20 + position)
 
 function passagesOf(
   title: string,
   text: string,
-  asked: readonly Word[],
+  searchWords: readonly Word[],
   near: readonly string[] = [],
-  titled = (text: string) => text,
+  replaceTitles = (text: string) => text,
 ): Passage[] {
   const isShort = text.length < maxShortNote * 6 && estimateTokens(text) <= maxShortNote
-  if (isShort) return [{ place: 0, text: titled(text) }]
-  const pieces = piecesOf(title, text).map((piece) => ({ ...piece, text: titled(piece.text) }))
-  return bestPassages(pieces, asked, near)
+  if (isShort) return [{ position: 0, text: replaceTitles(text) }]
+  const pieces = splitIntoPieces(title, text).map((piece) => ({ ...piece, text: replaceTitles(piece.text) }))
+  return bestPassages(pieces, searchWords, near)
 }
 
-function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: readonly string[]): Passage[] {
-  const valued = pieces.map(({ text, hash }, place) => {
+function bestPassages(pieces: readonly Piece[], searchWords: readonly Word[], near: readonly string[]): Passage[] {
+  const scored = pieces.map(({ text, hash }, position) => {
     const plain = text.toLowerCase()
-    const nearness = near.indexOf(hash)
-    const held = asked
+    const rank = near.indexOf(hash)
+    const wordScore = searchWords
       .filter(({ text }) => plain.includes(text))
-      .reduce((sum, { notes }) => sum + 1 / Math.log2(notes + 2), 0)
-    return { place, text, value: held + (nearness === -1 ? 0 : 1 / (nearness + 1)) }
+      .reduce((sum, { noteCount }) => sum + 1 / Math.log2(noteCount + 2), 0)
+    return { position, text, value: wordScore + (rank === -1 ? 0 : 1 / (rank + 1)) }
   })
-  return valued.sort((a, b) => b.value - a.value || a.place - b.place).slice(0, maxPassages)
+  return scored.sort((a, b) => b.value - a.value || a.position - b.position).slice(0, maxPassages)
 }
 
 /** Selects the best passages that fit into a token budget. */
 export function fitEvidence({ sources }: Evidence, budget: number) {
   const originalChars = sources.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
-  let left = budget
+  let remaining = budget
   let isTruncated = false
   const fitted = sources.flatMap((source): FittedSource[] => {
-    const taken: Passage[] = []
-    for (const { place, text } of source.passages) {
-      if (left <= 20) {
+    const included: Passage[] = []
+    for (const { position, text } of source.passages) {
+      if (remaining <= 20) {
         isTruncated = true
         break
       }
       // Cuts the text first, because counting the tokens of a very long text would block the server.
-      const part = truncateToTokenBudget(text.slice(0, left * 8), left)
+      const part = truncateToTokenBudget(text.slice(0, remaining * 8), remaining)
       isTruncated ||= part.length < text.trim().length
-      left -= estimateTokens(part)
-      taken.push({ place, text: part })
+      remaining -= estimateTokens(part)
+      included.push({ position, text: part })
     }
-    if (taken.length === 0) return []
-    const text = taken
-      .sort((a, b) => a.place - b.place)
+    if (included.length === 0) return []
+    const text = included
+      .sort((a, b) => a.position - b.position)
       .map(({ text }) => text)
       .join('\n…\n')
-    return [{ ...source, passages: taken, text }]
+    return [{ ...source, passages: included, text }]
   })
   const includedChars = fitted.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
   const omittedChars = originalChars - includedChars

@@ -6,7 +6,7 @@ export interface Word {
   text: string
   phrase: string
   /** Upper limit of the number of notes containing it. */
-  notes: number
+  noteCount: number
 }
 
 /** More words make the search slower without improving the answer. */
@@ -14,7 +14,7 @@ const maxWords = 6
 const ideographs = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+$/u
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
 
-const fillers = new Set(
+const stopWords = new Set(
   `the and for after before with this that from have has had your are was were what when where which who whom whose why how does did
    can could should would will shall may might about into than then them they their there here its not but any all some
    note notes tell find show give list please me my you our is it in on of to at by do we be as an or if so no new 什么 怎么
@@ -24,7 +24,7 @@ const fillers = new Set(
 )
 
 /** Selects the search words of a question. The rarest ones are the most specific and the fastest. */
-export function createWords(db: Database) {
+export function createQuestionWords(db: Database) {
   for (const table of ['note_search', 'document_search']) {
     db.exec(`CREATE VIRTUAL TABLE IF NOT EXISTS temp.${table}_words USING fts5vocab('main', '${table}', 'row')`)
   }
@@ -35,30 +35,32 @@ export function createWords(db: Database) {
     )
     .pluck()
   /** Cached counts, because counting a common word is slow and its frequency hardly changes. */
-  const known = createLruCache<{ notes: number; until: number }>(5000)
+  const countCache = createLruCache<{ noteCount: number; until: number }>(5000)
 
-  function notesWith(term: string): number {
-    const found = known.get(term)
-    if (found && found.until > Date.now()) return found.notes
-    const notes = countNotes.get({ term }) as number
+  function countNotesWith(term: string): number {
+    const found = countCache.get(term)
+    if (found && found.until > Date.now()) return found.noteCount
+    const noteCount = countNotes.get({ term }) as number
     // Rare words aren't cached, because their count may change with the next note.
-    if (notes > 20) known.set(term, { notes, until: Date.now() + 10 * 60_000 })
-    return notes
+    if (noteCount > 20) countCache.set(term, { noteCount, until: Date.now() + 10 * 60_000 })
+    return noteCount
   }
 
   function rarestWords(question: string): Word[] {
     const words = wordsOf(question).flatMap((text) => {
       const terms = indexText(text).trim().split(/\s+/)
-      const isOpen = !ideographs.test(text) && text.length > 3
+      const isPrefixSearch = !ideographs.test(text) && text.length > 3
       // "budgets" also finds "budget".
-      const stem = isOpen ? text.replace(/(?<=\p{L}{3})(?:'s|s)$/u, '') : text
-      const notes = isOpen ? Math.max(notesWith(text), notesWith(stem)) : Math.min(...terms.map(notesWith))
-      const phrase = `"${terms.join(' ')}"${isOpen ? '*' : ''}`
+      const stem = isPrefixSearch ? text.replace(/(?<=\p{L}{3})(?:'s|s)$/u, '') : text
+      const noteCount = isPrefixSearch
+        ? Math.max(countNotesWith(text), countNotesWith(stem))
+        : Math.min(...terms.map(countNotesWith))
+      const phrase = `"${terms.join(' ')}"${isPrefixSearch ? '*' : ''}`
       // The stem must match a whole word, or "physics" would find "physicians".
       const phrases = stem === text ? phrase : `"${indexText(stem).trim()}" OR ${phrase}`
-      return notes > 0 || isOpen ? { text: stem, phrase: phrases, notes } : []
+      return noteCount > 0 || isPrefixSearch ? { text: stem, phrase: phrases, noteCount } : []
     })
-    return words.sort((a, b) => a.notes - b.notes).slice(0, maxWords)
+    return words.sort((a, b) => a.noteCount - b.noteCount).slice(0, maxWords)
   }
 
   return { rarestWords, hasSubject, asksForAll }
@@ -83,13 +85,13 @@ function wordsOf(question: string): string[] {
     .toLowerCase()
     .slice(0, 2000)
   const words = new Set<string>()
-  const single = new Set<string>()
+  const singleCharacters = new Set<string>()
   for (const { segment, isWordLike } of segmenter.segment(plain)) {
     if (!isWordLike) continue
     for (const part of segment.match(/[\p{L}\p{N}]+/gu) ?? []) {
       if (part.length === 1) {
-        if (ideographs.test(part) && !fillers.has(part)) single.add(part)
-      } else if (!isFiller(part)) words.add(part)
+        if (ideographs.test(part) && !stopWords.has(part)) singleCharacters.add(part)
+      } else if (!isStopWord(part)) words.add(part)
       // Notes may contain only a part of long words.
       if (ideographs.test(part) && part.length > 2) {
         for (let i = 0; i < part.length - 1; i += 1) words.add(part.slice(i, i + 2))
@@ -98,7 +100,7 @@ function wordsOf(question: string): string[] {
   }
   // "C#" and "C++" are meaningful although they have only one letter.
   for (const [name] of plain.matchAll(/(?<![\p{L}\p{N}])\p{L}[#+]+/gu)) words.add(name)
-  return [...(words.size > 0 ? words : single)]
+  return [...(words.size > 0 ? words : singleCharacters)]
 }
 
-const isFiller = (word: string) => fillers.has(word)
+const isStopWord = (word: string) => stopWords.has(word)

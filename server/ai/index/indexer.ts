@@ -11,11 +11,11 @@ import { createSecrets } from '../../rights/secrets'
 import { createLruCache } from '../../scheduling/lruCache'
 import type { Space } from '../../types'
 import { createConfiguration, type Endpoint } from '../configuration'
-import { textForModels, withTitles } from '../noteText'
+import { fillPlaceholders, textForModels } from '../noteText'
 import { embedTexts } from '../provider'
 import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, SimilarNote } from './messages'
-import { nearEnough, strangers, unrelatedDistance } from './nearness'
-import { type Piece, piecesOf } from './pieces'
+import { getMaxRelatedDistance, measureUnrelatedDistance, unrelatedTexts } from './nearness'
+import { type Piece, splitIntoPieces } from './pieces'
 import { type Model, openVectorStore } from './store'
 
 /*
@@ -23,7 +23,7 @@ import { type Model, openVectorStore } from './store'
  * needs no extra work and the indexer continues correctly after a crash.
  */
 
-interface Worked {
+interface IndexingState {
   isBusy: boolean
   processing: number
   failures: number
@@ -37,11 +37,11 @@ const { db } = store
 const secrets = createSecrets(folder)
 const access = createAccess(db, secrets)
 const configuration = createConfiguration(db, secrets)
-const ended = new AbortController()
-const lookEvery = 2000
+const closing = new AbortController()
+const checkInterval = 2000
 /** Notes are indexed after they were unchanged for this time in milliseconds. */
-const quietFor = 60_000
-const dueEvery = 15_000
+const quietPeriod = 60_000
+const indexInterval = 15_000
 /** Maximum number of texts per request for some providers. */
 const maxTexts = 10
 const maxRefusals = 3
@@ -49,37 +49,37 @@ const minDelay = 30_000
 const maxDelay = 10 * 60_000
 const maxQuestionLength = 10_000
 const maxNear = 24
-const working = new Map<number, Worked>()
+const stateByModel = new Map<number, IndexingState>()
 /** Includes the date, because after restoring a backup, a different text may get the same version number. */
 const version = "notes.version || ' ' || notes.updatedAt"
 
-const isMissing = `known.version IS NOT ${version}`
+const missingCondition = `known.version IS NOT ${version}`
 /** Rejected notes are retried after their text has changed. */
-const isRefused = `(known.refusals >= ${maxRefusals} AND EXISTS (
+const rejectedCondition = `(known.refusals >= ${maxRefusals} AND EXISTS (
   SELECT 1 FROM refused
   WHERE refused.modelId = known.modelId AND refused.noteId = known.noteId AND refused.version = ${version}))`
-const isDue = `${isMissing} AND NOT ${isRefused} AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
+const dueCondition = `${missingCondition} AND NOT ${rejectedCondition} AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
 
-let seenWrites: unknown
-let lookedAt = 0
+let lastDataVersion: unknown
+let lastIndexRun = 0
 /** Vectors of the comparison texts by address and name of the model. */
-const strangersOf = createLruCache<number[][]>(20)
+const comparisonVectors = createLruCache<number[][]>(20)
 
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
 
-function look(isAsked = false): void {
+function checkForChanges(isForced = false): void {
   const writes = db.pragma('written.data_version', { simple: true })
-  if (writes !== seenWrites) {
-    seenWrites = writes
-    forgetGone()
+  if (writes !== lastDataVersion) {
+    lastDataVersion = writes
+    removeDeletedNotes()
   }
-  if (!isAsked && Date.now() - lookedAt < dueEvery) return
-  lookedAt = Date.now()
-  for (const follower of followers()) void work(follower)
+  if (!isForced && Date.now() - lastIndexRun < indexInterval) return
+  lastIndexRun = Date.now()
+  for (const space of getIndexedSpaces()) void indexSpace(space)
 }
 
 /** Removes deleted and locked notes from the index. */
-function forgetGone(): void {
+function removeDeletedNotes(): void {
   const deleted = db
     .prepare(
       `SELECT DISTINCT known.noteId FROM known LEFT JOIN notes ON notes.id = known.noteId
@@ -89,45 +89,45 @@ function forgetGone(): void {
     .all(JSON.stringify([...access.lockedFolders()])) as string[]
   if (deleted.length > 0) store.forgetNotes(deleted)
   const { changes } = db.prepare('DELETE FROM followed WHERE userId NOT IN (SELECT id FROM users)').run()
-  if (changes > 0) forgetModels()
+  if (changes > 0) removeUnusedModels()
 }
 
 /** Removes models that nobody uses any more. */
-function forgetModels(): void {
+function removeUnusedModels(): void {
   const unused = db.prepare('SELECT id FROM models WHERE id NOT IN (SELECT modelId FROM followed)').pluck().all()
   for (const modelId of unused as number[]) store.forgetModel(modelId)
 }
 
-interface Follower extends Space {
+interface IndexedSpace extends Space {
   modelId: number
 }
 
-function followers(): Follower[] {
-  const rows = db.prepare('SELECT userId, workspaceId, modelId FROM followed').all() as (Follower & {
+function getIndexedSpaces(): IndexedSpace[] {
+  const rows = db.prepare('SELECT userId, workspaceId, modelId FROM followed').all() as (IndexedSpace & {
     workspaceId: string
   })[]
   return rows.map((row) => ({ ...row, workspaceId: row.workspaceId || null }))
 }
 
 /** Indexes outdated notes in small batches until the provider returns an error. */
-async function work(follower: Follower): Promise<void> {
-  const state = stateOf(follower.modelId)
+async function indexSpace(space: IndexedSpace): Promise<void> {
+  const state = getState(space.modelId)
   if (state.isBusy || state.waitsUntil > Date.now()) return
   state.isBusy = true
   try {
-    while (!ended.signal.aborted) {
+    while (!closing.signal.aborted) {
       // Settings, rights and passwords may have changed since the last batch.
-      const current = currentModel(follower.userId)
-      if (current?.model?.id !== follower.modelId) return
-      const due = dueNotes(follower, maxTexts)
+      const current = currentModel(space.userId)
+      if (current?.model?.id !== space.modelId) return
+      const due = findDueNotes(space, maxTexts)
       if (due.length === 0) return
       state.processing = due.length
-      const titleOf = titlesFor({ db, access }, { id: follower.userId }, access.lockedFolders(), noteLinkLabel)
+      const titleOf = titlesFor({ db, access }, { id: space.userId }, access.lockedFolders(), noteLinkLabel)
       await embedNotes({ ...current, model: current.model, titleOf }, due)
       Object.assign(state, { failures: 0, waitsUntil: 0, problem: null })
     }
   } catch (error) {
-    if (ended.signal.aborted) return
+    if (closing.signal.aborted) return
     if (!(error instanceof HttpError)) console.error('The search index:', error)
     state.failures += 1
     state.waitsUntil = Date.now() + Math.min(maxDelay, minDelay * 2 ** (state.failures - 1))
@@ -144,83 +144,85 @@ interface DueNote extends IndexedText {
   version: string
 }
 
-function dueNotes(follower: Follower, limit: number): DueNote[] {
-  const { where, values } = notesFor(follower)
+function findDueNotes(space: IndexedSpace, limit: number): DueNote[] {
+  const { where, values } = createNoteFilter(space)
   return db
     .prepare(
       `SELECT notes.id, notes.title, ${version} AS version, notes.content, notes.contentText, notes.contentFormat
        FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
-       WHERE ${where} AND ${isDue} ORDER BY notes.updatedAt DESC LIMIT ${limit}`,
+       WHERE ${where} AND ${dueCondition} ORDER BY notes.updatedAt DESC LIMIT ${limit}`,
     )
-    .all({ modelId: follower.modelId, ...times() }, ...values) as DueNote[]
+    .all({ modelId: space.modelId, ...getTimeLimits() }, ...values) as DueNote[]
 }
 
 /** The notes that may be sent to the provider: without trashed and locked ones. */
-function notesFor({ userId, workspaceId }: Space): { where: string; values: string[] } {
+function createNoteFilter({ userId, workspaceId }: Space): { where: string; values: string[] } {
   const { where, values } = access.rowFilter({ id: userId }, { userId, workspaceId }, 'read', {
     locked: access.lockedFolders(),
   })
   return { where: `${where} AND notes.isTrashed = 0`, values }
 }
 
-function times(): { quiet: string; now: string } {
+function getTimeLimits(): { quiet: string; now: string } {
   const now = Date.now()
-  return { quiet: serverTimestamp(new Date(now - quietFor)), now: serverTimestamp(new Date(now + 5000)) }
+  return { quiet: serverTimestamp(new Date(now - quietPeriod)), now: serverTimestamp(new Date(now + 5000)) }
 }
 
 function currentModel(userId: string): { endpoint: Endpoint; name: string; model: Model | undefined } | undefined {
   const found = configuration.embeddingModel(userId)
   if (!found) return undefined
   const { endpoint, model: name } = found
-  return { endpoint, name, model: store.modelAt(addressOf(endpoint, name)) }
+  return { endpoint, name, model: store.getModel(addressOf(endpoint, name)) }
 }
 
-function stateOf(modelId: number): Worked {
-  const known = working.get(modelId) ?? {
+function getState(modelId: number): IndexingState {
+  const state = stateByModel.get(modelId) ?? {
     isBusy: false,
     processing: 0,
     failures: 0,
     waitsUntil: 0,
     problem: null,
   }
-  working.set(modelId, known)
-  return known
+  stateByModel.set(modelId, state)
+  return state
 }
 
-interface Current {
+interface EmbeddingContext {
   endpoint: Endpoint
   name: string
   model: Model
   titleOf: TitleOfNote
 }
 
-async function embedNotes(current: Current, notes: readonly DueNote[]): Promise<void> {
+async function embedNotes(current: EmbeddingContext, notes: readonly DueNote[]): Promise<void> {
   const { model } = current
   const planned = notes.map((note) => {
-    const pieces = piecesOf(note.title, textForModels(note))
-    const isMadeAnew = isRebuilt(model.id, note.id)
-    const known = isMadeAnew ? new Set<string>() : store.hashesOf(model.id, note.id)
+    const pieces = splitIntoPieces(note.title, textForModels(note))
+    const isRebuild = isMarkedForRebuild(model.id, note.id)
+    const existingHashes = isRebuild ? new Set<string>() : store.hashesOf(model.id, note.id)
     return {
       note,
       pieces,
-      missing: [...new Map(pieces.map((piece) => [piece.hash, piece])).values()].filter(({ hash }) => !known.has(hash)),
+      missing: [...new Map(pieces.map((piece) => [piece.hash, piece])).values()].filter(
+        ({ hash }) => !existingHashes.has(hash),
+      ),
     }
   })
-  let together: typeof planned = []
+  let batch: typeof planned = []
   let texts = 0
   for (const plan of planned) {
     if (texts > 0 && texts + plan.missing.length > maxTexts) {
-      await send(current, together)
-      together = []
+      await embedPlans(current, batch)
+      batch = []
       texts = 0
     }
-    together.push(plan)
+    batch.push(plan)
     texts += plan.missing.length
   }
-  await send(current, together)
+  await embedPlans(current, batch)
 }
 
-function isRebuilt(modelId: number, noteId: string): boolean {
+function isMarkedForRebuild(modelId: number, noteId: string): boolean {
   return db.prepare('SELECT version FROM known WHERE modelId = ? AND noteId = ?').pluck().get(modelId, noteId) === ''
 }
 
@@ -230,41 +232,41 @@ interface Plan {
   missing: Piece[]
 }
 
-async function send(current: Current, plans: readonly Plan[]): Promise<void> {
+async function embedPlans(current: EmbeddingContext, plans: readonly Plan[]): Promise<void> {
   const { endpoint, name, model, titleOf } = current
   const missing = plans.flatMap((plan) => plan.missing.map((piece) => ({ title: plan.note.title, ...piece })))
   const vectors = new Map<string, number[]>()
   try {
     for (let from = 0; from < missing.length; from += maxTexts) {
       const part = missing.slice(from, from + maxTexts)
-      const texts = part.map(({ title, text }) => `${title}\n${withTitles(text, titleOf)}`.trim() || ' ')
-      const found = await embedTexts(endpoint, name, texts, ended.signal)
+      const texts = part.map(({ title, text }) => `${title}\n${fillPlaceholders(text, titleOf)}`.trim() || ' ')
+      const found = await embedTexts(endpoint, name, texts, closing.signal)
       for (const [index, { hash }] of part.entries()) vectors.set(hash, found[index] ?? [])
     }
   } catch (error) {
-    if (!isAboutTexts(error)) throw error
+    if (!isTextRejection(error)) throw error
     // Sends the texts one by one to find the rejected one.
-    if (plans.length > 1) for (const plan of plans) await send(current, [plan])
-    else if (plans[0]) refuse(model.id, plans[0].note, error.text)
+    if (plans.length > 1) for (const plan of plans) await embedPlans(current, [plan])
+    else if (plans[0]) recordRejection(model.id, plans[0].note, error.text)
     return
   }
-  for (const { note, pieces, missing: own } of plans) {
-    const ofNote = new Map(own.map(({ hash }) => [hash, vectors.get(hash) ?? []]))
-    store.keep(store.modelAt(model.address) ?? model, note.id, note.version, pieces, ofNote)
+  for (const { note, pieces, missing: ownPieces } of plans) {
+    const noteVectors = new Map(ownPieces.map(({ hash }) => [hash, vectors.get(hash) ?? []]))
+    store.storePieces(store.getModel(model.address) ?? model, note.id, note.version, pieces, noteVectors)
   }
 }
 
 /** Whether the provider has rejected the texts themselves. */
-function isAboutTexts(error: unknown): error is HttpError {
+function isTextRejection(error: unknown): error is HttpError {
   return error instanceof HttpError && [400, 413, 422].includes(Number(error.details.upstreamStatus))
 }
 
-function refuse(modelId: number, note: DueNote, { en, zh }: LocalizedText): void {
+function recordRejection(modelId: number, note: DueNote, { en, zh }: LocalizedText): void {
   const before = db.prepare('SELECT version FROM refused WHERE modelId = ? AND noteId = ?').pluck()
-  const isAgain = before.get(modelId, note.id) === note.version
+  const isSameVersion = before.get(modelId, note.id) === note.version
   db.prepare(
     `INSERT INTO known (modelId, noteId, version, refusals) VALUES (?, ?, 'refused', 1)
-     ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = ${isAgain ? 'refusals + 1' : '1'}`,
+     ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = ${isSameVersion ? 'refusals + 1' : '1'}`,
   ).run(modelId, note.id)
   db.prepare('INSERT OR REPLACE INTO refused (modelId, noteId, version, en, zh) VALUES (?, ?, ?, ?, ?)').run(
     modelId,
@@ -276,35 +278,35 @@ function refuse(modelId: number, note: DueNote, { en, zh }: LocalizedText): void
 }
 
 /** Returns the vector of a question and its distance to unrelated texts. */
-async function measure(
+async function embedQuestion(
   endpoint: Endpoint,
   name: string,
   question: string,
-): Promise<{ vector: number[]; apart: number }> {
+): Promise<{ vector: number[]; distanceToUnrelated: number }> {
   const key = `${endpoint.url} ${name}`
-  const known = strangersOf.get(key)
-  const texts = known ? [question] : [question, ...strangers]
-  const [vector = [], ...others] = await embedTexts(endpoint, name, texts, ended.signal)
+  const cachedVectors = comparisonVectors.get(key)
+  const texts = cachedVectors ? [question] : [question, ...unrelatedTexts]
+  const [vector = [], ...others] = await embedTexts(endpoint, name, texts, closing.signal)
   // The provider may have replaced the model behind the name.
-  const isUsable = !known || known[0]?.length === vector.length
-  if (!known) strangersOf.set(key, others)
-  else if (!isUsable) strangersOf.forget(key)
-  return { vector, apart: isUsable ? unrelatedDistance(vector, known ?? others) : 1 }
+  const isUsable = !cachedVectors || cachedVectors[0]?.length === vector.length
+  if (!cachedVectors) comparisonVectors.set(key, others)
+  else if (!isUsable) comparisonVectors.forget(key)
+  return { vector, distanceToUnrelated: isUsable ? measureUnrelatedDistance(vector, cachedVectors ?? others) : 1 }
 }
 
 /** Whether the index lacks the current version of some notes. */
-function lacksSome(modelId: number, { where, values }: IndexRequests['search']['asks']['notes']): boolean {
+function hasOutdatedNotes(modelId: number, { where, values }: IndexRequests['search']['params']['notes']): boolean {
   return !!db
     .prepare(
       `SELECT 1 FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
-       WHERE ${isMissing} AND ${where}
+       WHERE ${missingCondition} AND ${where}
          AND COALESCE(notes.notebookId, '') NOT IN (SELECT value FROM json_each(@closed)) LIMIT 1`,
     )
     .get({ modelId, closed: JSON.stringify([...access.lockedFolders()]) }, ...values)
 }
 
 /** The provider's reason for rejecting one of the notes. */
-function whyRefused(modelId: number, where: string, values: readonly string[]): LocalizedText | null {
+function findRejectionReason(modelId: number, where: string, values: readonly string[]): LocalizedText | null {
   const message = db
     .prepare(
       `SELECT refused.en, refused.zh FROM refused JOIN notes ON notes.id = refused.noteId
@@ -314,12 +316,12 @@ function whyRefused(modelId: number, where: string, values: readonly string[]): 
   return message ?? null
 }
 
-const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['asks']) => unknown } = {
+const handlers: { [Name in keyof IndexRequests]: (params: IndexRequests[Name]['params']) => unknown } = {
   rebuild({ userId, workspaceId }) {
     const found = configuration.embeddingModel(userId)
     if (!found) return null
-    const model = store.makeModel(addressOf(found.endpoint, found.model))
-    const isAgain = followers().some(
+    const model = store.getOrCreateModel(addressOf(found.endpoint, found.model))
+    const isRebuild = getIndexedSpaces().some(
       (one) => one.userId === userId && one.workspaceId === workspaceId && one.modelId === model.id,
     )
     db.prepare('INSERT OR REPLACE INTO followed (userId, workspaceId, modelId) VALUES (?, ?, ?)').run(
@@ -327,15 +329,15 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       workspaceId ?? '',
       model.id,
     )
-    const { where, values } = notesFor({ userId, workspaceId })
+    const { where, values } = createNoteFilter({ userId, workspaceId })
     // Vectors of the same model are reused. A rebuild replaces them one by one, so that the search keeps working.
     db.prepare(
-      `UPDATE known SET refusals = 0${isAgain ? ", version = ''" : ''}
+      `UPDATE known SET refusals = 0${isRebuild ? ", version = ''" : ''}
        WHERE modelId = @modelId AND noteId IN (SELECT id FROM notes WHERE ${where})`,
     ).run({ modelId: model.id }, ...values)
-    forgetModels()
-    Object.assign(stateOf(model.id), { failures: 0, waitsUntil: 0, problem: null })
-    look(true)
+    removeUnusedModels()
+    Object.assign(getState(model.id), { failures: 0, waitsUntil: 0, problem: null })
+    checkForChanges(true)
     return null
   },
 
@@ -344,9 +346,9 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     if (!current?.model?.dimension) return { near: [], isStale: current !== undefined }
     const { endpoint, name, model } = current
     const text = question.slice(0, maxQuestionLength)
-    const { vector, apart } = await measure(endpoint, name, text)
-    const found = store.nearest(model, vector, notes)
-    const limit = found[0] ? nearEnough(found[0].distance, apart) : 0
+    const { vector, distanceToUnrelated } = await embedQuestion(endpoint, name, text)
+    const found = store.findNearest(model, vector, notes)
+    const limit = found[0] ? getMaxRelatedDistance(found[0].distance, distanceToUnrelated) : 0
     const near = new Map<string, SimilarNote>()
     for (const { noteId, hash, distance } of found) {
       if (distance > limit) break
@@ -354,25 +356,30 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       note.hashes.push(hash)
       near.set(noteId, note)
     }
-    return { near: [...near.values()].slice(0, maxNear), isStale: lacksSome(model.id, notes) }
+    return { near: [...near.values()].slice(0, maxNear), isStale: hasOutdatedNotes(model.id, notes) }
   },
 
   status({ userId, workspaceId }): IndexStatus {
-    const { where, values } = notesFor({ userId, workspaceId })
+    const { where, values } = createNoteFilter({ userId, workspaceId })
     const model = currentModel(userId)?.model
     const modelId = model?.id ?? 0
-    const isFollowed = followers().some(
+    const isFollowed = getIndexedSpaces().some(
       (one) => one.userId === userId && one.workspaceId === workspaceId && one.modelId === modelId,
     )
     const counts = db
       .prepare(
         `SELECT COUNT(*) AS total, COALESCE(SUM(known.version IS ${version}), 0) AS indexed,
-           COALESCE(SUM(${isMissing} AND ${isRefused}), 0) AS failed,
-           COALESCE(SUM(${isDue}), 0) AS due
+           COALESCE(SUM(${missingCondition} AND ${rejectedCondition}), 0) AS failed,
+           COALESCE(SUM(${dueCondition}), 0) AS due
          FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id WHERE ${where}`,
       )
-      .get({ modelId, ...times() }, ...values) as { total: number; indexed: number; failed: number; due: number }
-    const { processing, problem } = stateOf(modelId)
+      .get({ modelId, ...getTimeLimits() }, ...values) as {
+      total: number
+      indexed: number
+      failed: number
+      due: number
+    }
+    const { processing, problem } = getState(modelId)
     const due = isFollowed ? counts.due : 0
     return {
       dimension: model?.dimension ?? 0,
@@ -382,18 +389,18 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       processing: Math.min(processing, due),
       pending: Math.max(0, due - processing),
       lastIndexedAt: model?.lastIndexedAt ?? null,
-      problem: problem ?? (counts.failed > 0 ? whyRefused(modelId, where, values) : null),
+      problem: problem ?? (counts.failed > 0 ? findRejectionReason(modelId, where, values) : null),
     }
   },
 
   wake() {
-    for (const state of working.values()) state.waitsUntil = 0
-    look(true)
+    for (const state of stateByModel.values()) state.waitsUntil = 0
+    checkForChanges(true)
     return null
   },
 
   close() {
-    ended.abort()
+    closing.abort()
     clearInterval(timer)
     db.close()
     parentPort?.close()
@@ -401,15 +408,15 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
   },
 }
 
-parentPort?.on('message', async ({ id, name, asks }: IndexRequest) => {
+parentPort?.on('message', async ({ id, name, params }: IndexRequest) => {
   const answer: IndexAnswer = { id }
   try {
-    answer.gives = await (handlers[name] as (asks: unknown) => unknown)(asks)
+    answer.result = await (handlers[name] as (params: unknown) => unknown)(params)
   } catch (error) {
     answer.error = messageOf(error)
   }
   if (name !== 'close') parentPort?.postMessage(answer)
 })
 
-const timer = setInterval(look, lookEvery)
-look(true)
+const timer = setInterval(checkForChanges, checkInterval)
+checkForChanges(true)

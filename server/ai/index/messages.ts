@@ -2,25 +2,25 @@ import type { LocalizedText } from '../../httpError'
 
 export interface IndexRequests {
   /** Starts to index a space, and rebuilds existing vectors. */
-  rebuild: { asks: { userId: string; workspaceId: string | null }; gives: null }
+  rebuild: { params: { userId: string; workspaceId: string | null }; result: null }
   search: {
-    asks: { userId: string; question: string; notes: { where: string; values: string[] } }
+    params: { userId: string; question: string; notes: { where: string; values: string[] } }
     /** `isStale`: some of these notes aren't indexed yet and are only found by the full-text search. */
-    gives: { near: SimilarNote[]; isStale: boolean }
+    result: { near: SimilarNote[]; isStale: boolean }
   }
-  status: { asks: { userId: string; workspaceId: string | null }; gives: IndexStatus }
+  status: { params: { userId: string; workspaceId: string | null }; result: IndexStatus }
   /** Settings have changed, so the indexer should check immediately. */
-  wake: { asks: null; gives: null }
-  close: { asks: null; gives: null }
+  wake: { params: null; result: null }
+  close: { params: null; result: null }
 }
 
 export type IndexRequest = {
-  [Name in keyof IndexRequests]: { id: number; name: Name; asks: IndexRequests[Name]['asks'] }
+  [Name in keyof IndexRequests]: { id: number; name: Name; params: IndexRequests[Name]['params'] }
 }[keyof IndexRequests]
 
 export interface IndexAnswer {
   id: number
-  gives?: unknown
+  result?: unknown
   error?: string
 }
 

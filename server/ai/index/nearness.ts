@@ -3,7 +3,7 @@
  * texts may have a distance of 0.2 or of 0.9. Therefore, the question is also compared with texts on unusual subjects.
  */
 
-export const strangers: readonly string[] = [
+export const unrelatedTexts: readonly string[] = [
   'The ferry crosses the strait twice a day, except in winter storms.',
   'Clay is kneaded before it is thrown on the wheel, so that no air stays in it.',
   'The referee stopped the match after the second set because of the rain.',
@@ -15,13 +15,14 @@ export const strangers: readonly string[] = [
 ]
 
 /** Ignores the nearest comparison text, because the question may happen to be about its subject. */
-export function unrelatedDistance(question: readonly number[], others: readonly (readonly number[])[]): number {
+export function measureUnrelatedDistance(question: readonly number[], others: readonly (readonly number[])[]): number {
   const distances = others.map((other) => cosineDistance(question, other)).sort((a, b) => a - b)
   return distances[1] ?? 1
 }
 
-/** The maximum distance of related notes. `best`: of the nearest note, `apart`: of unrelated texts. */
-export const nearEnough = (best: number, apart: number) => Math.min(apart * 0.9, best + (apart - best) * 0.6)
+/** The maximum distance of related notes. `best`: of the nearest note, `distanceToUnrelated`: of unrelated texts. */
+export const getMaxRelatedDistance = (best: number, distanceToUnrelated: number) =>
+  Math.min(distanceToUnrelated * 0.9, best + (distanceToUnrelated - best) * 0.6)
 
 function cosineDistance(one: readonly number[], other: readonly number[]): number {
   const dot = one.reduce((sum, value, index) => sum + value * (other[index] ?? 0), 0)

@@ -14,31 +14,31 @@ const maxTokens = 450
  * Splits a text at line ends. The boundaries depend on the text itself and not on the position, so that an edit only
  * changes the nearby pieces.
  */
-export function piecesOf(title: string, text: string): Piece[] {
+export function splitIntoPieces(title: string, text: string): Piece[] {
   const pieces: Piece[] = []
   let lines: string[] = []
   let size = 0
-  function close(): void {
+  function endPiece(): void {
     const piece = lines.join('\n').trim()
     if (piece) pieces.push({ text: piece, hash: hashOf(title, piece) })
     lines = []
     size = 0
   }
-  for (const line of text.split('\n').flatMap(shortLines)) {
+  for (const line of text.split('\n').flatMap(splitLongLine)) {
     const tokens = estimateTokens(line)
-    if (size > 0 && size + tokens > maxTokens) close()
+    if (size > 0 && size + tokens > maxTokens) endPiece()
     lines.push(line)
     size += tokens
-    if (size >= minTokens && isBoundary(line)) close()
+    if (size >= minTokens && isBoundary(line)) endPiece()
   }
-  close()
+  endPiece()
   // A note without text is found by its title.
   if (pieces.length === 0 && title.trim()) pieces.push({ text: '', hash: hashOf(title, '') })
   return pieces
 }
 
 /** Splits very long lines at sentences. */
-function shortLines(line: string): string[] {
+function splitLongLine(line: string): string[] {
   if (line.length < maxTokens || estimateTokens(line) <= maxTokens) return [line]
   const parts = line.match(/.{1,600}?(?:[.!?;]\s|[。！？；]|$)|.{1,600}/gsu) ?? []
   return parts.flatMap((part) =>

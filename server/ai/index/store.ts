@@ -73,7 +73,7 @@ const tables = `
 /** Only the best matches by signs are compared exactly. */
 const maxCompared = 400
 const maxFound = 60
-const bySigns = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
+const hammingDistance = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
 
 /** Opens the index. The database of the notes is attached read-only to apply the user's rights. */
 export function openVectorStore(folder: string) {
@@ -95,11 +95,11 @@ export function openVectorStore(folder: string) {
   )
   const tablesOfNotes = ['known', 'refused', 'signs', 'vectors'] as const
 
-  const modelAt = (address: string) => findModel.get(address) as Model | undefined
+  const getModel = (address: string) => findModel.get(address) as Model | undefined
 
-  function makeModel(address: string): Model {
+  function getOrCreateModel(address: string): Model {
     db.prepare('INSERT OR IGNORE INTO models (address) VALUES (?)').run(address)
-    return modelAt(address) as Model
+    return getModel(address) as Model
   }
 
   function hashesOf(modelId: number, noteId: string): ReadonlySet<string> {
@@ -107,7 +107,7 @@ export function openVectorStore(folder: string) {
   }
 
   /** Stores the pieces of a note, and `vectors` for the new ones. Deferred, so as not to lock the attached database. */
-  const keep = db.transaction(
+  const storePieces = db.transaction(
     (
       model: Model,
       noteId: string,
@@ -117,7 +117,7 @@ export function openVectorStore(folder: string) {
     ) => {
       const dimension = vectors.values().next().value?.length ?? model.dimension
       // The provider has replaced the model, so old and new vectors can't be compared.
-      if (model.dimension && dimension !== model.dimension) clear(model.id)
+      if (model.dimension && dimension !== model.dimension) clearModel(model.id)
       const hashes = JSON.stringify(pieces.map(({ hash }) => hash))
       for (const table of ['signs', 'vectors']) {
         db.prepare(
@@ -125,7 +125,7 @@ export function openVectorStore(folder: string) {
         ).run(model.id, noteId, hashes)
       }
       for (const [hash, numbers] of vectors) {
-        const vector = bytesOf(numbers)
+        const vector = toPaddedBytes(numbers)
         insertVector.run(model.id, noteId, hash, vector)
         insertSigns.run(model.id, noteId, hash, vector)
       }
@@ -148,12 +148,12 @@ export function openVectorStore(folder: string) {
     }
   }
 
-  function clear(modelId: number): void {
+  function clearModel(modelId: number): void {
     for (const table of tablesOfNotes) db.prepare(`DELETE FROM ${table} WHERE modelId = ?`).run(modelId)
   }
 
   function forgetModel(modelId: number): void {
-    clear(modelId)
+    clearModel(modelId)
     db.prepare('DELETE FROM models WHERE id = ?').run(modelId)
   }
 
@@ -161,13 +161,13 @@ export function openVectorStore(folder: string) {
    * `notes` is an SQL condition on the searched notes. It is slower than the comparison of vectors, so it is first
    * applied only to the best matches.
    */
-  function nearest(
+  function findNearest(
     model: Model,
     numbers: readonly number[],
     notes: { where: string; values: readonly string[] },
   ): FoundPiece[] {
     if (numbers.length !== model.dimension) return []
-    const given = { modelId: model.id, vector: bytesOf(numbers) }
+    const params = { modelId: model.id, vector: toPaddedBytes(numbers) }
     function compare(best: string): FoundPiece[] {
       return db
         .prepare(
@@ -176,26 +176,26 @@ export function openVectorStore(folder: string) {
              ON vectors.modelId = @modelId AND vectors.noteId = best.noteId AND vectors.hash = best.hash
            ORDER BY distance LIMIT ${maxFound}`,
         )
-        .all(given, ...notes.values) as FoundPiece[]
+        .all(params, ...notes.values) as FoundPiece[]
     }
     const found = compare(
       `SELECT best.noteId, best.hash FROM (
-         SELECT noteId, hash FROM signs WHERE modelId = @modelId ORDER BY ${bySigns} LIMIT ${maxCompared * 4}
+         SELECT noteId, hash FROM signs WHERE modelId = @modelId ORDER BY ${hammingDistance} LIMIT ${maxCompared * 4}
        ) AS best CROSS JOIN notes ON notes.id = best.noteId AND ${notes.where}`,
     )
     if (found.length === maxFound) return found
     // Most of the best matches were excluded by the condition.
     return compare(
       `SELECT signs.noteId, signs.hash FROM signs CROSS JOIN notes ON notes.id = signs.noteId
-       WHERE signs.modelId = @modelId AND ${notes.where} ORDER BY ${bySigns}`,
+       WHERE signs.modelId = @modelId AND ${notes.where} ORDER BY ${hammingDistance}`,
     )
   }
 
-  return { db, modelAt, makeModel, hashesOf, keep, forgetNotes, forgetModel, nearest }
+  return { db, getModel, getOrCreateModel, hashesOf, storePieces, forgetNotes, forgetModel, findNearest }
 }
 
 /** Pads the vector with zeros, because signs are packed into bytes. This doesn't change distances. */
-function bytesOf(numbers: readonly number[]): Buffer {
+function toPaddedBytes(numbers: readonly number[]): Buffer {
   const vector = new Float32Array(Math.ceil(numbers.length / 8) * 8)
   vector.set(numbers)
   return Buffer.from(vector.buffer)

@@ -99,12 +99,12 @@ it('finds a note by its meaning, updates it after changes, and removes it after 
 
 it('continues after a restart, waits for its provider, and only skips rejected notes', async () => {
   for (let index = 0; index < 25; index += 1) await write(`Note ${index}`, `The physician writes ${index}.`)
-  provider.refusal = 429
+  provider.errorStatus = 429
   await admin.ask('/ai/embeddings/rebuild', post({}))
   await expect.poll(async () => (await statusOf(admin)).embedding?.error, patient).toMatch(/over its limit/)
   expect((await statusOf(admin)).index).toMatchObject({ pending: 25, failed: 0, stale: true })
-  provider.refusal = undefined
-  provider.unwelcome = /writes 7/
+  provider.errorStatus = undefined
+  provider.rejectedText = /writes 7/
   await server.app.close()
   const again = await buildApp({ dataFolder: server.dataFolder })
   const headers = { authorization: `Bearer ${admin.token}` }
@@ -117,7 +117,7 @@ it('continues after a restart, waits for its provider, and only skips rejected n
 it('reports why a provider rejects notes, and retries them after changes', async () => {
   const note = await write('Garage', 'The automobile needs new tyres.')
   await write('Attic', 'The automobile is not there.')
-  provider.unwelcome = /automobile/
+  provider.rejectedText = /automobile/
   await admin.ask('/ai/embeddings/rebuild', post({}))
   await expect
     .poll(async () => (await statusOf(admin)).index, patient)
@@ -131,10 +131,10 @@ it('reports why a provider rejects notes, and retries them after changes', async
 
 it('retries as soon as the key was changed', async () => {
   await write('Garage', 'The automobile needs new tyres.')
-  provider.refusal = 401
+  provider.errorStatus = 401
   await admin.ask('/ai/embeddings/rebuild', post({}))
   await expect.poll(async () => (await statusOf(admin)).embedding?.error, patient).toMatch(/refused the key/)
-  provider.refusal = undefined
+  provider.errorStatus = undefined
   const { profiles } = (await admin.ask<{ profiles: AiProfile[] }>('/user-preferences/ai-profiles')).body
   await admin.ask(`/user-preferences/ai-profiles/${profiles[0]?.id}`, put({ ...profiles[0], apiKey: provider.key }))
   await expect.poll(async () => (await statusOf(admin)).index.indexedNotes, patient).toBe(1)

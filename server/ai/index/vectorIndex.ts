@@ -69,10 +69,10 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     // Without `execArgv`, the options of the server would load the TypeScript loader twice.
     const newWorker = new Worker(new URL('./start.mjs', import.meta.url), { execArgv: [], workerData: { folder } })
     newWorker.unref()
-    newWorker.on('message', ({ id, gives, error }: IndexAnswer) => {
+    newWorker.on('message', ({ id, result, error }: IndexAnswer) => {
       const request = pendingRequests.get(id)
       pendingRequests.delete(id)
-      if (error === undefined) request?.resolve(gives)
+      if (error === undefined) request?.resolve(result)
       else request?.reject(new Error(error))
     })
     newWorker.on('error', (error) => console.error('The search index:', error))
@@ -86,11 +86,11 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
 
   function callWorker<T extends keyof IndexRequests>(
     name: T,
-    asks: IndexRequests[T]['asks'],
-  ): Promise<IndexRequests[T]['gives']> {
+    params: IndexRequests[T]['params'],
+  ): Promise<IndexRequests[T]['result']> {
     worker ??= start()
     const id = ++lastId
-    worker.postMessage({ id, name, asks })
+    worker.postMessage({ id, name, params })
     return new Promise((resolve, reject) => {
       pendingRequests.set(id, { resolve: resolve as (value: unknown) => void, reject })
     })
@@ -105,18 +105,18 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     { id: userId }: Pick<Principal, 'id'>,
     question: string,
     notes: { where: string; values: string[] },
-  ): Promise<IndexRequests['search']['gives']> {
-    const nothing = { near: [], isStale: false }
-    if (!configuration.embeddingModel(userId) || findProblem(userId)) return nothing
+  ): Promise<IndexRequests['search']['result']> {
+    const emptyResult = { near: [], isStale: false }
+    if (!configuration.embeddingModel(userId) || findProblem(userId)) return emptyResult
     if (!hasIndex()) return { near: [], isStale: true }
-    const result = callWorker('search', { userId, question, notes }).catch(() => nothing)
-    const timeout = new Promise<typeof nothing>((resolve) => {
-      setTimeout(resolve, searchTimeout, nothing).unref()
+    const result = callWorker('search', { userId, question, notes }).catch(() => emptyResult)
+    const timeout = new Promise<typeof emptyResult>((resolve) => {
+      setTimeout(resolve, searchTimeout, emptyResult).unref()
     })
     return Promise.race([result, timeout])
   }
 
-  async function status(user: Pick<Principal, 'id'>, space: Space, localize: Localize): Promise<AiReliableStatus> {
+  async function getStatus(user: Pick<Principal, 'id'>, space: Space, localize: Localize): Promise<AiReliableStatus> {
     const settings = configuration.settingsOf(user.id)
     const active = configuration.activeProfile(user.id)
     const unavailable = findProblem(user.id)
@@ -124,9 +124,9 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     const index =
       isUsable && hasIndex()
         ? await callWorker('status', { userId: user.id, workspaceId: space.workspaceId }).catch(() => {
-            return { ...withoutIndex(user, space, isUsable), problem: cannotOpen }
+            return { ...getStatusWithoutIndex(user, space, isUsable), problem: cannotOpen }
           })
-        : withoutIndex(user, space, isUsable)
+        : getStatusWithoutIndex(user, space, isUsable)
     const problem = unavailable ?? index.problem
     return {
       enabled: !!settings.isEnabled,
@@ -156,7 +156,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
   }
 
   /** The status without an index. Locked notes are never indexed and therefore not counted. */
-  function withoutIndex(user: Pick<Principal, 'id'>, space: Space, isUsable: boolean): IndexStatus {
+  function getStatusWithoutIndex(user: Pick<Principal, 'id'>, space: Space, isUsable: boolean): IndexStatus {
     const locked = isUsable ? access.lockedFolders() : undefined
     const { where, values } = access.rowFilter(user, space, 'read', { locked })
     const total = db
@@ -180,18 +180,18 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
   }
 
   async function close(): Promise<void> {
-    const closing = worker
-    if (!closing) return
-    const exited = new Promise((resolve) => closing.once('exit', resolve))
+    const closingWorker = worker
+    if (!closingWorker) return
+    const exited = new Promise((resolve) => closingWorker.once('exit', resolve))
     callWorker('close', null).catch(() => {})
     await Promise.race([exited, new Promise((resolve) => setTimeout(resolve, 2000))])
-    await closing.terminate()
+    await closingWorker.terminate()
   }
 
   // Starts the worker at once if there is an index to continue.
   if (hasIndex() && hasExtension()) worker = start()
 
-  return { rebuild, search, status, wake, close }
+  return { rebuild, search, getStatus, wake, close }
 }
 
 function hasExtension(): boolean {

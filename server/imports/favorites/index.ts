@@ -6,7 +6,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { resolveMimeType } from '../../files/attachments'
 import type { IncomingFile } from '../../files/fileStore'
 import { inheritedFilesFrom } from '../../files/fileUses'
-import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
+import { mediaExtension, mediaTypeOf } from '../../files/mediaType'
 import { createPendingFiles } from '../../files/pendingFiles'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { HttpError, invalid, type Localize, serverError } from '../../httpError'
@@ -21,7 +21,7 @@ import { createWorkQueue } from '../../scheduling/workQueue'
 import type { Resource, SignedInUser } from '../../types'
 import { type ImportedFile, type ImportedFiles, importFiles } from '../importFiles'
 import { type ImportContext, type ImportedNote, storeImportedNotes } from '../notes'
-import { stateOf } from '../package/read'
+import { hashContent } from '../package/read'
 import { type Favorite, readFavorites } from './read'
 
 interface FavoritesImportOptions {
@@ -37,7 +37,7 @@ interface FavoritesImportOptions {
 /** Favorites per transaction. */
 const portion = 25
 /** Bytes. The type of larger files is taken from their name. */
-const maxGuessSize = 50 * 2 ** 20
+const maxDetectedSize = 50 * 2 ** 20
 /** Imports one package at a time, since its favorites are in memory. */
 const withSlot = createFairSemaphore(1)
 const toHtml = createWorkQueue<{ favorite: Favorite; places: ReadonlyMap<string, string> }>(
@@ -51,10 +51,10 @@ export function importFavorites(
   options: FavoritesImportOptions,
   onProgress: OnProgress,
 ): Promise<WechatImportReport> {
-  return withSlot(options.user.id, () => importNow(context, incoming, options, onProgress))
+  return withSlot(options.user.id, () => importPackage(context, incoming, options, onProgress))
 }
 
-async function importNow(
+async function importPackage(
   context: ImportContext,
   incoming: IncomingFile,
   options: FavoritesImportOptions,
@@ -65,8 +65,8 @@ async function importNow(
     const archive = await openZip(path)
     try {
       const favorites = await readFavorites(archive, context.services.scheduler, options.user.id)
-      const report = await describe(context, archive, favorites, options)
-      return options.isDryRun ? report : await store(context, archive, favorites, options, report, onProgress)
+      const report = await createReport(context, archive, favorites, options)
+      return options.isDryRun ? report : await storeFavorites(context, archive, favorites, options, report, onProgress)
     } finally {
       archive.close()
     }
@@ -78,22 +78,22 @@ async function importNow(
   }
 }
 
-async function describe(
+async function createReport(
   context: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
   options: FavoritesImportOptions,
 ): Promise<WechatImportReport> {
-  const origin = originFinder(context, options)
+  const findPreviousImport = createImportFinder(context, options)
   const types: Record<string, number> = {}
   const paths = new Set<string>()
   let available = 0
   let missing = 0
-  let known = 0
+  let duplicates = 0
   function count(favorite: Favorite): void {
     const { type, parts } = favorite
     types[type] = (types[type] ?? 0) + 1
-    if (origin(favorite)) known += 1
+    if (findPreviousImport(favorite)) duplicates += 1
     for (const part of parts) {
       missing += part.missing
       for (const { path } of part.media) {
@@ -108,7 +108,7 @@ async function describe(
   const hasTags = favorites.some(({ tags }) => tags.length > 0)
   const noTags = { en: 'The package contains no tags.', zh: '数据包中不包含标签信息' }
   return {
-    counts: { total: favorites.length, duplicateExisting: known },
+    counts: { total: favorites.length, duplicateExisting: duplicates },
     stats: {
       types,
       mediaReferences: available + missing,
@@ -121,28 +121,29 @@ async function describe(
   }
 }
 
-interface Origin {
+interface PreviousImport {
   noteId: string
   sourceState: string
   storedState: string
 }
 
 /** Finds the note that an earlier import into this space has created, unless it is in the trash. */
-function originFinder(
+function createImportFinder(
   { services: { db } }: ImportContext,
   { space }: FavoritesImportOptions,
-): (favorite: Favorite) => Origin | undefined {
+): (favorite: Favorite) => PreviousImport | undefined {
   const find = db.prepare(
     `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON notes.id = substr(node, 6)
      WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
      ORDER BY importedAt DESC LIMIT 1`,
   )
-  return (favorite: Favorite) => find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as Origin | undefined
+  return (favorite: Favorite) =>
+    find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as PreviousImport | undefined
 }
 
 const sourceOf = ({ account }: Favorite) => `wechat:${account}`
 
-async function store(
+async function storeFavorites(
   context: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
@@ -151,43 +152,47 @@ async function store(
   onProgress: OnProgress,
 ): Promise<WechatImportReport> {
   const { config, localize } = options
-  const chosen = favorites.filter(({ type }) => config.selectedTypes.includes(type))
-  const origin = originFinder(context, options)
+  const selected = favorites.filter(({ type }) => config.selectedTypes.includes(type))
+  const findPreviousImport = createImportFinder(context, options)
   const items: WechatImportItem[] = []
   let attachments = 0
-  let first: number | undefined
-  for (let at = 0; at < chosen.length; at += portion) {
-    const added: { favorite: Favorite; place: number; item: WechatImportItem }[] = []
-    for (const [index, favorite] of chosen.slice(at, at + portion).entries()) {
+  let firstSortOrder: number | undefined
+  for (let offset = 0; offset < selected.length; offset += portion) {
+    const added: { favorite: Favorite; position: number; item: WechatImportItem }[] = []
+    for (const [index, favorite] of selected.slice(offset, offset + portion).entries()) {
       const item: WechatImportItem = {
         externalId: favorite.id,
         title: favorite.title || localize({ en: 'Untitled favorite', zh: '未命名收藏' }),
         status: 'imported',
       }
       items.push(item)
-      onProgress({ phase: 'store', current: at + index, total: chosen.length, message: item.title })
-      const lost = favorite.parts.reduce(
+      onProgress({ phase: 'store', current: offset + index, total: selected.length, message: item.title })
+      const missingFiles = favorite.parts.reduce(
         (sum, part) => sum + part.missing + part.media.filter(({ path }) => !archive.entries.has(path)).length,
         0,
       )
-      if (lost > 0) {
-        const text = localize({ en: `Missing files: ${lost}`, zh: `缺失 ${lost} 个媒体文件` })
+      if (missingFiles > 0) {
+        const text = localize({ en: `Missing files: ${missingFiles}`, zh: `缺失 ${missingFiles} 个媒体文件` })
         if (!config.continueOnMissingMedia) {
           Object.assign(item, { status: 'failed', error: text })
           continue
         }
         Object.assign(item, { status: 'partial', warnings: [text] })
       }
-      const known = config.duplicateStrategy === 'duplicate' ? undefined : origin(favorite)
-      if (!known) added.push({ favorite, place: at + index, item })
-      else if (config.duplicateStrategy === 'skip' || known.sourceState === favorite.state) item.status = 'skipped'
-      else attachments += await updateNote(context, archive, favorite, known, options, item)
+      const previousImport = config.duplicateStrategy === 'duplicate' ? undefined : findPreviousImport(favorite)
+      if (!previousImport) added.push({ favorite, position: offset + index, item })
+      else if (config.duplicateStrategy === 'skip' || previousImport.sourceState === favorite.contentHash)
+        item.status = 'skipped'
+      else attachments += await updateNote(context, archive, favorite, previousImport, options, item)
     }
     if (added.length === 0) continue
     try {
-      const stored = await add(context, archive, added, options, { first, room: chosen.length - at })
+      const stored = await addNotes(context, archive, added, options, {
+        firstSortOrder,
+        remainingCount: selected.length - offset,
+      })
       attachments += stored.attachments
-      first ??= stored.first
+      firstSortOrder ??= stored.firstSortOrder
     } catch (error) {
       for (const { item } of added) fail(item, error, localize)
     }
@@ -209,33 +214,33 @@ async function store(
   }
 }
 
-async function add(
+async function addNotes(
   context: ImportContext,
   archive: Archive,
-  added: { favorite: Favorite; place: number; item: WechatImportItem }[],
+  added: { favorite: Favorite; position: number; item: WechatImportItem }[],
   { user, space, config, zone, localize }: FavoritesImportOptions,
-  { first, room }: { first?: number; room: number },
-): Promise<{ attachments: number; first?: number }> {
-  const importedFiles = await bringMedia(context, archive, added)
+  { firstSortOrder, remainingCount }: { firstSortOrder?: number; remainingCount: number },
+): Promise<{ attachments: number; firstSortOrder?: number }> {
+  const importedFiles = await importMedia(context, archive, added)
   try {
     const root = config.rootNotebookName.trim() || localize({ en: 'WeChat Favorites', zh: '微信收藏' })
     const notes: ImportedNote[] = []
-    const kept: typeof added = []
+    const storedFavorites: typeof added = []
     for (const one of added) {
-      const { favorite, place, item } = one
+      const { favorite, position, item } = one
       try {
         const time = favorite.time && serverTimestamp(favorite.time)
         const year = config.groupByYear && favorite.time ? [localDay(zone, favorite.time).slice(0, 4)] : []
         notes.push({
-          ...(await textOf(favorite, importedFiles.places)),
+          ...(await convertFavorite(favorite, importedFiles.urls)),
           title: item.title,
           folders: [root, ...year],
           createdAt: time,
           updatedAt: time,
           tags: config.preserveTags ? favorite.tags : [],
-          ...(first !== undefined && { sortOrder: first + place }),
+          ...(firstSortOrder !== undefined && { sortOrder: firstSortOrder + position }),
         })
-        kept.push(one)
+        storedFavorites.push(one)
         reportDamaged(favorite, importedFiles, item, localize)
       } catch (error) {
         fail(item, error, localize)
@@ -247,18 +252,21 @@ async function add(
     }
     const { stored } = await storeImportedNotes(context, user, space, notes, {
       folder: root,
-      room,
+      remainingCount,
       files: importedFiles.files,
-      alsoStore(all) {
+      storeRelated(all) {
         for (const [index, note] of all.entries()) {
-          const favorite = kept[index]?.favorite
-          const whole = favorite && findNote(context.services.db, note.id)
-          if (whole) remember(context, favorite, whole)
+          const favorite = storedFavorites[index]?.favorite
+          const storedNote = favorite && findNote(context.services.db, note.id)
+          if (storedNote) recordImport(context, favorite, storedNote)
         }
       },
     })
-    const [top] = stored
-    return { attachments: importedFiles.files.length, first: top && top.sortOrder - (kept[0]?.place ?? 0) }
+    const [firstNote] = stored
+    return {
+      attachments: importedFiles.files.length,
+      firstSortOrder: firstNote && firstNote.sortOrder - (storedFavorites[0]?.position ?? 0),
+    }
   } catch (error) {
     await importedFiles.discard()
     throw error
@@ -270,34 +278,34 @@ async function updateNote(
   context: ImportContext,
   archive: Archive,
   favorite: Favorite,
-  known: Origin,
+  previousImport: PreviousImport,
   { user, localize }: FavoritesImportOptions,
   item: WechatImportItem,
 ): Promise<number> {
   const { services, library } = context
   const { access, transaction, realtime } = services
 
-  function untouched(): StoredNote | undefined {
-    const note = library.find(known.noteId)
-    const isFree = note && !note.isLocked && access.of('notes').may(user, 'write', note)
-    return isFree && stateOfNote(note) === known.storedState ? note : undefined
+  function findUneditedNote(): StoredNote | undefined {
+    const note = library.find(previousImport.noteId)
+    const isWritable = note && !note.isLocked && access.forModule('notes').may(user, 'write', note)
+    return isWritable && hashNote(note) === previousImport.storedState ? note : undefined
   }
 
-  function keep(): number {
+  function skipEdited(): number {
     const text = localize({ en: 'The note was edited here and stays as it is.', zh: '笔记已在本地修改，保持不变' })
     item.status = 'skipped'
     item.warnings = [...(item.warnings ?? []), text]
     return 0
   }
 
-  if (!untouched()) return keep()
-  const importedFiles = await bringMedia(context, archive, [{ favorite }])
+  if (!findUneditedNote()) return skipEdited()
+  const importedFiles = await importMedia(context, archive, [{ favorite }])
   try {
-    const text = await textOf(favorite, importedFiles.places)
+    const text = await convertFavorite(favorite, importedFiles.urls)
     const saved = transaction(() => {
-      const note = untouched()
+      const note = findUneditedNote()
       if (!note) return undefined
-      for (const file of importedFiles.files) file.record(user, { noteId: note.id })
+      for (const file of importedFiles.files) file.storeRecord(user, { noteId: note.id })
       createPendingFiles(services).confirm(importedFiles.files.map(({ id }) => id))
       const summary = localize({ en: 'WeChat favorites', zh: '微信收藏导入' })
       beginVersion(services, note, 'edit', summary)
@@ -306,16 +314,16 @@ async function updateNote(
         importedFiles.files.map(({ id }) => id),
       )
       saveText(library, user, note, { ...text, title: item.title, origin }, note.version, 'edit', summary)
-      remember(context, favorite, note)
+      recordImport(context, favorite, note)
       return note
     })
     if (!saved) {
       await importedFiles.discard()
-      return keep()
+      return skipEdited()
     }
     const actor = { id: user.id, connectionId: null }
     realtime.publishNoteUpdated(saved, actor)
-    library.tellListed(actor, saved)
+    library.publishListItem(actor, saved)
     reportDamaged(favorite, importedFiles, item, localize)
     if (item.status === 'imported') item.status = 'updated'
     return importedFiles.files.length
@@ -326,43 +334,43 @@ async function updateNote(
   }
 }
 
-const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
+const hashNote = ({ title, contentFormat, content }: StoredNote) => hashContent(title, contentFormat, content)
 
-function remember({ services: { db } }: ImportContext, favorite: Favorite, note: StoredNote): void {
+function recordImport({ services: { db } }: ImportContext, favorite: Favorite, note: StoredNote): void {
   db.prepare(
     `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
      VALUES (?, ?, ?, ?, ?, ?)`,
-  ).run(note.node, sourceOf(favorite), favorite.id, favorite.state, stateOfNote(note), new Date().toISOString())
+  ).run(note.node, sourceOf(favorite), favorite.id, favorite.contentHash, hashNote(note), new Date().toISOString())
 }
 
-async function textOf(favorite: Favorite, places: ReadonlyMap<string, string>): Promise<ConvertedText> {
+async function convertFavorite(favorite: Favorite, places: ReadonlyMap<string, string>): Promise<ConvertedText> {
   const html = (await toHtml({ favorite, places })) as string
   return convertText({ text: html || '<p></p>', from: 'html', to: 'tiptap-json' })
 }
 
-function bringMedia(
+function importMedia(
   context: ImportContext,
   archive: Archive,
-  wanted: readonly { favorite: Favorite }[],
+  favorites: readonly { favorite: Favorite }[],
 ): Promise<ImportedFiles> {
-  const media = wanted.flatMap(({ favorite }) => favorite.parts.flatMap(({ media }) => media))
+  const media = favorites.flatMap(({ favorite }) => favorite.parts.flatMap(({ media }) => media))
   const titles = new Map(media.map(({ path, title }) => [path, title]))
-  const here = media.map(({ path }) => path).filter((path) => archive.entries.has(path))
-  return importFiles(context, here, async (path): Promise<ImportedFile> => {
+  const available = media.map(({ path }) => path).filter((path) => archive.entries.has(path))
+  return importFiles(context, available, async (path): Promise<ImportedFile> => {
     const entry = archive.entries.get(path)
     if (!entry) throw new ArchiveError(`missing: ${path}`)
     const filename = titles.get(path) || path.split('/').at(-1) || 'file'
-    const named = resolveMimeType('', filename)
-    if (entry.size > maxGuessSize) return { bytes: await entry.open(), filename, mimeType: named }
+    const declaredType = resolveMimeType('', filename)
+    if (entry.size > maxDetectedSize) return { bytes: await entry.open(), filename, mimeType: declaredType }
     const bytes = await entry.bytes()
-    const found = mediaTypeOf(bytes.toString('latin1', 0, 512))
-    if (!found) return { bytes, filename, mimeType: named }
-    const ending = `.${mediaEnding(found)}`
-    const isNamed = resolveMimeType('', filename) === found
+    const detectedType = mediaTypeOf(bytes.toString('latin1', 0, 512))
+    if (!detectedType) return { bytes, filename, mimeType: declaredType }
+    const extension = `.${mediaExtension(detectedType)}`
+    const hasRightExtension = resolveMimeType('', filename) === detectedType
     return {
       bytes,
-      mimeType: found,
-      filename: isNamed ? filename : filename.slice(0, -extname(filename).length || undefined) + ending,
+      mimeType: detectedType,
+      filename: hasRightExtension ? filename : filename.slice(0, -extname(filename).length || undefined) + extension,
     }
   })
 }

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import { JSONParser } from '@streamparser/json'
-import { isTimeWithinReach } from '@/lib/dateKeys'
+import { isSupportedTime } from '@/lib/dateKeys'
 import type { Archive } from '../../files/zip'
 import { type HttpError, invalid } from '../../httpError'
 import { createJsonMeter } from '../../requests/json'
 import type { Scheduler } from '../../scheduling/scheduler'
-import { type Json, listOf, nameIn, textOf } from '../looseJson'
+import { type Json, listOf, shortTextOf, textOf } from '../looseJson'
 
 export interface FavoritePart {
   kind: string
@@ -35,7 +35,7 @@ export interface Favorite {
   tags: string[]
   parts: FavoritePart[]
   /** Hash of the whole content. */
-  state: string
+  contentHash: string
 }
 
 /** Bytes of the list. */
@@ -66,33 +66,33 @@ const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/locat
 const maxTitleLength = 80
 
 /** A favorite whose messages are still being read. */
-interface Group {
-  server: string
-  local: string
+interface MessageGroup {
+  serverId: string
+  localId: string
   parts: FavoritePart[]
   createTime: unknown
   tags: Set<string>
 }
 
-interface List {
+interface FavoriteList {
   username: string
   account: string
-  groups: Map<string, Group>
+  groups: Map<string, MessageGroup>
 }
 
 /** Runs `piece` when the scheduler gives the user a turn. */
-type Schedule = <T>(piece: () => T) => Promise<T>
+type RunTask = <T>(piece: () => T) => Promise<T>
 
 /** Throws an `HttpError` that names the kind of archive if it has no favorites. */
 export async function readFavorites(archive: Archive, scheduler: Scheduler, userId: string): Promise<Favorite[]> {
-  const schedule: Schedule = (piece) => scheduler.runTask(userId, piece)
+  const runTask: RunTask = (piece) => scheduler.runTask(userId, piece)
   const names = [...archive.entries.keys()]
   for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {
     const entry = archive.entries.get(name)
     if (!entry || entry.size > maxTextSize) continue
     const text = await entry.bytes(maxTextSize)
     if (!text.includes('__favorites__')) continue
-    const list = await readList(text, await readMissing(archive), schedule)
+    const list = await readList(text, await readMissing(archive), runTask)
     if (!list) {
       throw invalid(
         'The list of favorites in this package is damaged. Please export it again.',
@@ -108,13 +108,13 @@ export async function readFavorites(archive: Archive, scheduler: Scheduler, user
       )
     }
     const favorites: Favorite[] = []
-    for (const group of list.groups.values()) favorites.push(await schedule(() => favoriteOf(group, list.account)))
+    for (const group of list.groups.values()) favorites.push(await runTask(() => toFavorite(group, list.account)))
     return favorites
   }
-  throw await refusalFor(archive, names)
+  throw await createRefusal(archive, names)
 }
 
-async function refusalFor(archive: Archive, names: readonly string[]): Promise<HttpError> {
+async function createRefusal(archive: Archive, names: readonly string[]): Promise<HttpError> {
   const refuse = (en: string, zh: string) => invalid(en, zh, 'OTHER_PACKAGE')
   if (names.some((name) => name.endsWith('messages.html'))) {
     return refuse(
@@ -132,8 +132,8 @@ async function refusalFor(archive: Archive, names: readonly string[]): Promise<H
     )
   }
   const manifest = archive.entries.get('manifest.json')
-  const isOwn = (await manifest?.bytes())?.includes('"packageKind"')
-  return isOwn
+  const isSornaPackage = (await manifest?.bytes())?.includes('"packageKind"')
+  return isSornaPackage
     ? refuse(
         'This is a package of sorna-note. Its import is called "Sorna package".',
         '这是 Sorna 数据包，请使用「Sorna 数据包」导入',
@@ -161,64 +161,64 @@ async function readMissing(archive: Archive): Promise<Map<string, number>> {
 async function readList(
   text: Buffer,
   missing: ReadonlyMap<string, number>,
-  schedule: Schedule,
-): Promise<List | undefined> {
-  const list: List = { username: '', account: '', groups: new Map() }
+  runTask: RunTask,
+): Promise<FavoriteList | undefined> {
+  const list: FavoriteList = { username: '', account: '', groups: new Map() }
   const meter = createJsonMeter(maxValues)
-  let isSound = true
+  let isValid = true
   const parser = new JSONParser({
     paths: ['$.messages.*', '$.account', '$.conversation.username'],
     keepStack: false,
   })
   parser.onError = () => {
-    isSound = false
+    isValid = false
   }
   parser.onValue = ({ value, key }) => {
-    meter.startOver()
-    if (key === 'account') list.account = nameIn(value)
-    else if (key === 'username') list.username = nameIn(value)
+    meter.resetCount()
+    if (key === 'account') list.account = shortTextOf(value)
+    else if (key === 'username') list.username = shortTextOf(value)
     else if (value && typeof value === 'object') group(list.groups, value as Json, missing)
   }
-  for (let at = 0; at < text.length && isSound; at += pieceSize) {
-    const piece = text.subarray(at, at + pieceSize)
-    await schedule(() => {
-      isSound &&= meter.fits(piece)
-      if (isSound) parser.write(piece)
+  for (let offset = 0; offset < text.length && isValid; offset += pieceSize) {
+    const piece = text.subarray(offset, offset + pieceSize)
+    await runTask(() => {
+      isValid &&= meter.fits(piece)
+      if (isValid) parser.write(piece)
     })
   }
-  return isSound && parser.isEnded ? list : undefined
+  return isValid && parser.isEnded ? list : undefined
 }
 
 /** Adds a message to its favorite: each text and each file is a separate message. */
-function group(groups: List['groups'], message: Json, missing: ReadonlyMap<string, number>): void {
-  const id = nameIn(message.id)
-  const [, local, server = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(id) ?? []
-  if (!local) return
-  const key = `${local}_${server}`
-  const known = groups.get(key) ?? { server, local, parts: [], createTime: undefined, tags: new Set() }
-  groups.set(key, known)
-  known.parts.push(partOf(message, kind, missing.get(id) ?? 0))
-  if (known.createTime === undefined && Number(message.createTime) > 0) known.createTime = message.createTime
-  for (const tag of tagsOf(message)) known.tags.add(tag)
+function group(groups: FavoriteList['groups'], message: Json, missing: ReadonlyMap<string, number>): void {
+  const id = shortTextOf(message.id)
+  const [, localId, serverId = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(id) ?? []
+  if (!localId) return
+  const key = `${localId}_${serverId}`
+  const existing = groups.get(key) ?? { serverId, localId, parts: [], createTime: undefined, tags: new Set() }
+  groups.set(key, existing)
+  existing.parts.push(toPart(message, kind, missing.get(id) ?? 0))
+  if (existing.createTime === undefined && Number(message.createTime) > 0) existing.createTime = message.createTime
+  for (const tag of tagsOf(message)) existing.tags.add(tag)
 }
 
-function favoriteOf({ server, local, parts, createTime, tags }: Group, account: string): Favorite {
+function toFavorite({ serverId, localId, parts, createTime, tags }: MessageGroup, account: string): Favorite {
   return {
     // The local id is only unique on one computer.
-    id: server === '0' ? `local:${local}` : server,
+    id: serverId === '0' ? `local:${localId}` : serverId,
     account,
     type: typeOf(parts),
     title: titleOf(parts),
     time: timeOf(createTime),
     tags: [...tags],
     parts,
-    state: createHash('sha256').update(JSON.stringify(parts)).digest('hex'),
+    contentHash: createHash('sha256').update(JSON.stringify(parts)).digest('hex'),
   }
 }
 
-function partOf(message: Json, kind: string, missing: number): FavoritePart {
+function toPart(message: Json, kind: string, missing: number): FavoritePart {
   const field = (name: string) => textOf(message[name])
-  const name = (key: string) => nameIn(message[key])
+  const name = (key: string) => shortTextOf(message[key])
   const sender = name('senderDisplayName')
   const coordinates = [name('locationLat'), name('locationLng')].filter(Boolean).join(', ')
   return {
@@ -235,9 +235,9 @@ function partOf(message: Json, kind: string, missing: number): FavoritePart {
     history: field('recordItem'),
     length: Number(message.voiceLength) || 0,
     media: listOf(message.offlineMedia).map((file) => ({
-      kind: nameIn(file.kind),
-      path: nameIn(file.path).replace(/^\.?\//, ''),
-      title: nameIn(file.title),
+      kind: shortTextOf(file.kind),
+      path: shortTextOf(file.path).replace(/^\.?\//, ''),
+      title: shortTextOf(file.title),
     })),
     missing,
   }
@@ -249,10 +249,10 @@ function typeOf(parts: readonly FavoritePart[]): string {
   const fallback = parts.find(({ kind }) => kind === 'fallback')
   if (fallback) return typeNames[fallback.type] ?? 'other'
   const files = parts.filter(({ kind }) => kind.startsWith('attachment'))
-  function isOfNote({ type, renderType }: FavoritePart): boolean {
+  function isFromNote({ type, renderType }: FavoritePart): boolean {
     return typesInNotes.has(`${type}/${renderType}`) || [17, 19, 22, 23, 29, 36].includes(type)
   }
-  if (files.some(isOfNote)) return 'note'
+  if (files.some(isFromNote)) return 'note'
   const link = files.map(({ linkType }) => linkTypes[linkType]).find(Boolean)
   if (link) return link
   if (files.some(({ type }) => type === 16)) return 'product'
@@ -266,8 +266,8 @@ function typeOf(parts: readonly FavoritePart[]): string {
 
 function titleOf(parts: readonly FavoritePart[]): string {
   const text = parts.find(({ kind }) => kind.startsWith('text'))
-  const written = text?.content || parts.map(({ title, content }) => title || content).find(Boolean) || ''
-  const line = written.split(/\r?\n/).find((one) => one.trim()) ?? ''
+  const fullText = text?.content || parts.map(({ title, content }) => title || content).find(Boolean) || ''
+  const line = fullText.split(/\r?\n/).find((one) => one.trim()) ?? ''
   return line.trim().slice(0, maxTitleLength)
 }
 
@@ -275,11 +275,11 @@ function timeOf(createTime: unknown): Date | undefined {
   const time = Number(createTime)
   if (!(time > 0)) return undefined
   const date = new Date(time < 1e11 ? time * 1000 : time)
-  return isTimeWithinReach(date.getTime()) ? date : undefined
+  return isSupportedTime(date.getTime()) ? date : undefined
 }
 
 function tagsOf({ tags }: Json): string[] {
   return Array.isArray(tags)
-    ? tags.map((tag) => nameIn(typeof tag === 'string' ? tag : (tag as Json | null)?.name).trim()).filter(Boolean)
+    ? tags.map((tag) => shortTextOf(typeof tag === 'string' ? tag : (tag as Json | null)?.name).trim()).filter(Boolean)
     : []
 }

@@ -3,36 +3,36 @@ import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import type { Favorite, FavoritePart } from './read'
 
 /** Returns the new URL of a file in the package. undefined: it is missing. */
-type MediaPlace = (path: string) => string | undefined
+type FindMediaUrl = (path: string) => string | undefined
 
 /* Runs in the worker thread of `favorites/index.ts`, since chat histories may be very long. */
 
 const maxDepth = 5
-const kinds: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
+const placeholders: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
 
-export function favoriteToHtml({ parts }: Favorite, place: MediaPlace): string {
+export function favoriteToHtml({ parts }: Favorite, findMediaUrl: FindMediaUrl): string {
   const sources = new Set(parts.flatMap(({ from, sender }) => [from, sender]).filter(Boolean))
   const source = sources.size > 0 ? `<p><em>${escapeHtml([...sources].join(' · '))}</em></p>` : ''
-  return parts.map((part) => partToHtml(part, place)).join('') + source
+  return parts.map((part) => partToHtml(part, findMediaUrl)).join('') + source
 }
 
-function partToHtml(part: FavoritePart, place: MediaPlace): string {
+function partToHtml(part: FavoritePart, findMediaUrl: FindMediaUrl): string {
   const { kind, renderType, title, content, url, history, media } = part
-  if (kind.startsWith('text')) return paragraphs(content)
+  if (kind.startsWith('text')) return toParagraphs(content)
   const files = media
     .filter(({ kind }) => kind !== 'video_thumb' || !media.some(({ kind }) => kind === 'video'))
-    .map((file) => mediaToHtml(file.kind, place(file.path), file.title || title))
+    .map((file) => mediaToHtml(file.kind, findMediaUrl(file.path), file.title || title))
     .join('')
   if (kind === 'chat_history') {
     const items = history && historyToHtml(history)
-    return `<p><strong>${escapeHtml(title)}</strong></p>${items || paragraphs(content)}${files}`
+    return `<p><strong>${escapeHtml(title)}</strong></p>${items || toParagraphs(content)}${files}`
   }
-  if (part.place && renderType === 'location') return paragraphs(`📍 ${part.place}`) + files
+  if (part.place && renderType === 'location') return toParagraphs(`📍 ${part.place}`) + files
   // "[图片]" is a placeholder for the picture.
   const text = content === title || /^\[[^\]]{1,8}\]$/.test(content) ? '' : content
-  if (url) return `<p><a href="${escapeHtml(url)}">${escapeHtml(title || url)}</a></p>${paragraphs(text)}${files}`
-  if (files) return files + paragraphs(text)
-  return paragraphs([title, text].filter(Boolean).join('\n') || content)
+  if (url) return `<p><a href="${escapeHtml(url)}">${escapeHtml(title || url)}</a></p>${toParagraphs(text)}${files}`
+  if (files) return files + toParagraphs(text)
+  return toParagraphs([title, text].filter(Boolean).join('\n') || content)
 }
 
 function mediaToHtml(kind: string, address: string | undefined, title: string): string {
@@ -43,7 +43,7 @@ function mediaToHtml(kind: string, address: string | undefined, title: string): 
   return `<p><a href="${address}">${kind === 'voice' ? '🔊' : '📎'} ${name}</a></p>`
 }
 
-function paragraphs(text: string): string {
+function toParagraphs(text: string): string {
   if (!text.trim()) return ''
   return text
     .split(/\r?\n/)
@@ -54,30 +54,30 @@ function paragraphs(text: string): string {
 /** The messages of a chat, with author and time. '' if the XML is unreadable. */
 function historyToHtml(xml: string, depth = 0): string {
   if (depth > maxDepth || /<!(?:DOCTYPE|ENTITY)/i.test(xml)) return ''
-  const root = parseFragment(asMarkup(xml))
+  const root = parseFragment(xmlToHtml(xml))
   return findAll(root, 'dataitem')
     .map((item) => {
       const field = (name: string) => textIn(findAll(item, name)[0])
       const type = item.attrs.find(({ name }) => name === 'datatype')?.value ?? field('datatype')
       const author = [field('sourcename'), field('sourcetime')].filter(Boolean).join(' · ')
-      const place = [field('poiname'), field('label')].filter(Boolean).join(' · ')
+      const location = [field('poiname'), field('label')].filter(Boolean).join(' · ')
       const nested = findAll(item, 'recordxml')[0]
-      const inside = nested && historyToHtml(textIn(nested) || '', depth + 1)
+      const nestedHtml = nested && historyToHtml(textIn(nested) || '', depth + 1)
       const link = field('link')
       const texts = [field('datatitle'), field('datadesc')].filter(
         (one, index, all) => one && all.indexOf(one) === index,
       )
       const message = /^https?:\/\//i.test(link)
         ? `<p><a href="${escapeHtml(link)}">${escapeHtml(texts.join(' ') || link)}</a></p>`
-        : paragraphs([kinds[type], ...texts, place].filter(Boolean).join('\n'))
-      const all = message + (inside || '')
+        : toParagraphs([placeholders[type], ...texts, location].filter(Boolean).join('\n'))
+      const all = message + (nestedHtml || '')
       return all && `${author && `<p><strong>${escapeHtml(author)}</strong></p>`}<blockquote>${all}</blockquote>`
     })
     .join('')
 }
 
 /** Converts XML for the HTML parser. Prefixes element names, so that none has a meaning in HTML. */
-function asMarkup(xml: string): string {
+function xmlToHtml(xml: string): string {
   return xml
     .replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, (_, text: string) => escapeHtml(text))
     .replace(/<\?[^>]*\?>/g, '')

@@ -21,7 +21,7 @@ export interface StoredChange extends Pick<Change, 'kind' | 'thing'> {
   after: Record<string, unknown>
 }
 
-export function recorder(db: Database, batchId: string): (change: Change) => void {
+export function createChangeRecorder(db: Database, batchId: string): (change: Change) => void {
   const insert = db.prepare(
     'INSERT INTO import_changes (batchId, position, kind, thing, before, after) VALUES (?, ?, ?, ?, ?, ?)',
   )
@@ -32,16 +32,19 @@ export function recorder(db: Database, batchId: string): (change: Change) => voi
   }
 }
 
-/** The latest changes of a batch, newest first. `below`: only those before this position. */
-export function lastChanges(
+/** The latest changes of a batch, newest first. `beforePosition`: only those before this position. */
+export function readLatestChanges(
   db: Database,
   batchId: string,
   count: number,
-  below = Number.MAX_SAFE_INTEGER,
+  beforePosition = Number.MAX_SAFE_INTEGER,
 ): StoredChange[] {
   const rows = db
     .prepare('SELECT * FROM import_changes WHERE batchId = ? AND position < ? ORDER BY position DESC LIMIT ?')
-    .all(batchId, below, count) as (Omit<StoredChange, 'before' | 'after'> & { before: Buffer | null; after: string })[]
+    .all(batchId, beforePosition, count) as (Omit<StoredChange, 'before' | 'after'> & {
+    before: Buffer | null
+    after: string
+  })[]
   return rows.map(({ before, after, ...change }) => ({
     ...change,
     before: before && parseStoredJson(inflateSync(before).toString()),

@@ -115,7 +115,7 @@ export function createPackageImports(services: Services, library: Library) {
     })
     const plan = await writePackage(services, library, pendingFiles, opened, options, batchId, onProgress).catch(
       async (error: unknown) => {
-        await history.giveUp(user, batchId, options.localize, errorTextOf(error)).catch((rollbackError) => {
+        await history.rollBackFailed(user, batchId, options.localize, errorTextOf(error)).catch((rollbackError) => {
           console.error('A failed import will be rolled back at the next start:', rollbackError)
         })
         throw error
@@ -147,7 +147,7 @@ export function createPackageImports(services: Services, library: Library) {
         counts: opened.manifest.counts,
         formatStats: opened.manifest.formatStats,
         sync: describeSync(opened, options),
-        permissions: inspectMembers(library, opened, options, plan.raised),
+        permissions: inspectMembers(library, opened, options, plan.movedUpCount),
       },
     }
   }

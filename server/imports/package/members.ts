@@ -5,7 +5,7 @@ import { isUuid, type Localize, type LocalizedText } from '../../httpError'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
-import { holds } from '../../rights/access'
+import { includesRight } from '../../rights/access'
 import type { Database, NodeKey, Principal, Resource, Right, SignedInUser } from '../../types'
 import type { Change } from './changes'
 import type { ImportOptions, Step } from './plan'
@@ -24,18 +24,18 @@ export const tooDeepForMembers: LocalizedText = {
   en: 'Folders of the package lie deeper in each other than they can here, so its members can’t be restored.',
   zh: '数据包中的目录层级过深，无法恢复成员与权限',
 }
-const maxNamed = 50
+const maxNamedFolders = 50
 /** Names of inaccessible folders in the list of members, for all members together. */
-const maxClosedNamed = 1000
+const maxClosedFolderNames = 1000
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
-const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
+const grantableRights: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
 /** Lists the members in the package, and suggests an account of this server for each. */
 export function inspectMembers(
   { db, access }: Library,
   { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
   { user, space, localize }: { user: SignedInUser; space: Resource; localize: Localize },
-  raised: number,
+  movedUpCount: number,
 ): PackagePermissionInspection {
   if (!permissions) return { included: false }
   const names = new Map(nodes.map(({ kind, record }) => [record.id, kind === 'notebook' ? record.name : '']))
@@ -48,20 +48,20 @@ export function inspectMembers(
             en: 'Only those who manage the workspace can restore members.',
             zh: '只有工作区管理者可以恢复成员与权限',
           })
-        : raised > 0
+        : movedUpCount > 0
           ? localize(tooDeepForMembers)
           : undefined
-  const shutOut = groupBy(
+  const exclusions = groupBy(
     notebookGrants.filter(({ right }) => right === 'none'),
     ({ sourceUserId }) => sourceUserId,
   )
-  const byEmail = db.prepare(
+  const findByEmail = db.prepare(
     'SELECT id, username, displayName FROM users WHERE email = ? COLLATE NOCASE AND isDisabled = 0 LIMIT 2',
   )
-  const byName = db.prepare('SELECT id, username, displayName FROM users WHERE username = ? AND isDisabled = 0')
+  const findByUsername = db.prepare('SELECT id, username, displayName FROM users WHERE username = ? AND isDisabled = 0')
   // If the workspace has other members, users outside it may have been removed, so they aren't suggested.
-  const team = space.workspaceId === null ? [] : access.membersOf(space.workspaceId)
-  const isExpected = ({ id }: Account) => team.length <= 1 || team.includes(id)
+  const currentMembers = space.workspaceId === null ? [] : access.membersOf(space.workspaceId)
+  const canBeSuggested = ({ id }: Account) => currentMembers.length <= 1 || currentMembers.includes(id)
   let namedFolders = 0
   return {
     included: true,
@@ -73,20 +73,22 @@ export function inspectMembers(
       workspaceMembers: principals.filter(({ workspaceRole }) => workspaceRole).length,
       notebookMembers: notebookGrants.length,
     },
-    principals: principals.map((known) => {
-      const grants = shutOut.get(known.sourceUserId) ?? []
-      const closed = new Set(grants.map(({ notebookId }) => notebookId))
-      const closedFolders = [...closed].flatMap((id) => names.get(id) ?? []).slice(0, maxClosedNamed - namedFolders)
+    principals: principals.map((sourceMember) => {
+      const grants = exclusions.get(sourceMember.sourceUserId) ?? []
+      const closedIds = new Set(grants.map(({ notebookId }) => notebookId))
+      const closedFolders = [...closedIds]
+        .flatMap((id) => names.get(id) ?? [])
+        .slice(0, maxClosedFolderNames - namedFolders)
       namedFolders += closedFolders.length
-      const principal = { ...known, ...(closedFolders.length > 0 && { closedFolders }) }
+      const principal = { ...sourceMember, ...(closedFolders.length > 0 && { closedFolders }) }
       // Reveals no accounts to users who may not restore members.
-      const found = reason ? [] : ((principal.email ? byEmail.all(principal.email) : []) as Account[])
-      if (found.length > 1) return { ...principal, match: 'ambiguous' }
-      const named = reason ? undefined : (byName.get(principal.username) as Account | undefined)
-      const suggestedTarget = found[0] ?? named
+      const emailMatches = reason ? [] : ((principal.email ? findByEmail.all(principal.email) : []) as Account[])
+      if (emailMatches.length > 1) return { ...principal, match: 'ambiguous' }
+      const usernameMatch = reason ? undefined : (findByUsername.get(principal.username) as Account | undefined)
+      const suggestedTarget = emailMatches[0] ?? usernameMatch
       if (!suggestedTarget) return { ...principal, match: 'none' }
-      if (!isExpected(suggestedTarget)) return { ...principal, match: 'absent' }
-      return { ...principal, match: found[0] ? 'email' : 'username', suggestedTarget }
+      if (!canBeSuggested(suggestedTarget)) return { ...principal, match: 'absent' }
+      return { ...principal, match: emailMatches[0] ? 'email' : 'username', suggestedTarget }
     }),
   }
 }
@@ -102,18 +104,18 @@ export function openFolderWarnings(
     `SELECT 1 FROM notebooks WHERE id = substr(@key, length('notebook:') + 1) AND (passwordHash IS NOT NULL
        OR EXISTS (SELECT 1 FROM node_grants WHERE node = @key AND right = 'none'))`,
   )
-  const made: PackageNotebook[] = []
+  const createdFolders: PackageNotebook[] = []
   const merged: PackageNotebook[] = []
   for (const { node, action, key } of steps) {
     if (node.kind !== 'notebook' || !node.record.wasClosed) continue
-    if (action === 'create') made.push(node.record)
+    if (action === 'create') createdFolders.push(node.record)
     else if (mode === 'merge' && action === 'keep' && !isClosedHere.get({ key })) merged.push(node.record)
   }
 
-  function warn(type: string, folders: typeof made, en: string, zh: string): PackageWarning[] {
-    const names = folders.slice(0, maxNamed).map(({ name }) => name)
+  function createWarning(type: string, folders: typeof createdFolders, en: string, zh: string): PackageWarning[] {
+    const names = folders.slice(0, maxNamedFolders).map(({ name }) => name)
     if (names.length === 0) return []
-    const rest = folders.length > maxNamed ? ` +${folders.length - maxNamed}` : ''
+    const rest = folders.length > maxNamedFolders ? ` +${folders.length - maxNamedFolders}` : ''
     const message = localize({
       en: `${en} “${names.join('”, “')}”${rest}`,
       zh: `${zh}「${names.join('」「')}」${rest}`,
@@ -121,28 +123,28 @@ export function openFolderWarnings(
     return [{ type, message }]
   }
 
-  const locked = warn(
+  const warnings = createWarning(
     'password-lost',
-    made.filter(({ wasClosed }) => wasClosed === 'password'),
+    createdFolders.filter(({ wasClosed }) => wasClosed === 'password'),
     'These folders had a password, which packages don’t contain. They are open until you set a new one:',
     '以下文件夹原有密码，数据包不包含密码，导入后需重新设置，否则可直接打开：',
   )
   const isShared = space.workspaceId !== null
-  locked.push(
-    ...warn(
+  warnings.push(
+    ...createWarning(
       'closed-folder',
       merged.filter(({ wasClosed }) => isShared || wasClosed === 'password'),
       'These folders had a password, or were closed to some members. Their content is merged into folders of the same name, which are open here:',
       '以下文件夹原先对部分人关闭或设有密码，其内容将并入此处同名的开放文件夹：',
     ),
   )
-  if (!isShared) return locked
+  if (!isShared) return warnings
 
-  const closed = made.filter(({ wasClosed }) => wasClosed === 'members')
+  const closed = createdFolders.filter(({ wasClosed }) => wasClosed === 'members')
   if (dryRun && permissions && access.may(user, 'manage', space)) {
     return [
-      ...locked,
-      ...warn(
+      ...warnings,
+      ...createWarning(
         'closed-folder',
         closed,
         'Some members could not open these folders. Here they stay closed only to those whose accounts you choose in the next step:',
@@ -162,8 +164,8 @@ export function openFolderWarnings(
   }
 
   return [
-    ...locked,
-    ...warn(
+    ...warnings,
+    ...createWarning(
       'closed-folder',
       closed.filter((folder) => !isRestored(folder)),
       'Some members could not open these folders. Here, everybody in the workspace can:',
@@ -184,13 +186,13 @@ interface Grant {
 interface MembersPlan {
   members: { userId: string; role: WorkspaceRole }[]
   /** Grants on new nodes. Stored in the same transaction as the node, which is therefore never open to others. */
-  onNew: ReadonlyMap<NodeKey, readonly Grant[]>
+  newNodeGrants: ReadonlyMap<NodeKey, readonly Grant[]>
   /** Grants on existing nodes. These only ever add rights. */
-  onExisting: { resource: Resource; grant: Grant }[]
+  existingNodeGrants: { resource: Resource; grant: Grant }[]
 }
 
 /** The resource for a node of the package, existing or to be created. */
-interface Arrived {
+interface ImportedResource {
   resource: Resource & { node: NodeKey }
   /** For new resources: the nearest existing node above. undefined: the resource exists already. */
   above?: NodeKey | null
@@ -207,77 +209,77 @@ export function planMembers(
   { principals, notebookGrants, noteGrants = [] }: PackagePermissions,
   mappings: Readonly<Record<string, unknown>>,
   space: Resource,
-  find: (sourceId: string) => Arrived | undefined,
+  find: (sourceId: string) => ImportedResource | undefined,
 ): MembersPlan {
   const findUser = db.prepare('SELECT id FROM users WHERE id = ? AND isDisabled = 0').pluck()
-  function accountOf(sourceUserId: string): string | undefined {
+  function findAccount(sourceUserId: string): string | undefined {
     const id = Object.hasOwn(mappings, sourceUserId) ? mappings[sourceUserId] : undefined
     return isUuid(id) ? (findUser.get(id) as string | undefined) : undefined
   }
-  const known = new Set(space.workspaceId === null ? [] : access.membersOf(space.workspaceId))
+  const memberIds = new Set(space.workspaceId === null ? [] : access.membersOf(space.workspaceId))
   const members = principals.flatMap(({ sourceUserId, workspaceRole }) => {
-    const userId = accountOf(sourceUserId)
-    if (!userId || known.has(userId) || !workspaceRole || !roles.includes(workspaceRole)) return []
+    const userId = findAccount(sourceUserId)
+    if (!userId || memberIds.has(userId) || !workspaceRole || !roles.includes(workspaceRole)) return []
     return { userId, role: workspaceRole === 'owner' ? ('admin' as const) : workspaceRole }
   })
   const grants = [
     ...notebookGrants.map((grant) => ({ ...grant, sourceId: grant.notebookId })),
     ...noteGrants.map((grant) => ({ ...grant, sourceId: grant.noteId })),
   ]
-  const onNew = new Map<NodeKey, Grant[]>()
-  const onExisting: MembersPlan['onExisting'] = []
-  for (const { sourceUserId, sourceId, right, ...may } of grants) {
-    const userId = accountOf(sourceUserId)
+  const newNodeGrants = new Map<NodeKey, Grant[]>()
+  const existingNodeGrants: MembersPlan['existingNodeGrants'] = []
+  for (const { sourceUserId, sourceId, right, ...flags } of grants) {
+    const userId = findAccount(sourceUserId)
     const { resource, above } = find(String(sourceId)) ?? {}
     // Grants never apply to the importing user, who could lose access.
-    if (!userId || userId === user.id || !resource || !grantable.includes(right)) continue
+    if (!userId || userId === user.id || !resource || !grantableRights.includes(right)) continue
     const grant: Grant = {
       userId,
       node: resource.node,
       right,
-      mayDownload: may.mayDownload ? 1 : 0,
-      mayReshare: may.mayReshare ? 1 : 0,
+      mayDownload: flags.mayDownload ? 1 : 0,
+      mayReshare: flags.mayReshare ? 1 : 0,
     }
     if (above !== undefined) {
-      if (above && access.isShutOut(userId, above)) continue
-      const own = onNew.get(resource.node) ?? []
-      own.push(grant)
-      onNew.set(resource.node, own)
-    } else if (!known.has(userId) && right !== 'none') {
+      if (above && access.isDenied(userId, above)) continue
+      const nodeGrants = newNodeGrants.get(resource.node) ?? []
+      nodeGrants.push(grant)
+      newNodeGrants.set(resource.node, nodeGrants)
+    } else if (!memberIds.has(userId) && right !== 'none') {
       // The rights of current members on existing nodes stay as they are.
-      onExisting.push({ resource, grant })
+      existingNodeGrants.push({ resource, grant })
     }
   }
-  return { members, onNew, onExisting }
+  return { members, newNodeGrants, existingNodeGrants }
 }
 
 /** Adds members. Call in the last transaction, when all restrictions are stored. */
-export function addMember(
+export function addMembers(
   { db, access }: Library,
   { workspaceId }: Resource,
-  { members, onExisting }: MembersPlan,
-  record: (change: Change) => void,
+  { members, existingNodeGrants }: MembersPlan,
+  recordChange: (change: Change) => void,
 ): void {
   const insert = db.prepare(
     'INSERT OR IGNORE INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES (?, ?, ?, ?)',
   )
   for (const { userId, role } of members) {
     if (insert.run(workspaceId, userId, role, serverTimestamp()).changes === 0) continue
-    record({ kind: 'member', thing: userId, before: null, after: { role } })
+    recordChange({ kind: 'member', thing: userId, before: null, after: { role } })
   }
   const findGrant = db.prepare(
     'SELECT 1 FROM node_grants WHERE userId = ? AND node IN (SELECT value FROM json_each(?)) LIMIT 1',
   )
-  const wanted = onExisting.filter(
+  const grantsToAdd = existingNodeGrants.filter(
     ({ resource, grant }) =>
       !findGrant.get(grant.userId, JSON.stringify(access.pathOf(resource.node))) &&
       grant.right !== 'none' &&
-      !holds(access.rightsOn({ id: grant.userId }, resource)?.right, grant.right),
+      !includesRight(access.rightsOn({ id: grant.userId }, resource)?.right, grant.right),
   )
   // Stored after all checks, so that one grant of the package doesn't prevent another.
-  for (const { grant } of wanted) {
+  for (const { grant } of grantsToAdd) {
     const { userId, node, ...after } = grant
-    if (storeGrant(db, grant)) record({ kind: 'grant', thing: `${userId} ${node}`, before: null, after })
+    if (storeGrant(db, grant)) recordChange({ kind: 'grant', thing: `${userId} ${node}`, before: null, after })
   }
 }
 

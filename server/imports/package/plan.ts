@@ -13,7 +13,7 @@ import { isSameSpace, maxDepth, notebookKey, noteKey, pathOf } from '../../notes
 import type { PackageFile } from '../../packageFormat'
 import { shortName } from '../../requests/input'
 import type { NodeKey, Resource, SignedInUser } from '../../types'
-import { folderStateOf, type OpenedPackage, type PackageNode, stateOf } from './read'
+import { hashContent, hashFolder, type OpenedPackage, type PackageNode } from './read'
 
 export interface ImportOptions {
   user: SignedInUser
@@ -43,14 +43,14 @@ export interface Step {
 export interface Plan {
   steps: ReadonlyMap<NodeKey, Step>
   /** Existing files with the same content, by their id in the package. */
-  filesHere: ReadonlyMap<string, string>
-  filesNeeded: PackageFile[]
+  existingFiles: ReadonlyMap<string, string>
+  newFiles: PackageFile[]
   /** Limited to `maxConflicts`; `conflictCount` is the total. */
   conflicts: PackageConflictEntry[]
   conflictCount: number
   warnings: PackageWarning[]
   /** Number of nodes that are moved up, since they would be too deep. */
-  raised: number
+  movedUpCount: number
   counts: PackageCounts
 }
 
@@ -88,15 +88,15 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
   /** The nodes to create, with their level and parent. */
   const created = new Map<NodeKey, { level: number; parent: NodeKey | null }>()
   const root = mode === 'sync' ? null : (options.target?.node ?? null)
-  const takenAt = takenNames(library, options)
-  const openParents = new Map<NodeKey, boolean>()
-  const levelsHere = new Map<NodeKey | null, number>()
+  const namesBelow = createNameRegistry(library, options)
+  const writableParents = new Map<NodeKey, boolean>()
+  const existingLevels = new Map<NodeKey | null, number>()
   let skipped = 0
-  let raised = 0
+  let movedUpCount = 0
 
   const isLocked = (notebookId: string | null) => notebookId !== null && locked.has(notebookId)
 
-  function report(action: string, sourceId: string, originalName: string, importedName?: string): void {
+  function reportConflict(action: string, sourceId: string, originalName: string, importedName?: string): void {
     conflictCount += 1
     if (conflictCount > maxConflicts) return
     conflicts.push({
@@ -108,16 +108,17 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
   }
 
   /** Whether the user may add nodes below an existing one. */
-  function isOpen(parent: NodeKey): boolean {
-    const known = openParents.get(parent) ?? access.may(user, 'write', { ...options.space, node: parent })
-    openParents.set(parent, known)
-    return known
+  function isWritable(parent: NodeKey): boolean {
+    const isParentWritable =
+      writableParents.get(parent) ?? access.may(user, 'write', { ...options.space, node: parent })
+    writableParents.set(parent, isParentWritable)
+    return isParentWritable
   }
 
   function levelOf(key: NodeKey | null): number {
-    const known = (key ? created.get(key)?.level : 0) ?? levelsHere.get(key)
-    const level = known ?? pathOf(db, key).length
-    if (known === undefined) levelsHere.set(key, level)
+    const cachedLevel = (key ? created.get(key)?.level : 0) ?? existingLevels.get(key)
+    const level = cachedLevel ?? pathOf(db, key).length
+    if (cachedLevel === undefined) existingLevels.set(key, level)
     return level
   }
 
@@ -126,20 +127,20 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
     return { node, action: 'skip', key: node.key, parent: null, name: nameOf(node) }
   }
 
-  function create(node: PackageNode, wanted: NodeKey | null): Step {
-    const above = wanted === null ? undefined : created.get(wanted)
+  function create(node: PackageNode, requestedParent: NodeKey | null): Step {
+    const parentEntry = requestedParent === null ? undefined : created.get(requestedParent)
     // Packages may contain trees from before the limit. Deeper nodes are added to the last parent that allows it.
-    const isTooDeep = above !== undefined && above.level > maxDepth
-    const parent = isTooDeep ? above.parent : wanted
-    if (isTooDeep) raised += 1
-    const own = nameOf(node)
-    const isAmongOthers = parent === null || !created.has(parent)
-    if (parent !== null && isAmongOthers && !isOpen(parent)) return skip(node)
-    let name = own
-    if (isAmongOthers && (node.kind === 'notebook' || mode === 'merge')) {
-      name = takenAt(parent, node.kind).take(own)
-      if (name !== own) {
-        report(node.kind === 'note' ? 'rename-note' : 'rename-root', node.record.id, own, name)
+    const isTooDeep = parentEntry !== undefined && parentEntry.level > maxDepth
+    const parent = isTooDeep ? parentEntry.parent : requestedParent
+    if (isTooDeep) movedUpCount += 1
+    const originalName = nameOf(node)
+    const hasExistingSiblings = parent === null || !created.has(parent)
+    if (parent !== null && hasExistingSiblings && !isWritable(parent)) return skip(node)
+    let name = originalName
+    if (hasExistingSiblings && (node.kind === 'notebook' || mode === 'merge')) {
+      name = namesBelow(parent, node.kind).reserve(originalName)
+      if (name !== originalName) {
+        reportConflict(node.kind === 'note' ? 'rename-note' : 'rename-root', node.record.id, originalName, name)
         if (node.kind === 'note') counts.renamedNotes += 1
       }
     }
@@ -152,11 +153,11 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
   /** Merges folders into existing ones of the same name, each of which is used once. */
   function merge(node: PackageNode, parent: NodeKey | null): Step {
     if (node.kind === 'notebook' && (parent === null || !created.has(parent))) {
-      const known = takenAt(parent, 'notebook').reuse(node.record.name)
-      if (known) {
+      const existingId = namesBelow(parent, 'notebook').reuse(node.record.name)
+      if (existingId) {
         counts.mergedNotebooks += 1
-        report('merge-directory', node.record.id, node.record.name)
-        return { node, action: 'keep', key: notebookKey(known), parent, name: node.record.name }
+        reportConflict('merge-directory', node.record.id, node.record.name)
+        return { node, action: 'keep', key: notebookKey(existingId), parent, name: node.record.name }
       }
     }
     return create(node, parent)
@@ -164,40 +165,43 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
 
   function sync(node: PackageNode, parent: NodeKey | null): Step {
     const origin = origins.get(node.record.id)
-    const own = nameOf(node)
-    const here =
+    const originalName = nameOf(node)
+    const existing =
       origin && (node.kind === 'note' ? library.find(origin.node.slice(5)) : findNotebook(db, origin.node.slice(9)))
-    const isGone = here && ('isTrashed' in here ? here.isTrashed : here.isDeleted)
-    if (!origin || !here || isGone) {
+    const wasDeleted = existing && ('isTrashed' in existing ? existing.isTrashed : existing.isDeleted)
+    if (!origin || !existing || wasDeleted) {
       const step = create(node, parent)
       if (step.action === 'skip') return step
-      if (here) counts.recreatedResources += 1
-      report(node.kind === 'note' ? 'sync-create-note' : 'sync-create-directory', node.record.id, own)
+      if (existing) counts.recreatedResources += 1
+      reportConflict(node.kind === 'note' ? 'sync-create-note' : 'sync-create-directory', node.record.id, originalName)
       return step
     }
-    const step = { node, key: here.node, parent: here.treeParent, name: own }
-    const folder = 'isTrashed' in here ? here.notebookId : here.id
-    const isHidden = isLocked(folder)
+    const step = { node, key: existing.node, parent: existing.treeParent, name: originalName }
+    const folder = 'isTrashed' in existing ? existing.notebookId : existing.id
+    const isInLockedFolder = isLocked(folder)
     if (sourceState(node) === origin.sourceState) {
       if (node.kind === 'note') counts.unchangedNotes += 1
-      return { ...step, action: isHidden && node.kind === 'notebook' ? 'skip' : 'keep' }
+      return { ...step, action: isInLockedFolder && node.kind === 'notebook' ? 'skip' : 'keep' }
     }
-    const now = 'isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : folderStateOf(here)
-    const mayChange = access.may(user, 'maintain', here) && !('isTrashed' in here && here.isLocked)
-    if (isHidden || !mayChange || now !== origin.storedState) {
+    const currentState =
+      'isTrashed' in existing
+        ? hashContent(existing.title, existing.contentFormat, existing.content)
+        : hashFolder(existing)
+    const mayChange = access.may(user, 'maintain', existing) && !('isTrashed' in existing && existing.isLocked)
+    if (isInLockedFolder || !mayChange || currentState !== origin.storedState) {
       counts.localConflicts += 1
-      report('sync-local-conflict', node.record.id, own)
-      return { ...step, action: isHidden && node.kind === 'notebook' ? 'skip' : 'keep' }
+      reportConflict('sync-local-conflict', node.record.id, originalName)
+      return { ...step, action: isInLockedFolder && node.kind === 'notebook' ? 'skip' : 'keep' }
     }
     counts[node.kind === 'note' ? 'updatedNotes' : 'updatedNotebooks'] += 1
-    report(node.kind === 'note' ? 'sync-update-note' : 'sync-update-directory', node.record.id, own)
+    reportConflict(node.kind === 'note' ? 'sync-update-note' : 'sync-update-directory', node.record.id, originalName)
     return { ...step, action: 'update' }
   }
 
-  const planned = { 'new-root': create, 'into-target': create, merge, sync }[mode]
+  const planNode = { 'new-root': create, 'into-target': create, merge, sync }[mode]
   for (const node of opened.nodes) {
     const above = node.record.parent ? steps.get(node.record.parent) : undefined
-    steps.set(node.key, above?.action === 'skip' ? skip(node) : planned(node, above?.key ?? root))
+    steps.set(node.key, above?.action === 'skip' ? skip(node) : planNode(node, above?.key ?? root))
   }
   if (skipped > 0) {
     const message = localize({
@@ -207,45 +211,45 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
     warnings.push({ type: 'locked-folder', message })
   }
 
-  if (raised > 0) {
+  if (movedUpCount > 0) {
     const message = localize({
-      en: `Folders and notes can lie in each other up to ${maxDepth} levels deep. What lies deeper comes into the last of them: ${raised}.`,
-      zh: `文件夹和笔记最多可嵌套 ${maxDepth} 层，更深的内容将放入最后一层：${raised} 项`,
+      en: `Folders and notes can lie in each other up to ${maxDepth} levels deep. What lies deeper comes into the last of them: ${movedUpCount}.`,
+      zh: `文件夹和笔记最多可嵌套 ${maxDepth} 层，更深的内容将放入最后一层：${movedUpCount} 项`,
     })
     warnings.push({ type: 'too-deep', message })
   }
 
-  const { filesHere, filesNeeded } = planFiles()
-  counts.attachments = filesNeeded.length
+  const { existingFiles, newFiles } = planFiles()
+  counts.attachments = newFiles.length
   counts.tags = opened.tags.size
-  return { steps, filesHere, filesNeeded, conflicts, conflictCount, warnings, raised, counts }
+  return { steps, existingFiles, newFiles, conflicts, conflictCount, warnings, movedUpCount, counts }
 
   function planFiles() {
-    const filesHere = new Map<string, string>()
-    const filesNeeded: PackageFile[] = []
-    const isShown = new Set<string>()
+    const existingFiles = new Map<string, string>()
+    const newFiles: PackageFile[] = []
+    const shownFileIds = new Set<string>()
     for (const { node, action } of steps.values()) {
       if (node.kind === 'note' && (action === 'create' || action === 'update')) {
-        for (const id of node.record.files) isShown.add(id)
+        for (const id of node.record.files) shownFileIds.add(id)
       }
     }
-    const findHere = db.prepare('SELECT hash FROM attachments WHERE id = ?').pluck()
+    const findHash = db.prepare('SELECT hash FROM attachments WHERE id = ?').pluck()
     for (const file of opened.files.values()) {
-      const here = origins.get(file.id)?.node.slice(5)
-      const isSame = here && findHere.get(here) === file.sha256 && access.mayReadFile(user, here)
-      if (isSame) filesHere.set(file.id, here)
-      if (isSame || file.isMissing) continue
-      const holder = file.noteId ? steps.get(noteKey(file.noteId))?.action : undefined
-      if (!isShown.has(file.id) && holder !== 'create' && !(file.isDirect && !file.noteId)) continue
-      filesNeeded.push(file)
-      if (here) report('sync-replace-attachment', file.id, file.filename)
+      const existingId = origins.get(file.id)?.node.slice(5)
+      const isUnchanged = existingId && findHash.get(existingId) === file.sha256 && access.mayReadFile(user, existingId)
+      if (isUnchanged) existingFiles.set(file.id, existingId)
+      if (isUnchanged || file.isMissing) continue
+      const noteAction = file.noteId ? steps.get(noteKey(file.noteId))?.action : undefined
+      if (!shownFileIds.has(file.id) && noteAction !== 'create' && !(file.isDirect && !file.noteId)) continue
+      newFiles.push(file)
+      if (existingId) reportConflict('sync-replace-attachment', file.id, file.filename)
     }
-    return { filesHere, filesNeeded }
+    return { existingFiles, newFiles }
   }
 }
 
 /** Corrects the plan's report for a node that was changed since planning, and is therefore not updated. */
-export function noteConflict(plan: Plan, { kind, record }: PackageNode): void {
+export function recordLocalConflict(plan: Plan, { kind, record }: PackageNode): void {
   const { localConflicts = 0, updatedNotes = 0, updatedNotebooks = 0 } = plan.counts
   const updated = kind === 'note' ? { updatedNotes: updatedNotes - 1 } : { updatedNotebooks: updatedNotebooks - 1 }
   Object.assign(plan.counts, { localConflicts: localConflicts + 1, ...updated })
@@ -256,7 +260,7 @@ export function noteConflict(plan: Plan, { kind, record }: PackageNode): void {
 }
 
 export function sourceState(node: PackageNode): string {
-  return node.kind === 'note' ? node.record.state : folderStateOf(node.record)
+  return node.kind === 'note' ? node.record.contentHash : hashFolder(node.record)
 }
 
 const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)
@@ -281,9 +285,9 @@ export function findOrigins(
 }
 
 /** Finds free names below existing nodes. Ignores nodes that the user can't see, so that names don't reveal them. */
-function takenNames({ db, access }: Library, { user, space, locked }: ImportOptions) {
-  const known = new Map<string, ReturnType<typeof readNames>>()
-  const inSight = new Map<PackageNode['kind'], ReadonlySet<string>>()
+function createNameRegistry({ db, access }: Library, { user, space, locked }: ImportOptions) {
+  const namesByParent = new Map<string, ReturnType<typeof readNames>>()
+  const visibleIds = new Map<PackageNode['kind'], ReadonlySet<string>>()
   const owner = space.workspaceId === null ? 'workspaceId IS NULL AND userId = ?' : 'workspaceId = ?'
   const find = {
     notebook: db.prepare(
@@ -292,7 +296,7 @@ function takenNames({ db, access }: Library, { user, space, locked }: ImportOpti
     note: db.prepare(`SELECT id, title AS name FROM notes WHERE ${owner} AND treeParent IS ? AND isTrashed = 0`),
   }
 
-  function readInSight(kind: PackageNode['kind']): ReadonlySet<string> {
+  function readVisibleIds(kind: PackageNode['kind']): ReadonlySet<string> {
     const table = `${kind}s`
     const { where, values } = access.rowFilter(user, space, 'read', { table })
     const ids = db.prepare(`SELECT id FROM ${table} WHERE ${where}`).pluck()
@@ -300,13 +304,13 @@ function takenNames({ db, access }: Library, { user, space, locked }: ImportOpti
   }
 
   function readNames(parent: NodeKey | null, kind: PackageNode['kind']) {
-    const ids = inSight.get(kind) ?? readInSight(kind)
-    inSight.set(kind, ids)
+    const ids = visibleIds.get(kind) ?? readVisibleIds(kind)
+    visibleIds.set(kind, ids)
     const all = find[kind].all(space.workspaceId ?? space.userId, parent) as { id: string; name: string }[]
     const rows = all.filter(({ id }) => ids.has(id))
     const names = new Set(rows.map(({ name }) => name))
     const numbers = new Map<string, number>()
-    const open = new Map(
+    const writableFolders = new Map(
       kind === 'note'
         ? []
         : rows
@@ -314,26 +318,26 @@ function takenNames({ db, access }: Library, { user, space, locked }: ImportOpti
             .map(({ id, name }) => [name, id]),
     )
     return {
-      take(name: string): string {
-        let free = name
+      reserve(name: string): string {
+        let candidate = name
         let number = numbers.get(name) ?? 2
-        for (; name && names.has(free); number += 1) free = `${name} (${number})`
+        for (; name && names.has(candidate); number += 1) candidate = `${name} (${number})`
         numbers.set(name, number)
-        names.add(free)
-        return free
+        names.add(candidate)
+        return candidate
       },
       reuse(name: string): string | undefined {
-        const id = open.get(name)
-        open.delete(name)
+        const id = writableFolders.get(name)
+        writableFolders.delete(name)
         return id
       },
     }
   }
 
   return (parent: NodeKey | null, kind: PackageNode['kind']) => {
-    const at = `${kind} ${parent}`
-    const names = known.get(at) ?? readNames(parent, kind)
-    known.set(at, names)
+    const key = `${kind} ${parent}`
+    const names = namesByParent.get(key) ?? readNames(parent, kind)
+    namesByParent.set(key, names)
     return names
   }
 }

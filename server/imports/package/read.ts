@@ -13,7 +13,7 @@ import { isRecord } from '@/lib/isRecord'
 import { isDataImageIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
-import { filesNamedIn } from '../../files/fileUses'
+import { findReferencedFiles } from '../../files/fileUses'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { HttpError, invalid, isUuid, type Localize } from '../../httpError'
 import { contentOf, type FolderContent } from '../../notes/folderFields'
@@ -22,9 +22,8 @@ import { noteFieldsOf, orderFieldsOf } from '../../notes/noteFields'
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
 import {
-  fileName,
-  lists,
-  newestForm,
+  filePathOf,
+  newestFormatVersion,
   type PackageFile,
   type PackageManifest,
   type PackageNote,
@@ -32,6 +31,7 @@ import {
   type PackagePermissions,
   type PackageTag,
   permissionsFile,
+  recordFileNames,
 } from '../../packageFormat'
 import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../requests/input'
 import { parseJson } from '../../requests/json'
@@ -41,7 +41,7 @@ import { textTooLong } from '../textLimit'
 /** A note without its text. `readNote` returns the whole note. */
 interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
   /** Hash of title and text. */
-  state: string
+  contentHash: string
   files: ReadonlySet<string>
 }
 
@@ -73,19 +73,19 @@ const maxTags = 1000
 /** Characters: a picture of 1 MB as Base64. */
 const maxIconLength = 1_400_000
 /** Bytes of the manifest, and characters of each of its fields. */
-const maxManifest = 2 ** 20
-const maxFact = 200
+const maxManifestSize = 2 ** 20
+const maxFieldLength = 200
 /** Bytes of members and grants, which the preview contains. */
-const maxPermissions = 2 ** 25
+const maxPermissionsSize = 2 ** 25
 /** Bytes of a note with the longest allowed text. Each note is parsed at once, which blocks other requests. */
 const maxNoteLength = 96 * 2 ** 20
 /** Bytes of other records. Their longest field is an icon. */
 const maxRecordLength = 2 ** 23
 /** Bytes of all records in memory, and the overhead of each. */
-const maxKept = 2 ** 28
-const recordSize = 2 ** 10
+const maxMemoryUsed = 2 ** 28
+const recordOverhead = 2 ** 10
 /** Bytes. For larger records, other requests can run between parsing and validation. */
-const maxAtOnce = 2 ** 22
+const maxUninterruptedSize = 2 ** 22
 
 /** Opens an uploaded package, and validates everything except the content of its files (`checkFiles`). */
 export async function openPackage(
@@ -96,7 +96,7 @@ export async function openPackage(
 ): Promise<OpenedPackage> {
   const archive = await openZip(path).catch(async (error: unknown) => {
     if (!(error instanceof ArchiveError)) throw error
-    throw (await beginsAsArchive(path)) ? damaged() : noPackage()
+    throw (await startsLikeArchive(path)) ? packageDamaged() : notAPackage()
   })
   const errors: string[] = []
   const warnings: PackageWarning[] = []
@@ -113,25 +113,25 @@ export async function openPackage(
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const manifest = await readManifest(archive)
-    for (const name of Object.values(lists)) await unpack(archive, name, join(folder, name))
+    for (const name of Object.values(recordFileNames)) await unpack(archive, name, join(folder, name))
 
-    const read = readerOf(addError, () => errors.length >= maxErrors)
-    const notebooks = await read(join(folder, lists.notebooks), notebookOf)
-    const tags = await read(join(folder, lists.tags), tagOf)
-    const files = await read(join(folder, lists.files), fileOf)
-    const places = new Map<string, Line['at']>()
+    const read = createListReader(addError, () => errors.length >= maxErrors)
+    const notebooks = await read(join(folder, recordFileNames.notebooks), parseNotebook)
+    const tags = await read(join(folder, recordFileNames.tags), parseTag)
+    const files = await read(join(folder, recordFileNames.files), parseFile)
+    const notePositions = new Map<string, Line['position']>()
     const heads = await read(
-      join(folder, lists.notes),
+      join(folder, recordFileNames.notes),
       (input) => {
-        const note = noteOf(input)
+        const note = parseNote(input)
         if (!fitsNote(note.content)) {
           const { en, zh } = textTooLong(note.title).text
           addError(en, zh)
         }
-        return headOf(note)
+        return withoutText(note)
       },
-      (current, id, at) => {
-        if (id) places.set(id, at)
+      (current, id, position) => {
+        if (id) notePositions.set(id, position)
         onProgress({ phase: 'read', current, total: manifest.counts.notes, message: '' })
       },
       maxNoteLength,
@@ -147,7 +147,7 @@ export async function openPackage(
     }
     let missing = 0
     for (const { id, filename, size, isMissing } of files.values()) {
-      const entry = archive.entries.get(fileName(id))
+      const entry = archive.entries.get(filePathOf(id))
       if (isMissing) {
         missing += 1
         if (missing > maxWarnings) continue
@@ -166,21 +166,21 @@ export async function openPackage(
       })
       warnings.push({ type: 'missing-attachment', message })
     }
-    const permissions = await archive.entries.get(permissionsFile)?.json(maxPermissions)
+    const permissions = await archive.entries.get(permissionsFile)?.json(maxPermissionsSize)
     return {
       manifest,
       nodes: sortNodes(notebooks, heads, addError),
       tags,
       files,
-      permissions: permissionsOf(permissions),
+      permissions: parsePermissions(permissions),
       errors,
       warnings,
       readNote(id) {
-        const at = places.get(id)
-        return at && recordIn(parseJson(readLine(join(folder, lists.notes), at)), noteOf)
+        const position = notePositions.get(id)
+        return position && parseRecord(parseJson(readLine(join(folder, recordFileNames.notes), position)), parseNote)
       },
       async openFile(id) {
-        const entry = archive.entries.get(fileName(id))
+        const entry = archive.entries.get(filePathOf(id))
         if (!entry) throw new ArchiveError(`missing: ${id}`)
         return entry.open()
       },
@@ -188,12 +188,12 @@ export async function openPackage(
     }
   } catch (error) {
     await close()
-    throw error instanceof ArchiveError ? damaged() : error
+    throw error instanceof ArchiveError ? packageDamaged() : error
   }
 }
 
 /** Tells an incomplete ZIP archive, whose directory at the end is missing, from other files. */
-async function beginsAsArchive(path: string): Promise<boolean> {
+async function startsLikeArchive(path: string): Promise<boolean> {
   const file = await open(path)
   try {
     return (await file.read(Buffer.alloc(2), 0, 2, 0)).buffer.toString() === 'PK'
@@ -210,7 +210,7 @@ export async function checkFiles(opened: OpenedPackage, localize: Localize, onPr
     current += 1
     if (isMissing || opened.errors.length >= maxErrors) continue
     const hash = createHash('sha256')
-    const isWhole = await opened
+    const isIntact = await opened
       .openFile(id)
       .then((stream) => pipeline(stream, hash))
       .then(
@@ -220,47 +220,47 @@ export async function checkFiles(opened: OpenedPackage, localize: Localize, onPr
           throw error
         },
       )
-    if (!isWhole) {
+    if (!isIntact) {
       opened.errors.push(localize({ en: `The attachment “${filename}” is damaged.`, zh: `附件「${filename}」已损坏` }))
     }
   }
 }
 
 /** Hashes of folders and notes. An import only updates a node whose hash is the one that the last import stored. */
-export const folderStateOf = (folder: FolderContent) => stateOf(...Object.values(contentOf(folder)))
+export const hashFolder = (folder: FolderContent) => hashContent(...Object.values(contentOf(folder)))
 
-export function stateOf(...parts: readonly string[]): string {
+export function hashContent(...parts: readonly string[]): string {
   return createHash('sha256').update(JSON.stringify(parts)).digest('base64')
 }
 
 async function readManifest(archive: Archive): Promise<PackageManifest> {
-  const manifest = await archive.entries.get('manifest.json')?.json(maxManifest)
-  if (!isRecord(manifest) || manifest.format !== 'sorna-package' || manifest.app !== 'sorna-note') throw noPackage()
-  const form = numberOf(manifest, 'formatVersion') ?? Number(textOf(manifest, 'formatVersion', maxFact))
-  if (form > newestForm) {
+  const manifest = await archive.entries.get('manifest.json')?.json(maxManifestSize)
+  if (!isRecord(manifest) || manifest.format !== 'sorna-package' || manifest.app !== 'sorna-note') throw notAPackage()
+  const formatVersion = numberOf(manifest, 'formatVersion') ?? Number(textOf(manifest, 'formatVersion', maxFieldLength))
+  if (formatVersion > newestFormatVersion) {
     throw invalid(
       'This package comes from a newer version. Please update this server first.',
       '该数据包由更新的版本导出，请先升级本服务器',
       'PACKAGE_TOO_NEW',
     )
   }
-  if (!archive.entries.has(lists.notes) || !archive.entries.has(lists.notebooks)) {
+  if (!archive.entries.has(recordFileNames.notes) || !archive.entries.has(recordFileNames.notebooks)) {
     throw invalid('This kind of package can’t be read here.', '无法读取这种格式的数据包', 'PACKAGE_FORM_UNKNOWN')
   }
   const [counts, formats] = [inputOf(manifest.counts), inputOf(manifest.formatStats)]
   const count = (name: string) => numberOf(counts, name) ?? 0
   const formatCount = (name: string) => numberOf(formats, name) ?? 0
-  const fact = (name: string) => textOf(manifest, name, maxFact) ?? ''
+  const readField = (name: string) => textOf(manifest, name, maxFieldLength) ?? ''
   // Only known fields with limited length, since the preview contains the manifest.
   return {
     format: 'sorna-package',
     app: 'sorna-note',
-    formatVersion: form,
-    packageKind: fact('packageKind') || 'sorna',
+    formatVersion: formatVersion,
+    packageKind: readField('packageKind') || 'sorna',
     schemaVersion: numberOf(manifest, 'schemaVersion') ?? 0,
-    exportedAt: fact('exportedAt'),
-    sourceInstanceId: fact('sourceInstanceId'),
-    exportBatchId: fact('exportBatchId'),
+    exportedAt: readField('exportedAt'),
+    sourceInstanceId: readField('sourceInstanceId'),
+    exportBatchId: readField('exportBatchId'),
     counts: {
       notebooks: count('notebooks'),
       notes: count('notes'),
@@ -284,43 +284,43 @@ async function unpack(archive: Archive, name: string, path: string): Promise<voi
 
 interface Line {
   bytes: Buffer
-  at: { from: number; length: number }
+  position: { from: number; length: number }
 }
 
 /** Splits at \n only, since JSON texts may contain other line separators. */
 function* readLines(path: string, maxLength: number, tooLong: () => Error): Generator<Line> {
   const file = openSync(path, 'r')
   const chunk = Buffer.allocUnsafe(2 ** 20)
-  let rest: Buffer[] = []
+  let buffered: Buffer[] = []
   let restLength = 0
   let start = 0
-  function take(part?: Buffer): Line {
-    const bytes = Buffer.concat(part ? [...rest, part] : rest)
-    const at = { from: start, length: bytes.length }
+  function finishLine(part?: Buffer): Line {
+    const bytes = Buffer.concat(part ? [...buffered, part] : buffered)
+    const position = { from: start, length: bytes.length }
     start += bytes.length + 1
-    rest = []
+    buffered = []
     restLength = 0
-    return { bytes, at }
+    return { bytes, position }
   }
   try {
     for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk)) {
       const bytes = chunk.subarray(0, length)
       let from = 0
-      for (let at = bytes.indexOf(10); at !== -1; at = bytes.indexOf(10, from)) {
-        yield take(bytes.subarray(from, at))
-        from = at + 1
+      for (let position = bytes.indexOf(10); position !== -1; position = bytes.indexOf(10, from)) {
+        yield finishLine(bytes.subarray(from, position))
+        from = position + 1
       }
-      if (from < length) rest.push(Buffer.from(bytes.subarray(from)))
+      if (from < length) buffered.push(Buffer.from(bytes.subarray(from)))
       restLength += length - from
       if (restLength > maxLength) throw tooLong()
     }
-    if (rest.length > 0) yield take()
+    if (buffered.length > 0) yield finishLine()
   } finally {
     closeSync(file)
   }
 }
 
-function readLine(path: string, { from, length }: Line['at']): Buffer {
+function readLine(path: string, { from, length }: Line['position']): Buffer {
   const file = openSync(path, 'r')
   try {
     const bytes = Buffer.allocUnsafe(length)
@@ -332,29 +332,29 @@ function readLine(path: string, { from, length }: Line['at']): Buffer {
 }
 
 /** Returns a function that reads a list into memory. Other requests can run in between. */
-function readerOf(addError: (en: string, zh: string) => void, hasTooManyErrors: () => boolean) {
+function createListReader(addError: (en: string, zh: string) => void, hasTooManyErrors: () => boolean) {
   const pause = createYieldToMain()
-  let kept = 0
+  let memoryUsed = 0
   return async <T extends { id: string }>(
     path: string,
     read: (input: Input) => T,
-    onNext: (count: number, id: string | undefined, at: Line['at']) => void = () => {},
+    onNext: (count: number, id: string | undefined, position: Line['position']) => void = () => {},
     maxLength = maxRecordLength,
     tooLong: () => Error = () => new ArchiveError('a record without an end'),
   ): Promise<Map<string, T>> => {
     const records = new Map<string, T>()
-    for (const { bytes, at } of readLines(path, maxLength, tooLong)) {
+    for (const { bytes, position } of readLines(path, maxLength, tooLong)) {
       if (hasTooManyErrors()) break
-      const written = parseJson(bytes)
-      if (bytes.length > maxAtOnce) await nextTurn()
-      const record = recordIn(written, read)
+      const parsed = parseJson(bytes)
+      if (bytes.length > maxUninterruptedSize) await nextTurn()
+      const record = parseRecord(parsed, read)
       if (!record || records.has(record.id)) addError('The package holds a damaged record.', '数据包中有一条记录已损坏')
       else {
         records.set(record.id, record)
-        kept += recordSize + sizeOf(record)
-        if (kept > maxKept) throw tooMuch()
+        memoryUsed += recordOverhead + sizeOf(record)
+        if (memoryUsed > maxMemoryUsed) throw packageTooLarge()
       }
-      onNext(records.size, record?.id, at)
+      onNext(records.size, record?.id, position)
       await pause()
     }
     return records
@@ -362,9 +362,9 @@ function readerOf(addError: (en: string, zh: string) => void, hasTooManyErrors: 
 }
 
 /** Validates a record. undefined: it is invalid. */
-function recordIn<T extends { id: string }>(written: unknown, read: (input: Input) => T): T | undefined {
+function parseRecord<T extends { id: string }>(parsed: unknown, read: (input: Input) => T): T | undefined {
   try {
-    const record = read(inputOf(written))
+    const record = read(inputOf(parsed))
     return isUuid(record.id) ? { ...record, id: record.id.toLowerCase() } : undefined
   } catch (error) {
     if (error instanceof HttpError) return undefined
@@ -382,15 +382,15 @@ function sizeOf(value: unknown): number {
   return size
 }
 
-function notebookOf(input: Input): PackageNotebook {
+function parseNotebook(input: Input): PackageNotebook {
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = orderFieldsOf(input)
-  const [name, icon] = [shortName(textOf(input, 'name') || '—'), iconOf(input) ?? '']
+  const [name, icon] = [shortName(textOf(input, 'name') || '—'), parseIcon(input) ?? '']
   const wasClosed = textOf(input, 'wasClosed')
   return {
     id: textOf(input, 'id') ?? '',
     name,
     icon,
-    parent: parentOf(input),
+    parent: parseParent(input),
     sortOrder,
     createdAt,
     updatedAt,
@@ -398,18 +398,18 @@ function notebookOf(input: Input): PackageNotebook {
   }
 }
 
-function parentOf(input: Input): NodeKey | null {
+function parseParent(input: Input): NodeKey | null {
   const parent = textOf(input, 'parent')
   return parent && splitNodeKey(parent) ? (parent.toLowerCase() as NodeKey) : null
 }
 
-function tagOf(input: Input): PackageTag {
+function parseTag(input: Input): PackageTag {
   const color = textOf(input, 'color') ?? ''
   const isColor = /^#[0-9a-f]{3,8}$/i.test(color)
   return { id: textOf(input, 'id') ?? '', name: textOf(input, 'name') || '—', color: isColor ? color : '#58a6ff' }
 }
 
-function fileOf(input: Input): PackageFile {
+function parseFile(input: Input): PackageFile {
   const mimeType = textOf(input, 'mimeType') ?? ''
   return {
     id: textOf(input, 'id') ?? '',
@@ -424,7 +424,7 @@ function fileOf(input: Input): PackageFile {
   }
 }
 
-function noteOf(input: Input): PackageNote {
+function parseNote(input: Input): PackageNote {
   const fields = noteFieldsOf(input)
   const { content = '', contentText = '', contentFormat = 'markdown' as ContentFormat } = fields
   const { createdAt = serverTimestamp(), updatedAt = serverTimestamp(), sortOrder = 0 } = fields
@@ -437,7 +437,7 @@ function noteOf(input: Input): PackageNote {
     id: textOf(input, 'id') ?? '',
     // Limited in length, since all titles are in memory.
     title: textOf(input, 'title') ?? '',
-    parent: parentOf(input),
+    parent: parseParent(input),
     sortOrder,
     createdAt,
     updatedAt,
@@ -445,7 +445,7 @@ function noteOf(input: Input): PackageNote {
     isFavorite,
     isLocked,
     isArchived,
-    icon: iconOf(input),
+    icon: parseIcon(input),
     tagIds,
     contentFormat,
     contentText,
@@ -453,50 +453,57 @@ function noteOf(input: Input): PackageNote {
   }
 }
 
-function headOf({ content, contentText: _, ...head }: PackageNote): NoteHead {
-  return { ...head, state: stateOf(head.title, head.contentFormat, content), files: filesNamedIn(content) }
+function withoutText({ content, contentText: _, ...head }: PackageNote): NoteHead {
+  return {
+    ...head,
+    contentHash: hashContent(head.title, head.contentFormat, content),
+    files: findReferencedFiles(content),
+  }
 }
 
 /** An emoji or a picture. Icons that are too large are dropped. */
-function iconOf(input: Input): string | null {
+function parseIcon(input: Input): string | null {
   const icon = textOf(input, 'icon', anyLength) ?? null
-  const isFitting = (text: string) =>
+  const isWithinLimits = (text: string) =>
     text.length <= maxShortIcon || (text.length <= maxIconLength && isDataImageIcon(text))
-  return icon && isFitting(icon) ? icon : null
+  return icon && isWithinLimits(icon) ? icon : null
 }
 
-function permissionsOf(value: unknown): PackagePermissions | undefined {
-  const read = value as Partial<PackagePermissions> | null | undefined
-  if (!Array.isArray(read?.principals)) return undefined
-  if (read.principals.length > maxMembers) throw new ArchiveError('more members than any workspace has')
-  const short = (text: unknown, length = 200) => (typeof text === 'string' ? text.slice(0, length) : null)
-  const principals = read.principals.flatMap((one: Partial<PackagePermissions['principals'][number]> | null) => {
-    const [sourceUserId, username] = [short(one?.sourceUserId), short(one?.username)]
+function parsePermissions(value: unknown): PackagePermissions | undefined {
+  const permissions = value as Partial<PackagePermissions> | null | undefined
+  if (!Array.isArray(permissions?.principals)) return undefined
+  if (permissions.principals.length > maxMembers) throw new ArchiveError('more members than any workspace has')
+  const shorten = (text: unknown, length = 200) => (typeof text === 'string' ? text.slice(0, length) : null)
+  const principals = permissions.principals.flatMap((one: Partial<PackagePermissions['principals'][number]> | null) => {
+    const [sourceUserId, username] = [shorten(one?.sourceUserId), shorten(one?.username)]
     if (!sourceUserId || username === null) return []
-    const workspaceRole = short(one?.workspaceRole) as WorkspaceRole | null
+    const workspaceRole = shorten(one?.workspaceRole) as WorkspaceRole | null
     // Only known fields, since the preview contains all members.
     return {
       sourceUserId,
       username,
-      displayName: short(one?.displayName),
-      email: short(one?.email, 320),
+      displayName: shorten(one?.displayName),
+      email: shorten(one?.email, 320),
       workspaceRole,
     }
   })
-  const grantsOf = (value: unknown): Input[] => (Array.isArray(value) ? value.filter(isRecord) : [])
-  const heldBy = (grant: Input) => ({
-    sourceUserId: short(grant.sourceUserId) ?? '',
-    right: short(grant.right) as PackagePermissions['notebookGrants'][number]['right'],
+  const readGrants = (value: unknown): Input[] => (Array.isArray(value) ? value.filter(isRecord) : [])
+  const parseGrant = (grant: Input) => ({
+    sourceUserId: shorten(grant.sourceUserId) ?? '',
+    right: shorten(grant.right) as PackagePermissions['notebookGrants'][number]['right'],
     mayDownload: flagOf(grant, 'mayDownload') ?? 0,
     mayReshare: flagOf(grant, 'mayReshare') ?? 0,
   })
   return {
     principals,
-    notebookGrants: grantsOf(read.notebookGrants).map((grant) => ({
-      ...heldBy(grant),
-      notebookId: short(grant.notebookId) ?? '',
+    notebookGrants: readGrants(permissions.notebookGrants).map((grant) => ({
+      ...parseGrant(grant),
+      notebookId: shorten(grant.notebookId) ?? '',
     })),
-    noteGrants: grantsOf(read.noteGrants).map((grant) => ({ ...heldBy(grant), noteId: short(grant.noteId) ?? '' })),
+    noteGrants: readGrants(permissions.noteGrants).map((grant) => ({
+      ...parseGrant(grant),
+      noteId: shorten(grant.noteId) ?? '',
+    })),
   }
 }
 
@@ -516,17 +523,18 @@ function sortNodes(
   }
   for (const node of nodes.values()) {
     const path = new Set<PackageNode>()
-    let at: PackageNode | undefined = node
-    while (at && at.depth === -1 && !path.has(at)) {
-      path.add(at)
-      const parent: NodeKey | null = at.record.parent
+    let current: PackageNode | undefined = node
+    while (current && current.depth === -1 && !path.has(current)) {
+      path.add(current)
+      const parent: NodeKey | null = current.record.parent
       if (parent && !nodes.has(parent)) {
         addError('The parent of a note or folder is missing from the package.', '数据包中有内容的上级目录缺失')
       }
-      at = parent ? nodes.get(parent) : undefined
+      current = parent ? nodes.get(parent) : undefined
     }
-    if (at && at.depth === -1) addError('Some folders of the package contain each other.', '数据包中的目录互相嵌套')
-    let depth = at?.depth ?? -1
+    if (current && current.depth === -1)
+      addError('Some folders of the package contain each other.', '数据包中的目录互相嵌套')
+    let depth = current?.depth ?? -1
     for (const one of [...path].reverse()) {
       depth += 1
       one.depth = depth
@@ -535,16 +543,17 @@ function sortNodes(
   return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
 }
 
-const noPackage = (): HttpError => invalid('This file is no Sorna package.', '该文件不是 Sorna 数据包', 'NOT_A_PACKAGE')
+const notAPackage = (): HttpError =>
+  invalid('This file is no Sorna package.', '该文件不是 Sorna 数据包', 'NOT_A_PACKAGE')
 
-function tooMuch(): HttpError {
+function packageTooLarge(): HttpError {
   return new HttpError(413, 'PACKAGE_TOO_LARGE', {
     en: 'The package contains too many notes to import at once. Please export it in parts.',
     zh: '数据包中的笔记过多，无法一次导入，请分批导出',
   })
 }
 
-function damaged(): HttpError {
+function packageDamaged(): HttpError {
   return invalid(
     'The package is damaged or incomplete. Please download or export it again.',
     '数据包已损坏或不完整，请重新下载或导出',

@@ -14,7 +14,7 @@ import { createInvitationLimits } from '../../rights/invitationLimits'
 import type { Services } from '../../services'
 import type { NodeKey, Principal, SignedInUser } from '../../types'
 import { withStatementCache } from '../statementCache'
-import { lastChanges, type StoredChange } from './changes'
+import { readLatestChanges, type StoredChange } from './changes'
 
 interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
   userId: string
@@ -23,24 +23,24 @@ interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
 }
 
 interface UndoProgress {
-  gone: string[]
+  deletedNoteIds: string[]
   restored: StoredNote[]
   /** Rolls back an import that didn't complete. This needs no rights on its nodes. */
   isRollback: boolean
   /** Ids of nodes that stay, since they were changed after the import. */
-  kept: Set<string>
-  stays: LocalizedText[]
+  keptIds: Set<string>
+  reasonsKept: LocalizedText[]
 }
 
 const undoDays = 30
 /** Changes per transaction. */
-const maxAtOnce = 50
-const maxNamed = 100
+const maxChangesAtOnce = 50
+const maxReasons = 100
 
 /** Lists the packages that a user has imported, and undoes imports. */
 export function createHistory(services: Services, library: Library) {
   const { db, transaction, realtime, scheduler } = services
-  const cached = withStatementCache(library)
+  const cachedLibrary = withStatementCache(library)
   const limits = createInvitationLimits(services)
   const activeUndos = new Set<string>()
   const findBatch = db.prepare('SELECT * FROM import_batches WHERE id = ?')
@@ -51,12 +51,12 @@ export function createHistory(services: Services, library: Library) {
   )
   const isCommented = db.prepare('SELECT 1 FROM note_comments WHERE noteId = ? LIMIT 1')
   const isShared = db.prepare('SELECT 1 FROM note_shares WHERE noteId = ? LIMIT 1')
-  const findInside = db.prepare(
+  const findChildren = db.prepare(
     `SELECT id, name, 'notebook:' || id AS node FROM notebooks WHERE treeParent = @key AND isDeleted = 0
      UNION ALL SELECT id, title, 'note:' || id FROM notes WHERE treeParent = @key AND isTrashed = 0`,
   )
-  const isOwn = db.prepare('SELECT 1 FROM import_changes WHERE thing = ? AND batchId = ?')
-  const dropChanges = db.prepare('DELETE FROM import_changes WHERE batchId = ? AND position >= ?')
+  const isFromBatch = db.prepare('SELECT 1 FROM import_changes WHERE thing = ? AND batchId = ?')
+  const deleteChanges = db.prepare('DELETE FROM import_changes WHERE batchId = ? AND position >= ?')
 
   function list(user: Principal, limit: number): ImportBatch[] {
     const rows = db
@@ -65,15 +65,15 @@ export function createHistory(services: Services, library: Library) {
     return rows.map(({ userId: _, result: __, ...row }) => ({ ...row, counts: parseStoredJson(row.counts) }))
   }
 
-  function rowOf(user: Principal, id: string): StoredBatch {
+  function requireBatch(user: Principal, id: string): StoredBatch {
     const row = findBatch.get(id) as StoredBatch | undefined
     if (row?.userId !== user.id) throw notFound()
     return row
   }
 
   function get(user: Principal, id: string, localize: Localize): ImportBatch {
-    const { userId: _, counts, result, ...row } = rowOf(user, id)
-    const undo = undoOf(row, activeUndos.has(id), localize)
+    const { userId: _, counts, result, ...row } = requireBatch(user, id)
+    const undo = describeUndo(row, activeUndos.has(id), localize)
     return { ...row, counts: parseStoredJson(counts), result: parseStoredJson<PackageReport>(result), undo }
   }
 
@@ -82,8 +82,8 @@ export function createHistory(services: Services, library: Library) {
    * transactions: records that are changed in the meantime stay, and are listed in the report.
    */
   async function undo(user: SignedInUser, id: string, localize: Localize): Promise<ImportBatch> {
-    const batch = rowOf(user, id)
-    const { available, reason = '' } = undoOf(batch, activeUndos.has(id), localize)
+    const batch = requireBatch(user, id)
+    const { available, reason = '' } = describeUndo(batch, activeUndos.has(id), localize)
     if (!available) throw new HttpError(409, 'UNDO_UNAVAILABLE', { en: reason, zh: reason })
     activeUndos.add(id)
     try {
@@ -107,34 +107,34 @@ export function createHistory(services: Services, library: Library) {
 
   async function findConflicts(user: Principal, { id, workspaceId = null }: StoredBatch): Promise<LocalizedText[]> {
     const conflicts: LocalizedText[] = []
-    let below: number | undefined
+    let beforePosition: number | undefined
     do {
-      below = await scheduler.runTask(user.id, () => {
-        const changes = lastChanges(cached.db, id, maxAtOnce, below)
+      beforePosition = await scheduler.runTask(user.id, () => {
+        const changes = readLatestChanges(cachedLibrary.db, id, maxChangesAtOnce, beforePosition)
         for (const change of changes) {
           // The user may have lost the right to manage members since the import.
           if (change.kind === 'member' || change.kind === 'grant') {
             library.access.require(user, 'manage', { userId: user.id, workspaceId, node: null })
           }
-          if (conflicts.length < maxNamed) conflicts.push(...objectionsTo(user, id, change))
+          if (conflicts.length < maxReasons) conflicts.push(...findObjections(user, id, change))
         }
         return changes.at(-1)?.position
       })
-    } while (below !== undefined)
+    } while (beforePosition !== undefined)
     return conflicts.reverse()
   }
 
   /** Reasons why a folder or note can't be restored or deleted. Other records never prevent an undo. */
-  function objectionsTo(
+  function findObjections(
     user: Principal,
     batchId: string,
     { kind, thing: key, before, after }: StoredChange,
-    { isRollback, kept }: Pick<UndoProgress, 'isRollback' | 'kept'> = { isRollback: false, kept: new Set() },
+    { isRollback, keptIds }: Pick<UndoProgress, 'isRollback' | 'keptIds'> = { isRollback: false, keptIds: new Set() },
   ): LocalizedText[] {
     if (kind !== 'note' && kind !== 'notebook') return []
-    const here = kind === 'note' ? library.find(key) : findNotebook(cached.db, key)
+    const existing = kind === 'note' ? library.find(key) : findNotebook(cachedLibrary.db, key)
     // A deleted node is only a conflict if its former text has to be restored.
-    if (!here) {
+    if (!existing) {
       const message = {
         en: 'Content that the import updated has been deleted.',
         zh: '导入时更新过的内容已被删除',
@@ -142,28 +142,28 @@ export function createHistory(services: Services, library: Library) {
       return before ? [message] : []
     }
     const objections: LocalizedText[] = []
-    const object = (en: string, zh: string) => objections.push({ en, zh })
-    const isNote = 'isTrashed' in here
-    const name = (isNote ? here.title : here.name) || '—'
-    if (!isRollback && !library.access.may(user, 'maintain', here)) throw forbidden()
-    if (isNote ? here.version !== after.version : here.name !== after.name || here.icon !== after.icon) {
-      object(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
-    } else if (here.treeParent !== after.treeParent) {
-      object(`“${name}” has been moved since.`, `「${name}」在导入后被移动`)
+    const addObjection = (en: string, zh: string) => objections.push({ en, zh })
+    const isNote = 'isTrashed' in existing
+    const name = (isNote ? existing.title : existing.name) || '—'
+    if (!isRollback && !library.access.may(user, 'maintain', existing)) throw forbidden()
+    if (isNote ? existing.version !== after.version : existing.name !== after.name || existing.icon !== after.icon) {
+      addObjection(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
+    } else if (existing.treeParent !== after.treeParent) {
+      addObjection(`“${name}” has been moved since.`, `「${name}」在导入后被移动`)
     } else if (findLater.get(key, batchId, batchId)) {
-      object(
+      addObjection(
         `A later import has changed “${name}”. Undo that one first.`,
         `之后的导入更新了「${name}」，请先撤销那次导入`,
       )
     }
     if (before) return objections
-    if (isNote && isCommented.get(key)) object(`“${name}” has comments.`, `「${name}」已有评论`)
-    if (isNote && isShared.get(key)) object(`“${name}” has share links.`, `「${name}」已有分享链接`)
-    const inside = findInside.all({ key: here.node }) as { id: string; name: string; node: NodeKey }[]
-    for (const { id, name: itsName, node } of inside) {
-      if (kept.has(id) || isOwn.get(id, batchId)) continue
-      const shown = (library.access.may(user, 'read', { ...here, node }) && itsName) || '—'
-      object(`“${name}” holds something new: “${shown}”.`, `「${name}」中有新的内容：「${shown}」`)
+    if (isNote && isCommented.get(key)) addObjection(`“${name}” has comments.`, `「${name}」已有评论`)
+    if (isNote && isShared.get(key)) addObjection(`“${name}” has share links.`, `「${name}」已有分享链接`)
+    const children = findChildren.all({ key: existing.node }) as { id: string; name: string; node: NodeKey }[]
+    for (const { id, name: childName, node } of children) {
+      if (keptIds.has(id) || isFromBatch.get(id, batchId)) continue
+      const visibleName = (library.access.may(user, 'read', { ...existing, node }) && childName) || '—'
+      addObjection(`“${name}” holds something new: “${visibleName}”.`, `「${name}」中有新的内容：「${visibleName}」`)
     }
     return objections
   }
@@ -181,20 +181,20 @@ export function createHistory(services: Services, library: Library) {
     const { id, workspaceId = null } = batch
     const progress: UndoProgress = {
       isRollback: error !== undefined,
-      gone: [],
+      deletedNoteIds: [],
       restored: [],
-      kept: new Set(),
-      stays: [],
+      keptIds: new Set(),
+      reasonsKept: [],
     }
     let isDone = false
     while (!isDone) {
       isDone = await scheduler.runTask(user.id, () =>
         transaction(() => {
-          const changes = lastChanges(cached.db, id, maxAtOnce)
+          const changes = readLatestChanges(cachedLibrary.db, id, maxChangesAtOnce)
           for (const change of changes) revertChange(user, batch, change, progress)
           const last = changes.at(-1)
-          if (last) dropChanges.run(id, last.position)
-          else settle(id, progress, localize, error)
+          if (last) deleteChanges.run(id, last.position)
+          else finishBatch(id, progress, localize, error)
           return !last
         }),
       )
@@ -202,15 +202,20 @@ export function createHistory(services: Services, library: Library) {
     await removeDeletedFiles(services)
     const space = { userId: user.id, workspaceId, node: null }
     const actor = { connectionId: null, ...user }
-    realtime.publishNotesDeleted(space, progress.gone, actor)
+    realtime.publishNotesDeleted(space, progress.deletedNoteIds, actor)
     for (const note of progress.restored) realtime.publishNoteUpdated(note, actor)
     realtime.publishNotesImported(space, 'import-undone')
   }
 
-  function settle(id: string, { stays }: UndoProgress, localize: Localize, error: LocalizedText | undefined): void {
+  function finishBatch(
+    id: string,
+    { reasonsKept }: UndoProgress,
+    localize: Localize,
+    error: LocalizedText | undefined,
+  ): void {
     const { result } = findBatch.get(id) as StoredBatch
     const report = error ? { errors: [{ message: localize(error) }] } : parseStoredJson<PackageReport>(result)
-    const warnings = stays.map((message) => ({ type: 'kept', message: localize(message) }))
+    const warnings = reasonsKept.map((message) => ({ type: 'kept', message: localize(message) }))
     db.prepare('UPDATE import_batches SET status = ?, undoneAt = ?, result = ? WHERE id = ?').run(
       error ? 'failed' : 'undone',
       error ? null : serverTimestamp(),
@@ -226,7 +231,7 @@ export function createHistory(services: Services, library: Library) {
     progress: UndoProgress,
   ): void {
     const { kind, thing: key, before, after } = change
-    const { db } = cached
+    const { db } = cachedLibrary
     if (kind === 'member') {
       if (workspaceId) removeMember(key, workspaceId, before, after)
     } else if (kind === 'grant') {
@@ -240,43 +245,43 @@ export function createHistory(services: Services, library: Library) {
     } else if (kind === 'tag') {
       db.prepare('DELETE FROM tags WHERE id = ? AND id NOT IN (SELECT tagId FROM note_tags)').run(key)
     } else {
-      const objections = objectionsWhile(user, batchId, change, progress)
+      const objections = findCurrentObjections(user, batchId, change, progress)
       if (!objections) revertNode(user, change, progress)
       else {
-        progress.kept.add(key)
-        progress.stays.push(...objections.slice(0, maxNamed - progress.stays.length))
+        progress.keptIds.add(key)
+        progress.reasonsKept.push(...objections.slice(0, maxReasons - progress.reasonsKept.length))
       }
     }
   }
 
   /** undefined: the node can be reverted. An empty list: a folder that stays only because of its content. */
-  function objectionsWhile(
+  function findCurrentObjections(
     user: Principal,
     batchId: string,
     change: StoredChange,
     progress: UndoProgress,
   ): LocalizedText[] | undefined {
     try {
-      const objections = objectionsTo(user, batchId, change, progress)
+      const objections = findObjections(user, batchId, change, progress)
       if (objections.length > 0) return objections
     } catch (error) {
       if (!(error instanceof HttpError)) throw error
       return [error.text]
     }
     const isFolder = change.kind === 'notebook' && !change.before
-    return isFolder && findInside.get({ key: notebookKey(change.thing) }) ? [] : undefined
+    return isFolder && findChildren.get({ key: notebookKey(change.thing) }) ? [] : undefined
   }
 
-  function revertNode(user: Principal, { kind, thing: nodeKey, before }: StoredChange, progress: UndoProgress): void {
-    const { db } = cached
+  function revertNode(user: Principal, { kind, thing: nodeId, before }: StoredChange, progress: UndoProgress): void {
+    const { db } = cachedLibrary
     const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
-    const keepOrigin = (key: NodeKey) =>
+    const restoreOrigin = (key: NodeKey) =>
       origin &&
       db
         .prepare('UPDATE import_origins SET sourceState = ?, storedState = ? WHERE node = ?')
         .run(origin.sourceState, origin.storedState, key)
     if (kind === 'note' && before) {
-      const note = library.find(nodeKey) as StoredNote
+      const note = library.find(nodeId) as StoredNote
       beginVersion(library, note, 'edit')
       const { addedTags, origin: _, version, ...text } = before
       saveText(library, user, note, text as NoteFields, note.version)
@@ -284,22 +289,22 @@ export function createHistory(services: Services, library: Library) {
       db.prepare(
         `UPDATE import_changes SET after = json_set(after, '$.version', ?)
          WHERE kind = 'note' AND thing = ? AND json_extract(after, '$.version') = ?`,
-      ).run(note.version, nodeKey, version ?? null)
+      ).run(note.version, nodeId, version ?? null)
       for (const tagId of addedTags as string[]) {
-        db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(nodeKey, tagId)
+        db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(nodeId, tagId)
       }
-      keepOrigin(noteKey(nodeKey))
+      restoreOrigin(noteKey(nodeId))
       progress.restored.push(note)
     } else if (kind === 'note') {
-      deleteNote(db, nodeKey)
-      progress.gone.push(nodeKey)
+      deleteNote(db, nodeId)
+      progress.deletedNoteIds.push(nodeId)
     } else if (before) {
-      writeFolderContent(db, nodeKey, before)
-      keepOrigin(notebookKey(nodeKey))
+      writeFolderContent(db, nodeId, before)
+      restoreOrigin(notebookKey(nodeId))
     } else {
       // The folder only contains deleted nodes now.
-      promoteChildren(db, notebookKey(nodeKey))
-      db.prepare('DELETE FROM notebooks WHERE id = ?').run(nodeKey)
+      promoteChildren(db, notebookKey(nodeId))
+      db.prepare('DELETE FROM notebooks WHERE id = ?').run(nodeId)
     }
   }
 
@@ -318,8 +323,8 @@ export function createHistory(services: Services, library: Library) {
     limits.endOwnLinks(userId)
   }
 
-  async function giveUp(user: Principal, id: string, localize: Localize, error: LocalizedText): Promise<void> {
-    await revertAll(user, rowOf(user, id), localize, error)
+  async function rollBackFailed(user: Principal, id: string, localize: Localize, error: LocalizedText): Promise<void> {
+    await revertAll(user, requireBatch(user, id), localize, error)
   }
 
   /** Rolls back interrupted imports, and completes interrupted undos. Call once, when the server starts. */
@@ -340,7 +345,7 @@ export function createHistory(services: Services, library: Library) {
     }
   }
 
-  return { list, get, undo, giveUp, rollBackInterrupted }
+  return { list, get, undo, rollBackFailed, rollBackInterrupted }
 }
 
 const interrupted: LocalizedText = {
@@ -348,15 +353,15 @@ const interrupted: LocalizedText = {
   zh: '导入期间服务器已停止',
 }
 
-function undoOf(
+function describeUndo(
   { status, completedAt }: Pick<StoredBatch, 'status' | 'completedAt'>,
-  isUnderWay: boolean,
+  isActive: boolean,
   localize: Localize,
 ): NonNullable<ImportBatch['undo']> {
-  const end = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
+  const expiry = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
   // 'running' without an active undo: an interrupted one, which can continue.
   const isStored = status === 'completed' || status === 'running'
-  if (!isStored || isUnderWay || Number.isNaN(end.getTime())) {
+  if (!isStored || isActive || Number.isNaN(expiry.getTime())) {
     const reasons: Record<string, LocalizedText> = {
       undone: { en: 'This import has been undone.', zh: '本批次已撤销。' },
       failed: { en: 'This import failed, and nothing was imported.', zh: '本次导入失败，没有写入任何内容。' },
@@ -364,7 +369,7 @@ function undoOf(
     const running = { en: 'The import is still running.', zh: '导入仍在进行。' }
     return { available: false, reason: localize(reasons[status] ?? running) }
   }
-  const expiresAt = serverTimestamp(end)
+  const expiresAt = serverTimestamp(expiry)
   if (expiresAt > serverTimestamp()) return { available: true, expiresAt }
   const reason = localize({ en: 'An import can be undone for 30 days.', zh: '导入超过 30 天，不能再撤销。' })
   return { available: false, expiresAt, reason }

@@ -7,31 +7,31 @@ import type { PendingFiles } from '../../files/pendingFiles'
 import { ArchiveError } from '../../files/zip'
 import { HttpError, invalid } from '../../httpError'
 import { contentOf } from '../../notes/folderFields'
-import { findNotebook, iconWithinLimits, insertNotebook, renameNotebook } from '../../notes/folders'
+import { findNotebook, iconWithinLimits, insertNotebook, updateNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
-import { firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
+import { firstSortOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
 import { findOrMakeTag } from '../../notes/tags'
 import { serverTimestamp } from '../../notes/time'
-import { findPlaced, splitNodeKey } from '../../notes/tree'
+import { findTreeRow, splitNodeKey } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import type { PackageFile, PackageNote, PackageNotebook } from '../../packageFormat'
 import type { Services } from '../../services'
 import type { NodeKey } from '../../types'
 import { withStatementCache } from '../statementCache'
-import { recorder } from './changes'
+import { createChangeRecorder } from './changes'
 import {
-  addMember,
+  addMembers,
   openFolderWarnings,
   type PackageImportOptions,
   planMembers,
   storeGrant,
   tooDeepForMembers,
 } from './members'
-import { noteConflict, type Plan, planImport, type Step, sourceState } from './plan'
-import { folderStateOf, type OpenedPackage, stateOf } from './read'
+import { type Plan, planImport, recordLocalConflict, type Step, sourceState } from './plan'
+import { hashContent, hashFolder, type OpenedPackage } from './read'
 
 /** Limits per transaction, so that other requests can run. */
-const maxAtOnce = 50
+const maxStepsAtOnce = 50
 const maxCharactersAtOnce = 4 * 2 ** 20
 
 /**
@@ -49,21 +49,21 @@ export async function writePackage(
 ): Promise<Plan> {
   const { transaction, scheduler } = services
   const { user } = options
-  const first = planImport(library, opened, options)
-  const newFileIds = new Map(first.filesNeeded.map(({ id }) => [id, randomUUID() as string]))
+  const preliminaryPlan = planImport(library, opened, options)
+  const newFileIds = new Map(preliminaryPlan.newFiles.map(({ id }) => [id, randomUUID() as string]))
   pendingFiles.register(newFileIds.values())
   try {
-    await importFiles(services, opened, first.filesNeeded, newFileIds, onProgress)
+    await importFiles(services, opened, preliminaryPlan.newFiles, newFileIds, onProgress)
     const { plan, store, finish } = transaction(() => {
       const plan = planImport(library, opened, options)
-      if (plan.filesNeeded.some(({ id }) => !newFileIds.has(id))) throw changedMeanwhile()
+      if (plan.newFiles.some(({ id }) => !newFileIds.has(id))) throw targetChanged()
       pendingFiles.confirm(newFileIds.values())
-      return begin(services, withStatementCache(library), opened, options, plan, newFileIds, batchId)
+      return prepareImport(services, withStatementCache(library), opened, options, plan, newFileIds, batchId)
     })
     const steps = [...plan.steps.values()].filter(({ action }) => action === 'create' || action === 'update')
-    for (let at = 0; at < steps.length; ) {
-      onProgress({ phase: 'store', current: at, total: steps.length, message: '' })
-      at += await scheduler.runTask(user.id, () => transaction(() => storeSome(steps, at, store)))
+    for (let nextStep = 0; nextStep < steps.length; ) {
+      onProgress({ phase: 'store', current: nextStep, total: steps.length, message: '' })
+      nextStep += await scheduler.runTask(user.id, () => transaction(() => storeSteps(steps, nextStep, store)))
     }
     await scheduler.runTask(user.id, () => transaction(finish))
     return plan
@@ -74,9 +74,9 @@ export async function writePackage(
 }
 
 /** Stores the next steps in one transaction. Returns their number. */
-function storeSome(steps: readonly Step[], from: number, store: (step: Step) => number): number {
+function storeSteps(steps: readonly Step[], from: number, store: (step: Step) => number): number {
   let count = 0
-  for (let size = 0; from + count < steps.length && count < maxAtOnce && size < maxCharactersAtOnce; count += 1) {
+  for (let size = 0; from + count < steps.length && count < maxStepsAtOnce && size < maxCharactersAtOnce; count += 1) {
     size += store(steps[from + count] as Step)
   }
   return count
@@ -107,7 +107,7 @@ async function importFiles(
 }
 
 /** Stores files and tags, in the first transaction. Returns `store` for each step, and `finish` for the last transaction. */
-function begin(
+function prepareImport(
   { db: database, realtime }: Services,
   library: Library,
   opened: OpenedPackage,
@@ -118,27 +118,27 @@ function begin(
 ) {
   const { db } = library
   const { user, space, mappings } = options
-  const place = checkTarget()
+  const location = requireTarget()
   const now = serverTimestamp()
   const { sourceInstanceId } = opened.manifest
-  const record = recorder(db, batchId)
-  const remember = db.prepare(
+  const record = createChangeRecorder(db, batchId)
+  const insertOrigin = db.prepare(
     `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
      VALUES (?, ?, ?, ?, ?, ?)`,
   )
 
   /** Throws if the target was deleted, or closed to the user, since the last transaction. */
-  function checkTarget() {
+  function requireTarget() {
     const target = options.target && library.notebook(user, options.target.id, 'write')
-    const { parent: _, ...here } = library.placeFor(user, target, space.workspaceId)
-    return here
+    const { parent: _, ...location } = library.locationForNewNode(user, target, space.workspaceId)
+    return location
   }
 
-  function storeOrigin(node: string, sourceId: string, was: string, is: string): void {
-    if (sourceInstanceId) remember.run(node, sourceInstanceId, sourceId, was, is, now)
+  function storeOrigin(node: string, sourceId: string, sourceHash: string, storedHash: string): void {
+    if (sourceInstanceId) insertOrigin.run(node, sourceInstanceId, sourceId, sourceHash, storedHash, now)
   }
 
-  const ids = new Map([...plan.filesHere, ...newFileIds])
+  const ids = new Map([...plan.existingFiles, ...newFileIds])
   for (const { node, key } of plan.steps.values()) ids.set(node.record.id, splitNodeKey(key)?.id ?? '')
 
   const insertFile = db.prepare(
@@ -146,61 +146,62 @@ function begin(
        (id, userId, workspaceId, filename, mimeType, size, hash, isDirect, isNamed, createdAt)
      VALUES (@here, @userId, @workspaceId, @filename, @mimeType, @size, @sha256, @isDirect, 1, @createdAt)`,
   )
-  const filesOf = new Map<string, string[]>()
-  for (const file of plan.filesNeeded) {
+  const uploadsByNote = new Map<string, string[]>()
+  for (const file of plan.newFiles) {
     const here = ids.get(file.id) as string
-    insertFile.run({ ...file, here, userId: user.id, workspaceId: place.workspaceId })
+    insertFile.run({ ...file, here, userId: user.id, workspaceId: location.workspaceId })
     storeOrigin(`file:${here}`, file.id, file.sha256, file.sha256)
     record({ kind: 'file', thing: here, before: null, after: {} })
-    if (file.noteId) filesOf.set(file.noteId, [...(filesOf.get(file.noteId) ?? []), here])
+    if (file.noteId) uploadsByNote.set(file.noteId, [...(uploadsByNote.get(file.noteId) ?? []), here])
   }
 
   const tagIds = new Map<string, string>()
   for (const tag of opened.tags.values()) {
-    const { id, isNew } = findOrMakeTag(db, place, tag)
+    const { id, isNew } = findOrMakeTag(db, location, tag)
     tagIds.set(tag.id, id)
     if (isNew) record({ kind: 'tag', thing: id, before: null, after: {} })
   }
 
-  const stepsHere = new Map([...plan.steps.values()].map((step) => [step.key, step]))
-  const isNew = (key: NodeKey | null) => key !== null && stepsHere.get(key)?.action === 'create'
+  const stepsByKey = new Map([...plan.steps.values()].map((step) => [step.key, step]))
+  const isNew = (key: NodeKey | null) => key !== null && stepsByKey.get(key)?.action === 'create'
   const memberPlan =
     mappings && opened.permissions && space.workspaceId !== null ? planMemberRights(mappings) : undefined
-  const filesHere = new Set([...plan.filesHere.values(), ...newFileIds.values()])
+  const importedFileIds = new Set([...plan.existingFiles.values(), ...newFileIds.values()])
   // New nodes keep their order, and are sorted before the existing ones.
-  const orders = opened.nodes.map(({ record }) => record.sortOrder)
-  const shift = firstOrder(db, place) - orders.reduce((most, one) => Math.max(most, one), Number.NEGATIVE_INFINITY)
+  const sortOrders = opened.nodes.map(({ record }) => record.sortOrder)
+  const sortOrderShift =
+    firstSortOrder(db, location) - sortOrders.reduce((most, one) => Math.max(most, one), Number.NEGATIVE_INFINITY)
 
-  function planMemberRights(chosen: Readonly<Record<string, unknown>>) {
+  function planMemberRights(accountMappings: Readonly<Record<string, unknown>>) {
     library.access.require(user, 'manage', space)
-    if (plan.raised > 0) throw new HttpError(400, 'TREE_TOO_DEEP', tooDeepForMembers)
+    if (plan.movedUpCount > 0) throw new HttpError(400, 'TREE_TOO_DEEP', tooDeepForMembers)
     const steps = new Map([...plan.steps.values()].map((step) => [step.node.record.id, step]))
-    function aboveNew(key: NodeKey): NodeKey | null {
-      let at: NodeKey | null = key
-      while (at && isNew(at)) at = stepsHere.get(at)?.parent ?? null
-      return at
+    function findExistingAncestor(key: NodeKey): NodeKey | null {
+      let current: NodeKey | null = key
+      while (current && isNew(current)) current = stepsByKey.get(current)?.parent ?? null
+      return current
     }
-    function find(sourceId: string) {
+    function findResource(sourceId: string) {
       const step = steps.get(sourceId.toLowerCase())
       if (!step || step.action === 'skip') return undefined
-      const resource = { ...place, node: step.key }
-      return step.action === 'create' ? { resource, above: aboveNew(step.key) } : { resource }
+      const resource = { ...location, node: step.key }
+      return step.action === 'create' ? { resource, above: findExistingAncestor(step.key) } : { resource }
     }
     const { permissions } = opened
-    return permissions && planMembers(library, user, permissions, chosen, space, find)
+    return permissions && planMembers(library, user, permissions, accountMappings, space, findResource)
   }
 
   /** Stores a folder or note. Returns the characters of its text. */
   function store(step: Step): number {
-    checkTarget()
+    requireTarget()
     const { node, action, key, parent } = step
-    if (action === 'update') return update(step)
+    if (action === 'update') return updateNode(step)
     // The parent was deleted during the import. Its content must not appear elsewhere.
-    if (parent && (findPlaced(db, parent)?.isTrashed ?? 1)) throw changedMeanwhile()
+    if (parent && (findTreeRow(db, parent)?.isTrashed ?? 1)) throw targetChanged()
     const note = node.kind === 'note' ? opened.readNote(node.record.id) : undefined
     const after = node.kind === 'notebook' ? createFolder(node.record, step) : note && createNote(note, step)
-    if (!after) throw changedMeanwhile()
-    for (const grant of memberPlan?.onNew.get(key) ?? []) storeGrant(db, grant)
+    if (!after) throw targetChanged()
+    for (const grant of memberPlan?.newNodeGrants.get(key) ?? []) storeGrant(db, grant)
     record({
       kind: node.kind,
       thing: splitNodeKey(key)?.id ?? '',
@@ -212,26 +213,26 @@ function begin(
 
   function createFolder(folder: PackageNotebook, { key, parent, name, node }: Step) {
     const id = ids.get(folder.id) as string
-    const content = { ...contentOf(folder), name, icon: iconWithinLimits(db, place, folder.icon) }
-    insertNotebook(db, place, { ...content, id, parent })
+    const content = { ...contentOf(folder), name, icon: iconWithinLimits(db, location, folder.icon) }
+    insertNotebook(db, location, { ...content, id, parent })
     db.prepare('UPDATE notebooks SET createdAt = ?, updatedAt = ? WHERE id = ?').run(
       folder.createdAt,
       folder.updatedAt,
       id,
     )
     if (isNew(parent)) {
-      db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(folder.sortOrder + shift, id)
+      db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(folder.sortOrder + sortOrderShift, id)
     }
-    storeOrigin(key, folder.id, sourceState(node), folderStateOf(content))
+    storeOrigin(key, folder.id, sourceState(node), hashFolder(content))
     return content
   }
 
   function createNote(note: PackageNote, step: Step) {
     const id = ids.get(note.id) as string
     const { contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
-    const text = textOf(note)
+    const text = replaceReferences(note)
     insertNote(library, user, {
-      ...place,
+      ...location,
       id,
       title: step.name,
       ...text,
@@ -243,71 +244,89 @@ function begin(
       isLocked,
       isArchived,
       isIndexedLater: true,
-      sortOrder: note.sortOrder + shift,
+      sortOrder: note.sortOrder + sortOrderShift,
       parent: step.parent,
     })
     addTags(id, note)
-    const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
-    for (const file of filesOf.get(note.id) ?? []) giveFile.run(id, file)
+    const assignFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
+    for (const file of uploadsByNote.get(note.id) ?? []) assignFile.run(id, file)
     if (note.icon) {
       db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, note.icon)
     }
-    storeOrigin(step.key, note.id, sourceState(step.node), stateOf(step.name, contentFormat, text.content))
+    storeOrigin(step.key, note.id, sourceState(step.node), hashContent(step.name, contentFormat, text.content))
     return { version: 1 }
   }
 
-  function textOf(note: PackageNote) {
+  function replaceReferences(note: PackageNote) {
     const content = replaceIds(note.content, ids)
-    return { content, contentText: replaceIds(note.contentText, ids), origin: inheritedFilesFrom(content, filesHere) }
+    return {
+      content,
+      contentText: replaceIds(note.contentText, ids),
+      origin: inheritedFilesFrom(content, importedFileIds),
+    }
   }
 
   /** Updates an existing node, unless it was edited since the last import. */
-  function update(step: Step): number {
+  function updateNode(step: Step): number {
     const { node, key } = step
     const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(key) as
       | { sourceState: string; storedState: string }
       | undefined
     const id = splitNodeKey(key)?.id ?? ''
-    const here = node.kind === 'note' ? library.find(id) : findNotebook(db, id)
-    const now =
-      here && ('isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : folderStateOf(here))
-    const isGone = here && ('isTrashed' in here ? here.isTrashed : here.isDeleted)
-    if (!here || !origin || isGone || now !== origin.storedState || !library.access.may(user, 'maintain', here)) {
-      noteConflict(plan, node)
+    const existing = node.kind === 'note' ? library.find(id) : findNotebook(db, id)
+    const currentState =
+      existing &&
+      ('isTrashed' in existing
+        ? hashContent(existing.title, existing.contentFormat, existing.content)
+        : hashFolder(existing))
+    const wasDeleted = existing && ('isTrashed' in existing ? existing.isTrashed : existing.isDeleted)
+    if (
+      !existing ||
+      !origin ||
+      wasDeleted ||
+      currentState !== origin.storedState ||
+      !library.access.may(user, 'maintain', existing)
+    ) {
+      recordLocalConflict(plan, node)
       return 0
     }
-    if (node.kind === 'notebook' && !('isTrashed' in here)) {
-      const content = { ...contentOf(node.record), icon: iconWithinLimits(db, place, node.record.icon) }
-      renameNotebook(db, id, content)
-      const before = { ...contentOf(here), origin }
-      record({ kind: 'notebook', thing: id, before, after: { ...content, treeParent: here.treeParent } })
-      storeOrigin(key, node.record.id, sourceState(node), folderStateOf(content))
+    if (node.kind === 'notebook' && !('isTrashed' in existing)) {
+      const content = { ...contentOf(node.record), icon: iconWithinLimits(db, location, node.record.icon) }
+      updateNotebook(db, id, content)
+      const before = { ...contentOf(existing), origin }
+      record({ kind: 'notebook', thing: id, before, after: { ...content, treeParent: existing.treeParent } })
+      storeOrigin(key, node.record.id, sourceState(node), hashFolder(content))
       return 0
     }
     const note = opened.readNote(node.record.id)
-    if (!note || !('isTrashed' in here)) return 0
-    updateNote(note, step, here, origin)
+    if (!note || !('isTrashed' in existing)) return 0
+    updateNote(note, step, existing, origin)
     return note.content.length
   }
 
-  function updateNote(note: PackageNote, step: Step, here: StoredNote, origin: object): void {
-    const { title, content, contentText, contentFormat, version } = here
-    beginVersion(library, here, 'edit')
+  function updateNote(note: PackageNote, step: Step, existing: StoredNote, origin: object): void {
+    const { title, content, contentText, contentFormat, version } = existing
+    beginVersion(library, existing, 'edit')
     const fields = {
       title: isNumbered(title, note.title) ? title : note.title,
       contentFormat: note.contentFormat,
-      ...textOf(note),
+      ...replaceReferences(note),
     }
-    saveText(library, user, here, fields, here.version)
-    const added = addTags(here.id, note)
+    saveText(library, user, existing, fields, existing.version)
+    const added = addTags(existing.id, note)
     record({
       kind: 'note',
-      thing: here.id,
+      thing: existing.id,
       before: { title, content, contentText, contentFormat, version, addedTags: added, origin },
-      after: { version: here.version, treeParent: here.treeParent },
+      after: { version: existing.version, treeParent: existing.treeParent },
     })
-    storeOrigin(step.key, note.id, sourceState(step.node), stateOf(here.title, here.contentFormat, here.content))
-    afterCommit(database, () => realtime.publishNoteUpdated(here, user))
+    storeOrigin(
+      step.key,
+      note.id,
+      sourceState(step.node),
+      hashContent(existing.title, existing.contentFormat, existing.content),
+    )
+    afterCommit(database, () => realtime.publishNoteUpdated(existing, user))
   }
 
   /** Returns the ids of tags that the note didn't have before. */
@@ -324,7 +343,7 @@ function begin(
   function finish(): void {
     if (memberPlan) {
       library.access.require(user, 'manage', space)
-      addMember(library, space, memberPlan, record)
+      addMembers(library, space, memberPlan, record)
     }
     plan.warnings.push(...openFolderWarnings(library, opened, plan.steps.values(), options))
     const { counts, conflicts, conflictCount, warnings } = plan
@@ -341,7 +360,7 @@ function begin(
   return { plan, store, finish }
 }
 
-function changedMeanwhile(): HttpError {
+function targetChanged(): HttpError {
   return new HttpError(409, 'IMPORT_OVERTAKEN', {
     en: 'The target was changed during the import. Please import the package again.',
     zh: '导入期间目标空间发生了变化，请重新导入',

@@ -56,7 +56,7 @@ const systemFolders = new Set([
 const dataFolder = /^(?:[^/]+\/){0,2}?data(?:-\d{14})?\/(?=[^/]+\/)/
 
 /** SiYuan's numeric sort modes. All others mean the user's custom order. */
-const modes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]> = {
+const sortModes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]> = {
   0: ['name', false],
   1: ['name', true],
   2: ['updated', false],
@@ -198,7 +198,7 @@ export function sortDocuments<T extends SortableDocument>(
 
 function compareDocuments(a: SortableDocument, b: SortableDocument): number {
   const { notebook } = a
-  const [mode, isReversed] = modes[notebook?.sortMode ?? -1] ?? ['custom', false]
+  const [mode, isReversed] = sortModes[notebook?.sortMode ?? -1] ?? ['custom', false]
   const positionOf = ({ id }: SortableDocument) => numberIn(notebook?.order, id) ?? 0
   const created = () => a.id.localeCompare(b.id)
   if (mode === 'custom') return positionOf(a) - positionOf(b) || -created()

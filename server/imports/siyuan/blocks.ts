@@ -1,7 +1,7 @@
 import { childrenOf, type SiyuanNode, textIn, typeOf } from './nodes'
 
 /** Blocks that can be link targets in notes. */
-const targets = new Set([
+const linkTargetTypes = new Set([
   'NodeParagraph',
   'NodeHeading',
   'NodeListItem',
@@ -17,22 +17,22 @@ const targets = new Set([
  * Finds those of the wanted blocks that the document contains. Returns the link target for each: the first item for a list,
  * the item for its first paragraph, '' for the document itself.
  */
-export function findBlocks(root: SiyuanNode, wanted: ReadonlySet<string>): Map<string, string> {
+export function findBlocks(root: SiyuanNode, blockIds: ReadonlySet<string>): Map<string, string> {
   const found = new Map<string, string>()
-  function look(node: SiyuanNode, parent?: SiyuanNode): void {
+  function visit(node: SiyuanNode, parent?: SiyuanNode): void {
     const id = textIn(node, 'ID')
-    if (wanted.has(id)) found.set(id, node === root ? '' : targetOf(node, parent))
-    for (const child of childrenOf(node)) look(child, node)
+    if (blockIds.has(id)) found.set(id, node === root ? '' : findTarget(node, parent))
+    for (const child of childrenOf(node)) visit(child, node)
   }
-  look(root)
+  visit(root)
   return found
 }
 
-function targetOf(node: SiyuanNode, parent?: SiyuanNode): string {
+function findTarget(node: SiyuanNode, parent?: SiyuanNode): string {
   if (typeOf(node) === 'NodeParagraph' && parent && typeOf(parent) === 'NodeListItem') return textIn(parent, 'ID')
-  if (targets.has(typeOf(node))) return textIn(node, 'ID')
+  if (linkTargetTypes.has(typeOf(node))) return textIn(node, 'ID')
   for (const child of childrenOf(node)) {
-    const target = targetOf(child, node)
+    const target = findTarget(child, node)
     if (target) return target
   }
   return ''

@@ -23,8 +23,8 @@ import { textTooLong } from '../textLimit'
 import { createTextSpool } from '../textSpool'
 import { maxDocumentSize, readJson, readLayout, type SiyuanArchive, type SiyuanFile, sortDocuments } from './archive'
 import { findBlocks } from './blocks'
-import { writeDatabase } from './database'
-import { type DocumentContext, type PlacedFile, paragraphs, readableText, writeDocument } from './document'
+import { databaseToHtml } from './database'
+import { type DocumentContext, documentToHtml, extractText, type StoredFile, toParagraphs } from './document'
 import { childrenOf, numberIn, propertyOf, type SiyuanNode, textIn, typeOf } from './nodes'
 
 export interface SiyuanImportOptions {
@@ -37,17 +37,17 @@ export interface SiyuanImportOptions {
   localize: Localize
 }
 
-const newestForm = 2
+const newestFormatVersion = 2
 const maxIconSize = 2 ** 18
-const maxNames = 100
+const maxListedNames = 100
 const maxDocuments = 50_000
 /** References that are remembered. Only crafted archives have more. */
-const maxNamed = 500_000
+const maxReferences = 500_000
 /** Characters of ids and paths. */
 const maxNameLength = 1000
 const maxTagsLength = 10_000
 /** Characters of all tables in a document, which may show the same database many times. */
-const maxTables = 8 * 2 ** 20
+const maxTablesLength = 8 * 2 ** 20
 /** Two imports at once, since their lists are in memory. */
 const withSlot = createFairSemaphore(2)
 
@@ -58,10 +58,10 @@ export function importSiyuanArchive(
   options: SiyuanImportOptions,
   onProgress: OnProgress,
 ): Promise<SiyuanImportAnswer> {
-  return withSlot(options.user.id, () => importNow(context, incoming, options, onProgress))
+  return withSlot(options.user.id, () => importUploadedFile(context, incoming, options, onProgress))
 }
 
-async function importNow(
+async function importUploadedFile(
   context: ImportContext,
   incoming: IncomingFile,
   options: SiyuanImportOptions,
@@ -102,9 +102,9 @@ async function importArchive(
   const report = createReport(localize)
   for (const { name } of layout.notebooks.filter(({ isEncrypted }) => isEncrypted)) report.encrypted.add(name)
   // First pass: collects titles, references to blocks, and files.
-  const read: Document[] = []
-  const referredTo = new Set<string>()
-  const shown = new Set<string>()
+  const unsortedDocuments: Document[] = []
+  const referencedIds = new Set<string>()
+  const usedFilePaths = new Set<string>()
   for (const [index, file] of layout.documents.entries()) {
     onProgress({ phase: 'look', current: index, total: layout.documents.length, message: '' })
     if (file.notebook?.isEncrypted) continue
@@ -114,56 +114,56 @@ async function importArchive(
     }
     const root = await readJson(archive, file.path)
     if (!root) {
-      report.unread.add(file.id)
+      report.damaged.add(file.id)
       continue
     }
-    if ((numberIn(root, 'Spec') ?? 0) > newestForm) report.isNewer = true
-    const document = { ...file, ...headOf(root, file) }
-    read.push(document)
+    if ((numberIn(root, 'Spec') ?? 0) > newestFormatVersion) report.isNewer = true
+    const document = { ...file, ...readMetadata(root, file) }
+    unsortedDocuments.push(document)
     await documentHtml(root, archive, layout, document, zone, {
-      file(path) {
+      findFile(path) {
         const found = layout.find(path, file.path)
-        if (found && !found.endsWith('.sya')) shown.add(found)
+        if (found && !found.endsWith('.sya')) usedFilePaths.add(found)
         else remember(report.missing, path)
         return undefined
       },
-      link(id) {
-        remember(referredTo, id)
+      findLink(id) {
+        remember(referencedIds, id)
         return undefined
       },
-      anchor: () => undefined,
-      simplified: () => {},
+      findAnchor: () => undefined,
+      reportSimplified: () => {},
     })
   }
-  if (read.length === 0) {
+  if (unsortedDocuments.length === 0) {
     throw report.encrypted.size > 0 ? encrypted() : report.tooLarge.size > 0 ? textTooLong() : noDocuments()
   }
-  const documents = sortDocuments(read, layout.notebooks)
+  const documents = sortDocuments(unsortedDocuments, layout.notebooks)
   const noteIds = new Map(documents.map(({ id, noteId }) => [id, noteId]))
   const links = new Map([...noteIds].map(([id, noteId]) => [id, `note:${noteId}`]))
   const anchors = new Map<string, string>()
-  const blocks = new Set([...referredTo].filter((id) => !links.has(id)))
-  for (const { path, noteId } of blocks.size > 0 ? documents : []) {
+  const blockIds = new Set([...referencedIds].filter((id) => !links.has(id)))
+  for (const { path, noteId } of blockIds.size > 0 ? documents : []) {
     const root = await readJson(archive, path)
-    for (const [id, target] of root ? findBlocks(root, blocks) : []) {
+    for (const [id, target] of root ? findBlocks(root, blockIds) : []) {
       if (target && !anchors.has(target)) anchors.set(target, `blk_${randomUUID()}`)
       links.set(id, target ? `note:${noteId}#blk:${anchors.get(target)}` : `note:${noteId}`)
     }
   }
-  report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
-  const importedFiles = await bringShown(context, archive, shown, report, onProgress)
+  report.lostLinks = [...referencedIds].filter((id) => !links.has(id)).length
+  const importedFiles = await importUsedFiles(context, archive, usedFilePaths, report, onProgress)
   const texts = createTextSpool(context.services.settings.dataFolder)
   try {
     const notes: ImportedNote[] = []
-    const icons = createIcons(archive, layout)
+    const convertIcon = createIconConverter(archive, layout)
     for (const [index, document] of documents.entries()) {
       onProgress({ phase: 'read', current: index, total: documents.length, message: document.title })
       const root = (await readJson(archive, document.path)) ?? {}
       const html = await documentHtml(root, archive, layout, document, zone, {
-        file: (path) => importedFiles.placed.get(layout.find(path, document.path) ?? ''),
-        link: (id) => links.get(id),
-        anchor: (id) => anchors.get(id),
-        simplified: report.simplified,
+        findFile: (path) => importedFiles.filesByPath.get(layout.find(path, document.path) ?? ''),
+        findLink: (id) => links.get(id),
+        findAnchor: (id) => anchors.get(id),
+        reportSimplified: report.simplified,
       })
       const text = await convert(html ?? '', root, options.contentFormat, () => report.plain.add(document.title))
       if (!fitsNote(text.content)) {
@@ -171,23 +171,23 @@ async function importArchive(
         continue
       }
       notes.push({
-        text: await texts.hold(text),
+        text: await texts.add(text),
         id: document.noteId,
-        below: noteIds.get(document.parent ?? ''),
+        parentNoteId: noteIds.get(document.parent ?? ''),
         title: document.title,
-        icon: await icons(document.icon, document.path),
+        icon: await convertIcon(document.icon, document.path),
         tags: document.tags,
         createdAt: timeOf(document.id, zone),
         updatedAt: timeOf(document.updated, zone) ?? timeOf(document.id, zone),
         folders: document.notebook ? [document.notebook.name || localize({ en: 'Notebook', zh: '笔记本' })] : [],
-        folderIcon: await icons(document.notebook?.icon ?? '', document.path),
+        folderIcon: await convertIcon(document.notebook?.icon ?? '', document.path),
       })
     }
     onProgress({ phase: 'store', current: 0, total: notes.length, message: '' })
     const {
       notes: _,
       stored: __,
-      ...filed
+      ...importResult
     } = await storeImportedNotes(context, options.user, options.space, notes, {
       notebookId: options.targetNotebookId,
       folder: layout.name.trim() || localize({ en: 'SiYuan', zh: '思源笔记' }),
@@ -195,10 +195,10 @@ async function importArchive(
     })
     for (const name of archive.entries.keys()) {
       const isAsset = /(?:^|\/)assets\/.*[^/]$/.test(name) && !name.endsWith('.sya')
-      if (isAsset && !shown.has(name)) report.unused.add(plainName(name))
+      if (isAsset && !usedFilePaths.has(name)) report.unused.add(plainName(name))
     }
     return {
-      ...filed,
+      ...importResult,
       warnings: report.warnings(),
       stats: { documents: notes.length, files: importedFiles.files.length, unsupportedNodes: report.counts() },
     }
@@ -206,7 +206,7 @@ async function importArchive(
     await importedFiles.discard()
     throw error
   } finally {
-    await texts.drop()
+    await texts.close()
   }
 }
 
@@ -214,10 +214,10 @@ async function importArchive(
 const copied = (text: string) => Buffer.from(text).toString()
 
 function remember(names: Set<string>, name: string): void {
-  if (names.size < maxNamed && name.length <= maxNameLength) names.add(copied(name))
+  if (names.size < maxReferences && name.length <= maxNameLength) names.add(copied(name))
 }
 
-function headOf(root: SiyuanNode, { id }: SiyuanFile) {
+function readMetadata(root: SiyuanNode, { id }: SiyuanFile) {
   return {
     noteId: randomUUID(),
     title: copied(shortName(propertyOf(root, 'title').trim())) || id,
@@ -237,21 +237,21 @@ async function documentHtml(
   layout: SiyuanArchive,
   { notebook }: SiyuanFile,
   zone: string,
-  documentContext: Omit<DocumentContext, 'database'>,
+  documentContext: Omit<DocumentContext, 'renderDatabase'>,
 ): Promise<string | undefined> {
   try {
     const databases = new Map<string, SiyuanNode>()
-    let remaining = maxTables
-    for (const id of databasesIn(root)) {
+    let remaining = maxTablesLength
+    for (const id of databaseIdsIn(root)) {
       const path = layout.findStored(`av/${id}.json`, notebook)
       const database = path && (await readJson(archive, path))
       if (database) databases.set(id, database)
     }
-    return writeDocument(root, {
+    return documentToHtml(root, {
       ...documentContext,
-      database(id) {
+      renderDatabase(id) {
         const database = databases.get(id)
-        const table = database && remaining > 0 ? writeDatabase(database, documentContext, zone) : ''
+        const table = database && remaining > 0 ? databaseToHtml(database, documentContext, zone) : ''
         remaining -= table.length
         return table
       },
@@ -262,9 +262,9 @@ async function documentHtml(
   }
 }
 
-function databasesIn(node: SiyuanNode, found = new Set<string>()): Set<string> {
+function databaseIdsIn(node: SiyuanNode, found = new Set<string>()): Set<string> {
   if (typeOf(node) === 'NodeAttributeView') found.add(textIn(node, 'AttributeViewID'))
-  for (const child of childrenOf(node)) databasesIn(child, found)
+  for (const child of childrenOf(node)) databaseIdsIn(child, found)
   return found
 }
 
@@ -273,31 +273,31 @@ async function convert(
   html: string,
   root: SiyuanNode,
   to: SiyuanImportOptions['contentFormat'],
-  isPlain: () => void,
+  onPlainText: () => void,
 ): Promise<ConvertedText> {
   try {
-    if (html || !readableText(root).trim()) return await convertText({ text: html || '<p></p>', from: 'html', to })
+    if (html || !extractText(root).trim()) return await convertText({ text: html || '<p></p>', from: 'html', to })
   } catch (error) {
     console.warn('A SiYuan document could not be converted:', error)
   }
-  isPlain()
-  const plain = readableText(root)
+  onPlainText()
+  const plain = extractText(root)
   try {
-    return await convertText({ text: paragraphs(plain), from: 'html', to })
+    return await convertText({ text: toParagraphs(plain), from: 'html', to })
   } catch {
     // Too long for any conversion: stored unchanged, as Markdown.
     return { content: plain, contentText: plain, contentFormat: 'markdown' as const }
   }
 }
 
-async function bringShown(
+async function importUsedFiles(
   context: ImportContext,
   archive: Archive,
   paths: ReadonlySet<string>,
   report: ReturnType<typeof createReport>,
   onProgress: OnProgress,
 ) {
-  const { files, places, failed, discard } = await importFiles(
+  const { files, urls, failed, discard } = await importFiles(
     context,
     paths,
     async (path) => {
@@ -309,13 +309,13 @@ async function bringShown(
     (current, total, path) => onProgress({ phase: 'files', current, total, message: plainName(path) }),
   )
   for (const path of failed) report.missing.add(path)
-  const byAddress = new Map(files.map((file) => [`/api/attachments/${file.id}`, file]))
-  const placed = new Map<string, PlacedFile>()
-  for (const [path, address] of places) {
-    const file = byAddress.get(address)
-    if (file) placed.set(path, { ...file, name: file.filename, address })
+  const filesByUrl = new Map(files.map((file) => [`/api/attachments/${file.id}`, file]))
+  const filesByPath = new Map<string, StoredFile>()
+  for (const [path, address] of urls) {
+    const file = filesByUrl.get(address)
+    if (file) filesByPath.set(path, { ...file, name: file.filename, address })
   }
-  return { placed, files, discard }
+  return { filesByPath, files, discard }
 }
 
 /** File name without the id that SiYuan adds. */
@@ -334,8 +334,8 @@ function timeOf(text: string, zone: string): string | undefined {
 }
 
 /** Returns a function that converts icons: code points to an emoji, or a file in `emojis/` to a data URL. */
-function createIcons(archive: Archive, layout: SiyuanArchive) {
-  const known = new Map<string, string | undefined>()
+function createIconConverter(archive: Archive, layout: SiyuanArchive) {
+  const cachedIcons = new Map<string, string | undefined>()
   return async (icon: string, document: string): Promise<string | undefined> => {
     if (/^[\da-f]{1,6}(?:-[\da-f]{1,6})*$/i.test(icon)) {
       const codes = icon.split('-').map((code) => Number.parseInt(code, 16))
@@ -343,25 +343,25 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
       return isShortIcon(emoji) ? emoji : undefined
     }
     if (!icon || icon.startsWith('api/')) return undefined
-    if (!known.has(icon)) {
+    if (!cachedIcons.has(icon)) {
       const entry = archive.entries.get(layout.find(`emojis/${icon}`, document) ?? '')
       const bytes = entry && entry.size <= maxIconSize ? await entry.bytes().catch(() => undefined) : undefined
       const address = bytes && `data:${resolveMimeType('', icon)};base64,${bytes.toString('base64')}`
-      known.set(icon, address && isDataImageIcon(address) ? address : undefined)
+      cachedIcons.set(icon, address && isDataImageIcon(address) ? address : undefined)
     }
-    return known.get(icon)
+    return cachedIcons.get(icon)
   }
 }
 
 function createReport(localize: Localize) {
   const counts = new Map<string, number>()
   function list(names: ReadonlySet<string>): string {
-    const first = [...names].slice(0, maxNames).join(localize({ en: ', ', zh: '、' }))
-    return names.size > maxNames ? `${first} …` : first
+    const first = [...names].slice(0, maxListedNames).join(localize({ en: ', ', zh: '、' }))
+    return names.size > maxListedNames ? `${first} …` : first
   }
   return {
     encrypted: new Set<string>(),
-    unread: new Set<string>(),
+    damaged: new Set<string>(),
     tooLarge: new Set<string>(),
     plain: new Set<string>(),
     missing: new Set<string>(),
@@ -373,15 +373,15 @@ function createReport(localize: Localize) {
     },
     counts: () => Object.fromEntries(counts),
     warnings(): string[] {
-      const { encrypted, unread, tooLarge, plain, missing, lostLinks, unused, isNewer } = this
-      const said: (LocalizedText | false)[] = [
+      const { encrypted, damaged, tooLarge, plain, missing, lostLinks, unused, isNewer } = this
+      const messages: (LocalizedText | false)[] = [
         encrypted.size > 0 && {
           en: `Encrypted notebooks could not be read: ${list(encrypted)}`,
           zh: `已加密的笔记本无法读取：${list(encrypted)}`,
         },
-        unread.size > 0 && {
-          en: `Damaged documents were left out (${unread.size}): ${list(unread)}`,
-          zh: `${unread.size} 篇文档已损坏，未导入：${list(unread)}`,
+        damaged.size > 0 && {
+          en: `Damaged documents were left out (${damaged.size}): ${list(damaged)}`,
+          zh: `${damaged.size} 篇文档已损坏，未导入：${list(damaged)}`,
         },
         tooLarge.size > 0 && {
           en: `Documents that are too long for a note were left out (${tooLarge.size}): ${list(tooLarge)}`,
@@ -408,7 +408,7 @@ function createReport(localize: Localize) {
           zh: `${unused.size} 个未被文档引用的资源文件未导入：${list(unused)}`,
         },
       ]
-      return said.flatMap((one) => (one ? localize(one) : []))
+      return messages.flatMap((one) => (one ? localize(one) : []))
     },
   }
 }

@@ -9,7 +9,7 @@ import type { Resource, SignedInUser } from '../../types'
 import { importFiles } from '../importFiles'
 import { type ImportContext, storeImportedNotes } from '../notes'
 import { listNotes, RefusedCookie, readFile, readNote, verifyCookie } from './service'
-import { cloudTextToHtml, plainStart } from './text'
+import { cloudTextToHtml, titleFromContent } from './text'
 
 export interface CloudImportOptions {
   user: SignedInUser
@@ -20,7 +20,7 @@ export interface CloudImportOptions {
 
 interface ActiveJob {
   job: MiCloudImportJob
-  order: CloudImportOptions
+  options: CloudImportOptions
   failed: string[]
 }
 
@@ -41,7 +41,7 @@ const requestDelay = 300
 const maxErrors = 100
 /** Milliseconds that finished jobs stay in memory. */
 const retentionTime = 60 * 60_000
-const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
+const importFolderName = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
 const refusedNote = { en: 'The cloud refused access to this note.', zh: '小米云拒绝提供这篇笔记' }
 
 /**
@@ -60,8 +60,8 @@ export function createCloudJobs(context: ImportContext) {
     cookie: string,
     ids: readonly string[],
   ): { job: MiCloudImportJob; isNew: boolean } {
-    const before = jobs.get(options.user.id)
-    if (before && !isOver(before.job)) return { job: before.job, isNew: false }
+    const previousJob = jobs.get(options.user.id)
+    if (previousJob && !isOver(previousJob.job)) return { job: previousJob.job, isNew: false }
     if (ids.length === 0) throw invalid('Select notes first.', '请选择要导入的笔记')
     const job: MiCloudImportJob = {
       id: randomUUID(),
@@ -72,7 +72,7 @@ export function createCloudJobs(context: ImportContext) {
       failed: 0,
       errors: [],
     }
-    const activeJob: ActiveJob = { job, order: options, failed: [] }
+    const activeJob: ActiveJob = { job, options: options, failed: [] }
     jobs.set(options.user.id, activeJob)
     storeJob(activeJob, ids)
     void run(activeJob, cookie, ids)
@@ -89,19 +89,19 @@ export function createCloudJobs(context: ImportContext) {
     return { job, isNew: true }
   }
 
-  function storeJob({ job: now, order: options }: ActiveJob, rest: readonly string[], job = now): void {
+  function storeJob({ job: currentJob, options }: ActiveJob, rest: readonly string[], job = currentJob): void {
     const { user, space, notebookId } = options
     const target: CloudTarget = { workspaceId: space.workspaceId, notebookId }
     insertJob.run(user.id, JSON.stringify(job), JSON.stringify(rest), JSON.stringify(target))
   }
 
   async function run(activeJob: ActiveJob, cookie: string, ids: readonly string[]): Promise<void> {
-    const { job, order: options } = activeJob
+    const { job, options } = activeJob
     job.status = 'running'
     const { folders, notes } = await listNotes(cookie)
-    const names = new Map(notes.map(({ id, title, content }) => [id, title || plainStart(content)]))
+    const names = new Map(notes.map(({ id, title, content }) => [id, title || titleFromContent(content)]))
     const isCancelled = () => job.status === 'cancelling'
-    let first: number | undefined
+    let firstSortOrder: number | undefined
     let refused: unknown
     for (const [index, id] of ids.entries()) {
       if (isStopped || isCancelled()) break
@@ -111,16 +111,16 @@ export function createCloudJobs(context: ImportContext) {
         if (refused) throw refused
         if (index > 0) await wait(requestDelay)
         const rest = [...activeJob.failed, ...ids.slice(index + 1)]
-        const place = await importNote(activeJob, cookie, id, folders, { index, first, rest })
-        first ??= place === undefined ? undefined : place - index
+        const sortOrder = await importNote(activeJob, cookie, id, folders, { index, firstSortOrder, rest })
+        firstSortOrder ??= sortOrder === undefined ? undefined : sortOrder - index
         job.succeeded += 1
       } catch (error) {
-        const isNoteAlone = error instanceof RefusedCookie && !refused && (await isCookieAccepted(cookie))
+        const isOnlyNoteRefused = error instanceof RefusedCookie && !refused && (await isCookieAccepted(cookie))
         if (isStopped) return
-        if (error instanceof RefusedCookie && !isNoteAlone) refused = error
+        if (error instanceof RefusedCookie && !isOnlyNoteRefused) refused = error
         activeJob.failed.push(id)
         job.failed += 1
-        const reason = isNoteAlone ? options.localize(refusedNote) : reasonOf(error, options)
+        const reason = isOnlyNoteRefused ? options.localize(refusedNote) : reasonOf(error, options)
         if (job.errors.length < maxErrors) job.errors.push(`${names.get(id) || id}: ${reason}`)
       }
       job.processed += 1
@@ -137,23 +137,24 @@ export function createCloudJobs(context: ImportContext) {
     cookie: string,
     id: string,
     folders: Readonly<Record<string, string>>,
-    { index, first, rest }: { index: number; first?: number; rest: readonly string[] },
+    { index, firstSortOrder, rest }: { index: number; firstSortOrder?: number; rest: readonly string[] },
   ): Promise<number | undefined> {
-    const { job, order: options } = activeJob
+    const { job, options } = activeJob
     const { user, space, notebookId, localize } = options
     const note = await readNote(cookie, id)
-    const shown = new Set<string>()
-    const read = (place: (fileId: string) => string | undefined) => cloudTextToHtml(note.content, place, note.mindMap)
-    read((fileId) => {
-      if (fileId) shown.add(fileId)
+    const fileIds = new Set<string>()
+    const toHtml = (findFileUrl: (fileId: string) => string | undefined) =>
+      cloudTextToHtml(note.content, findFileUrl, note.mindMap)
+    toHtml((fileId) => {
+      if (fileId) fileIds.add(fileId)
       return undefined
     })
-    const importedFiles = await importFiles(context, shown, (fileId) =>
+    const importedFiles = await importFiles(context, fileIds, (fileId) =>
       readFile(cookie, fileId, note.fileTypes.get(fileId)),
     )
     try {
       const text = await convertText({
-        text: read((fileId) => importedFiles.places.get(fileId)),
+        text: toHtml((fileId) => importedFiles.urls.get(fileId)),
         from: 'html',
         to: 'tiptap-json',
       })
@@ -168,19 +169,19 @@ export function createCloudJobs(context: ImportContext) {
           {
             ...text,
             title,
-            folders: [...(notebookId ? [] : [localize(ownFolder)]), ...(folder ? [folder] : [])],
+            folders: [...(notebookId ? [] : [localize(importFolderName)]), ...(folder ? [folder] : [])],
             createdAt: note.createdAt && serverTimestamp(note.createdAt),
             updatedAt: note.modifiedAt && serverTimestamp(note.modifiedAt),
-            ...(first !== undefined && { sortOrder: first + index }),
+            ...(firstSortOrder !== undefined && { sortOrder: firstSortOrder + index }),
           },
         ],
         {
           notebookId,
-          folder: localize(ownFolder),
+          folder: localize(importFolderName),
           files: importedFiles.files,
-          room: job.total - index,
+          remainingCount: job.total - index,
           // In the same transaction as the note, so that a retry after a crash doesn't import it twice.
-          alsoStore: () =>
+          storeRelated: () =>
             storeJob(activeJob, rest, { ...job, processed: job.processed + 1, succeeded: job.succeeded + 1 }),
         },
       )
@@ -197,19 +198,19 @@ export function createCloudJobs(context: ImportContext) {
     }
   }
 
-  function active(user: SignedInUser): MiCloudImportJob | undefined {
+  function findActive(user: SignedInUser): MiCloudImportJob | undefined {
     const job = jobs.get(user.id)?.job
     return job && !isOver(job) ? job : undefined
   }
 
   /** Jobs that a restart has interrupted count as finished. */
   function find(user: SignedInUser, id: string): { job: MiCloudImportJob; rest: string[]; target: CloudTarget } {
-    const kept = findJob.get(user.id) as StoredJob | undefined
+    const row = findJob.get(user.id) as StoredJob | undefined
     const activeJob = jobs.get(user.id)
-    const stored = kept && parseStoredJson<MiCloudImportJob>(kept.job)
-    if (!kept || stored?.id !== id) throw notFound()
-    const rest = parseStoredJson<string[]>(kept.rest)
-    const target = parseStoredJson<CloudTarget>(kept.target)
+    const stored = row && parseStoredJson<MiCloudImportJob>(row.job)
+    if (!row || stored?.id !== id) throw notFound()
+    const rest = parseStoredJson<string[]>(row.rest)
+    const target = parseStoredJson<CloudTarget>(row.target)
     if (activeJob?.job.id === id) return { job: activeJob.job, rest, target }
     if (isOver(stored)) return { job: stored, rest, target }
     const status = stored.succeeded > 0 ? 'partial' : 'failed'
@@ -218,7 +219,7 @@ export function createCloudJobs(context: ImportContext) {
 
   return {
     start,
-    active,
+    findActive,
     isOver,
     find: (user: SignedInUser, id: string) => find(user, id).job,
     cancel(user: SignedInUser, id: string) {
@@ -226,12 +227,12 @@ export function createCloudJobs(context: ImportContext) {
       if (!isOver(job)) job.status = 'cancelling'
       return job
     },
-    /** `orderFor` checks the user's rights on the target again. */
-    retry(user: SignedInUser, id: string, cookie: string, orderFor: (target: CloudTarget) => CloudImportOptions) {
-      const running = active(user)
+    /** `createOptions` checks the user's rights on the target again. */
+    retry(user: SignedInUser, id: string, cookie: string, createOptions: (target: CloudTarget) => CloudImportOptions) {
+      const running = findActive(user)
       if (running) return { job: running, isNew: false }
       const { rest, target } = find(user, id)
-      return start(orderFor(target), cookie, rest)
+      return start(createOptions(target), cookie, rest)
     },
     stop() {
       isStopped = true

@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { isTimeWithinReach } from '@/lib/dateKeys'
-import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
+import { isSupportedTime } from '@/lib/dateKeys'
+import { mediaExtension, mediaTypeOf } from '../../files/mediaType'
 import { HttpError, type LocalizedText } from '../../httpError'
-import { type ExternalResponse, readWithin, requestExternal } from '../../network/fetchExternal'
+import { type ExternalResponse, readBody, requestExternal } from '../../network/fetchExternal'
 import { parseJson } from '../../requests/json'
 import { type Json, listOf, textOf } from '../looseJson'
 
@@ -18,7 +18,7 @@ const requestTimeout = 60_000
 const maxFileSize = 200 * 2 ** 20
 const retryDelay = 3000
 
-const unknown: LocalizedText = {
+const unexpectedResponseText: LocalizedText = {
   en: 'The cloud returned an unexpected response.',
   zh: '小米云返回了无法识别的数据',
 }
@@ -34,14 +34,14 @@ export class RefusedCookie extends HttpError {
 
 /** Throws a `RefusedCookie` if the cloud doesn't accept the cookie. */
 export async function verifyCookie(cookie: string): Promise<void> {
-  const look = () => ask(cookie, `/note/full/page/?ts=${Date.now()}&limit=1`)
+  const requestOneNote = () => requestData(cookie, `/note/full/page/?ts=${Date.now()}&limit=1`)
   try {
-    await look()
+    await requestOneNote()
   } catch (error) {
     if (!(error instanceof RefusedCookie) || !cookie.trim()) throw error
     // New cookies may be refused for a few seconds.
     await wait(retryDelay)
-    await look()
+    await requestOneNote()
   }
 }
 
@@ -71,8 +71,8 @@ export async function listNotes(cookie: string): Promise<CloudList> {
   let syncTag = ''
   for (let page = 0; page < maxPages; page += 1) {
     const tag = syncTag && `&syncTag=${encodeURIComponent(syncTag)}`
-    const data = await ask(cookie, `/note/full/page/?ts=${Date.now()}&limit=${perPage}${tag}`)
-    if (!Array.isArray(data.entries)) throw unknownAnswer()
+    const data = await requestData(cookie, `/note/full/page/?ts=${Date.now()}&limit=${perPage}${tag}`)
+    if (!Array.isArray(data.entries)) throw unexpectedResponse()
     for (const folder of listOf(data.folders)) folders[textOf(folder.id)] = textOf(folder.subject)
     const before = seen.size
     for (const entry of listOf(data.entries)) {
@@ -85,40 +85,40 @@ export async function listNotes(cookie: string): Promise<CloudList> {
     if (data.lastPage === true) return { notes: [...notes.values()], folders }
     syncTag = textOf(data.syncTag)
     // Throws, since an incomplete list would look complete.
-    if (seen.size === before || !syncTag) throw unknownAnswer()
+    if (seen.size === before || !syncTag) throw unexpectedResponse()
   }
-  throw unknownAnswer()
+  throw unexpectedResponse()
 }
 
 export async function readNote(cookie: string, id: string): Promise<CloudNote> {
-  const { entry } = await ask(cookie, `/note/note/${encodeURIComponent(id)}/?ts=${Date.now()}`)
-  if (!entry || typeof entry !== 'object') throw unknownAnswer()
+  const { entry } = await requestData(cookie, `/note/note/${encodeURIComponent(id)}/?ts=${Date.now()}`)
+  if (!entry || typeof entry !== 'object') throw unexpectedResponse()
   return noteOf(entry as Json)
 }
 
-export async function readFile(cookie: string, id: string, declared = '') {
-  const { status, body } = await open(
+export async function readFile(cookie: string, id: string, declaredType = '') {
+  const { status, body } = await sendRequest(
     cookie,
     `/file/full?type=note_img&fileid=${encodeURIComponent(id)}&ts=${Date.now()}`,
   )
   if (status !== 200) {
     body.destroy()
-    throw status === 401 ? new RefusedCookie() : unknownAnswer()
+    throw status === 401 ? new RefusedCookie() : unexpectedResponse()
   }
-  const bytes = await readWithin(body, maxFileSize)
+  const bytes = await readBody(body, maxFileSize)
   const start = bytes.toString('latin1', 0, 512)
-  const mimeType = soundTypeOf(start, declared) ?? mediaTypeOf(start)
+  const mimeType = audioTypeOf(start, declaredType) ?? mediaTypeOf(start)
   // An error page, or a proprietary audio format.
-  if (!mimeType) throw unknownAnswer()
-  return { bytes, mimeType, filename: `${id.split('.').at(-1) || 'file'}.${mediaEnding(mimeType)}` }
+  if (!mimeType) throw unexpectedResponse()
+  return { bytes, mimeType, filename: `${id.split('.').at(-1) || 'file'}.${mediaExtension(mimeType)}` }
 }
 
-function soundTypeOf(start: string, declared: string): string | undefined {
+function audioTypeOf(start: string, declaredType: string): string | undefined {
   if (/^(?:ID3|\xff[\xf2\xf3\xfb])/.test(start)) return 'audio/mpeg'
   if (start.startsWith('#!AMR')) return 'audio/amr'
   if (start.startsWith('OggS')) return 'audio/ogg'
   if (start.startsWith('RIFF') && start.slice(8, 12) === 'WAVE') return 'audio/wav'
-  const isMp4 = start.slice(4, 8) === 'ftyp' && (declared.startsWith('audio/') || start.slice(8, 11) === 'M4A')
+  const isMp4 = start.slice(4, 8) === 'ftyp' && (declaredType.startsWith('audio/') || start.slice(8, 11) === 'M4A')
   return isMp4 ? 'audio/mp4' : undefined
 }
 
@@ -137,27 +137,27 @@ function noteOf(entry: Json): CloudNote {
   }
 }
 
-async function ask(cookie: string, path: string): Promise<Json> {
+async function requestData(cookie: string, path: string): Promise<Json> {
   if (!cookie.trim()) throw new RefusedCookie()
-  const { status, body } = await open(cookie, path)
+  const { status, body } = await sendRequest(cookie, path)
   if (status === 401) {
     body.destroy()
     throw new RefusedCookie()
   }
-  const text = (await readWithin(body, 64 * 2 ** 20)).toString('utf8')
+  const text = (await readBody(body, 64 * 2 ** 20)).toString('utf8')
   // Without a session, the cloud returns its sign-in page.
   if (/^\s*</.test(text)) throw new RefusedCookie()
   const answer = jsonIn(text)
   if (status !== 200 || !answer.data || typeof answer.data !== 'object') {
     const reason = textOf(answer.description)
     if (answer.result !== undefined && answer.result !== 'ok') throw new RefusedCookie(reason)
-    throw unknownAnswer()
+    throw unexpectedResponse()
   }
   if (answer.result !== 'ok' || (answer.code ?? 0) !== 0) throw new RefusedCookie(textOf(answer.description))
   return answer.data as Json
 }
 
-function open(cookie: string, path: string): Promise<ExternalResponse> {
+function sendRequest(cookie: string, path: string): Promise<ExternalResponse> {
   return requestExternal(site + path, {
     headers: {
       Cookie: cookie.replace(/[^\x20-\x7e]+/g, ''),
@@ -181,7 +181,7 @@ function jsonIn(text: string): Json {
 
 function dateOf(value: unknown): Date | undefined {
   const time = Number(value)
-  return time > 0 && isTimeWithinReach(time) ? new Date(time) : undefined
+  return time > 0 && isSupportedTime(time) ? new Date(time) : undefined
 }
 
-const unknownAnswer = () => new HttpError(502, 'UNKNOWN_ANSWER', unknown)
+const unexpectedResponse = () => new HttpError(502, 'UNKNOWN_ANSWER', unexpectedResponseText)

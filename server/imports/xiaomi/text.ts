@@ -1,14 +1,14 @@
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { parseJson } from '../../requests/json'
-import { type ListItem, nestedList } from '../nestedList'
+import { type ListItem, renderNestedList } from '../nestedList'
 
 /** Returns the new URL of a file. undefined: it could not be downloaded. */
-type FilePlace = (fileId: string) => string | undefined
+type FindFileUrl = (fileId: string) => string | undefined
 
-const mindMark = '<MiMind Prdfix>'
-const marks: Record<string, string> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
+const mindMapPrefix = '<MiMind Prdfix>'
+const htmlTags: Record<string, string> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
 
-const known = new Set(
+const knownTags = new Set(
   'b,i,u,delete,background,br,img,sound,video,text,size,mid-size,h3-size,center,left,right,ul,li,bullet,order,input'.split(
     ',',
   ),
@@ -17,28 +17,28 @@ const known = new Set(
 const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
 /** Converts the cloud's markup to HTML, line by line. The text of a list item follows its marker. */
-export function cloudTextToHtml(content: string, place: FilePlace, mindMap = ''): string {
-  const map = [content, mindMap].find((text) => text.trimStart().startsWith(mindMark))
-  if (map) return mindMapToHtml(map) || paragraph(escapeHtml(map.replace(mindMark, '')))
+export function cloudTextToHtml(content: string, findFileUrl: FindFileUrl, mindMap = ''): string {
+  const map = [content, mindMap].find((text) => text.trimStart().startsWith(mindMapPrefix))
+  if (map) return mindMapToHtml(map) || paragraph(escapeHtml(map.replace(mindMapPrefix, '')))
   let html = ''
   let items: ListItem[] = []
   let isQuoted = false
   function endList(): void {
-    html += nestedList(items)
+    html += renderNestedList(items)
     items = []
   }
-  for (const written of content.replace(/^\s*<new-format\s*\/>/, '').split(/\r?\n/)) {
-    const opens = /<quote\b[^>]*>/.test(written)
-    const closes = written.includes('</quote>')
-    const line = written.replace(/<\/?quote\b[^>]*>/g, '')
-    const item = listItemOf(line, place)
+  for (const sourceLine of content.replace(/^\s*<new-format\s*\/>/, '').split(/\r?\n/)) {
+    const opens = /<quote\b[^>]*>/.test(sourceLine)
+    const closes = sourceLine.includes('</quote>')
+    const line = sourceLine.replace(/<\/?quote\b[^>]*>/g, '')
+    const item = listItemOf(line, findFileUrl)
     if (item) items.push(item)
     else endList()
     if (opens && !isQuoted) {
       html += '<blockquote>'
       isQuoted = true
     }
-    if (!item && (line.trim() || !(opens || closes))) html += blockOf(line, place)
+    if (!item && (line.trim() || !(opens || closes))) html += blockOf(line, findFileUrl)
     if (closes && isQuoted) {
       endList()
       html += '</blockquote>'
@@ -50,56 +50,56 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
 }
 
 /** The title for a note without one: the first 50 characters of its text. */
-export function plainStart(content: string): string {
-  return plain(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, ''))
+export function titleFromContent(content: string): string {
+  return decodeEntities(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, ''))
     .trim()
     .slice(0, 50)
 }
 
-function listItemOf(line: string, place: FilePlace): ListItem | undefined {
+function listItemOf(line: string, findFileUrl: FindFileUrl): ListItem | undefined {
   const [, tag = '', attributes = '', rest = ''] = /^\s*<(bullet|order|input|li)\b([^>]*)>(.*)$/.exec(line) ?? []
   if (!tag) return undefined
   const level = Math.max(1, Number(attributeOf(attributes, 'indent')) || 1)
-  const html = inline(rest, place)
+  const html = inline(rest, findFileUrl)
   if (tag === 'input') return { kind: 'task', level, html, isChecked: attributeOf(attributes, 'checked') === 'true' }
   if (tag !== 'order') return { kind: 'bullet', level, html }
   return { kind: 'order', level, html, start: Number(attributeOf(attributes, 'inputNumber')) || undefined }
 }
 
-function blockOf(line: string, place: FilePlace): string {
+function blockOf(line: string, findFileUrl: FindFileUrl): string {
   if (/^\s*<hr\b[^>]*>\s*$/.test(line)) return '<hr>'
   if (/^\s*<\/?ul\b[^>]*>\s*$/.test(line)) return ''
-  const old = /^\s*☺\s*([^\s<]+)\s*(?:<0\/>)?(?:<([^>]*?)\/>)?\s*$/.exec(line)
-  if (old) return paragraph(picture(old[1] ?? '', old[2] ?? '', place))
-  const heading = /<size\b/.test(line) ? 'h1' : /<mid-size\b/.test(line) ? 'h2' : /<h3-size\b/.test(line) ? 'h3' : 'p'
-  const side = /<(center|right)\b/.exec(line)?.[1]
-  return `<${heading}${side ? ` style="text-align: ${side}"` : ''}>${inline(line, place)}</${heading}>`
+  const oldPicture = /^\s*☺\s*([^\s<]+)\s*(?:<0\/>)?(?:<([^>]*?)\/>)?\s*$/.exec(line)
+  if (oldPicture) return paragraph(picture(oldPicture[1] ?? '', oldPicture[2] ?? '', findFileUrl))
+  const tagName = /<size\b/.test(line) ? 'h1' : /<mid-size\b/.test(line) ? 'h2' : /<h3-size\b/.test(line) ? 'h3' : 'p'
+  const alignment = /<(center|right)\b/.exec(line)?.[1]
+  return `<${tagName}${alignment ? ` style="text-align: ${alignment}"` : ''}>${inline(line, findFileUrl)}</${tagName}>`
 }
 
 /**
  * Converts the markup within a line. Removes unknown tags, but keeps their content. Unknown tags without attributes that
  * have no counterpart are text, such as <ann@example.com>.
  */
-function inline(text: string, place: FilePlace): string {
+function inline(text: string, findFileUrl: FindFileUrl): string {
   const open: string[] = []
   let html = ''
-  const begun = new Set(Array.from(text.matchAll(/<([a-z][\w-]*)/gi), ([, tag]) => tag))
-  const ended = new Set(Array.from(text.matchAll(/<\/([a-z][\w-]*)/gi), ([, tag]) => tag))
+  const openedTags = new Set(Array.from(text.matchAll(/<([a-z][\w-]*)/gi), ([, tag]) => tag))
+  const closedTags = new Set(Array.from(text.matchAll(/<\/([a-z][\w-]*)/gi), ([, tag]) => tag))
   for (const part of text.split(/(<\/?[a-z][\w-]*(?:\s[^<>]*|\/)?>)/i)) {
     const [, end = '', tag = '', attributes = ''] = /^<(\/?)([a-z][\w-]*)([^<>]*)>$/i.exec(part) ?? []
-    const isOwnText = !known.has(tag) && !attributes && !(end ? begun : ended).has(tag)
-    if (!tag || isOwnText) {
-      html += escapeHtml(plain(part))
+    const isText = !knownTags.has(tag) && !attributes && !(end ? openedTags : closedTags).has(tag)
+    if (!tag || isText) {
+      html += escapeHtml(decodeEntities(part))
       continue
     }
-    const mark = Object.hasOwn(marks, tag) ? marks[tag] : undefined
-    const file = attributeOf(attributes, 'fileid')
-    if (mark && !end) {
-      open.push(mark)
-      html += `<${mark}>`
-    } else if (mark && open.includes(mark)) {
+    const htmlTag = Object.hasOwn(htmlTags, tag) ? htmlTags[tag] : undefined
+    const fileId = attributeOf(attributes, 'fileid')
+    if (htmlTag && !end) {
+      open.push(htmlTag)
+      html += `<${htmlTag}>`
+    } else if (htmlTag && open.includes(htmlTag)) {
       // Tags may overlap: closes the inner elements and opens them again.
-      const inside = open.splice(open.lastIndexOf(mark))
+      const inside = open.splice(open.lastIndexOf(htmlTag))
       html += [...inside]
         .reverse()
         .map((name) => `</${name}>`)
@@ -110,13 +110,13 @@ function inline(text: string, place: FilePlace): string {
       }
     } else if (tag === 'br') html += '<br>'
     else if (tag === 'img') {
-      html += picture(file || attributeOf(attributes, 'src'), attributeOf(attributes, 'imgdes'), place)
-    } else if ((tag === 'sound' || tag === 'video') && file) {
-      const address = place(file)
+      html += picture(fileId || attributeOf(attributes, 'src'), attributeOf(attributes, 'imgdes'), findFileUrl)
+    } else if ((tag === 'sound' || tag === 'video') && fileId) {
+      const address = findFileUrl(fileId)
       const icon = tag === 'sound' ? '🔊' : '🎬'
       html += address
-        ? `<a href="${escapeHtml(address)}">${icon} ${escapeHtml(file)}</a>`
-        : `${icon} ${escapeHtml(file)}`
+        ? `<a href="${escapeHtml(address)}">${icon} ${escapeHtml(fileId)}</a>`
+        : `${icon} ${escapeHtml(fileId)}`
     }
   }
   return (
@@ -128,8 +128,8 @@ function inline(text: string, place: FilePlace): string {
   )
 }
 
-function picture(source: string, caption: string, place: FilePlace): string {
-  const address = /^https?:/.test(source) ? source : place(source)
+function picture(source: string, caption: string, findFileUrl: FindFileUrl): string {
+  const address = /^https?:/.test(source) ? source : findFileUrl(source)
   if (address) return `<img src="${escapeHtml(address)}" alt="${escapeHtml(caption)}">`
   return `🖼 ${escapeHtml(caption)}`.trim()
 }
@@ -137,10 +137,11 @@ function picture(source: string, caption: string, place: FilePlace): string {
 const paragraph = (html: string) => `<p>${html}</p>`
 
 function attributeOf(attributes: string, name: string): string {
-  return plain(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
+  return decodeEntities(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
 }
 
-const plain = (text: string) => text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => entities[name] ?? '')
+const decodeEntities = (text: string) =>
+  text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => entities[name] ?? '')
 
 interface MindNode {
   label?: unknown
@@ -150,7 +151,7 @@ interface MindNode {
 /** Converts a mind map to nested lists. Its JSON contains a string with further JSON. '' if it is invalid. */
 function mindMapToHtml(text: string): string {
   try {
-    const outer = parseJson(text.trimStart().slice(mindMark.length)) as { content?: unknown }
+    const outer = parseJson(text.trimStart().slice(mindMapPrefix.length)) as { content?: unknown }
     const inner = (typeof outer.content === 'string' ? parseJson(outer.content) : (outer.content ?? outer)) as {
       data?: unknown
     }
@@ -162,7 +163,7 @@ function mindMapToHtml(text: string): string {
       }
     }
     for (const root of [inner.data ?? inner].flat()) if (root) add(root as MindNode, 1)
-    return items.some(({ html }) => html) ? nestedList(items) : ''
+    return items.some(({ html }) => html) ? renderNestedList(items) : ''
   } catch {
     // The caller keeps the source as text.
     return ''

@@ -4,7 +4,7 @@ import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { MiCloudImportJob } from '@/api/routes/phoneImports'
 import { openDatabase } from '../../data/db'
 import { startTestServer, type TestClient, type TestServer } from '../../tests/testServer'
-import { dateIn } from '../memos'
+import { parseDate } from '../memos'
 import { cloudTextToHtml } from './text'
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -165,6 +165,6 @@ test('imports copied memos as text or HTML, with their absolute dates', async ()
   })
   const { body: rich } = await admin.ask<Note>(`/notes/${listed.find(({ title }) => title === 'Rich')?.id}`)
   expect(rich.content).not.toContain('y()')
-  expect(dateIn('2024年3月5日 9:30', 'Asia/Shanghai')).toBe('2024-03-05 01:30:00')
-  expect(dateIn('昨天 12:30', 'UTC')).toBeUndefined()
+  expect(parseDate('2024年3月5日 9:30', 'Asia/Shanghai')).toBe('2024-03-05 01:30:00')
+  expect(parseDate('昨天 12:30', 'UTC')).toBeUndefined()
 })

@@ -1,26 +1,34 @@
 import type { Note } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { anyFile, formWith, make, type Posts, picture } from './post'
+import { createRecord, formWith, type Posts, picture, textFile } from './post'
 
-const words = { title: 'Beds', content: '# One\n\nRoses\n\n# Two\n\nTulips', contentFormat: 'markdown' }
+const noteFields = { title: 'Beds', content: '# One\n\nRoses\n\n# Two\n\nTulips', contentFormat: 'markdown' }
 
 export const notePosts: Posts = {
   'POST /notebooks': () => ({
     path: '/notebooks',
     body: { name: 'Garden' },
     other: { name: 'Pond' },
-    makes: 'notebooks',
+    createsRowIn: 'notebooks',
   }),
-  'POST /notes': () => ({ path: '/notes', body: words, other: { ...words, title: 'Trees' }, makes: 'notes' }),
+  'POST /notes': () => ({
+    path: '/notes',
+    body: noteFields,
+    other: { ...noteFields, title: 'Trees' },
+    createsRowIn: 'notes',
+  }),
   'POST /knowledge-tree/nodes': () => {
     const node = { path: '/knowledge-tree/nodes', body: { title: 'Beds', nodeType: 'markdown' } }
-    return { ...node, other: { title: 'Trees', nodeType: 'markdown' }, makes: 'notes' }
+    return { ...node, other: { title: 'Trees', nodeType: 'markdown' }, createsRowIn: 'notes' }
   },
   'POST /note-transfers': async ({ ann }) => {
-    const [note, moved] = [await make<Note>(ann, '/notes', words), await make<Note>(ann, '/notes', words)]
-    const { id: team } = await make(ann, '/workspaces', { name: 'Team' })
+    const [note, moved] = [
+      await createRecord<Note>(ann, '/notes', noteFields),
+      await createRecord<Note>(ann, '/notes', noteFields),
+    ]
+    const { id: team } = await createRecord(ann, '/workspaces', { name: 'Team' })
     const path = '/note-transfers'
-    const order = ({ id, version }: Note, mode: string, place: object) => ({
+    const transferOf = ({ id, version }: Note, mode: string, place: object) => ({
       sourceNoteIds: [id],
       expectedVersions: { [id]: version },
       mode,
@@ -28,20 +36,29 @@ export const notePosts: Posts = {
     })
     const inTeam = { targetWorkspaceId: team }
     const folders = [
-      await make(ann, '/notebooks', { name: 'Copies', workspaceId: team }),
-      await make(ann, '/notebooks', { name: 'More copies', workspaceId: team }),
+      await createRecord(ann, '/notebooks', { name: 'Copies', workspaceId: team }),
+      await createRecord(ann, '/notebooks', { name: 'More copies', workspaceId: team }),
     ]
-    const [here, there] = folders.map(({ id }) => ({ ...inTeam, targetNotebookId: id }))
+    const [firstTarget, secondTarget] = folders.map(({ id }) => ({ ...inTeam, targetNotebookId: id }))
     return [
-      { path, body: order(note, 'copy', here!), other: order(note, 'copy', there!), makes: 'notes' },
-      { path, body: order(moved, 'move', here!), makes: 'notes WHERE workspaceId IS NOT NULL' },
+      {
+        path,
+        body: transferOf(note, 'copy', firstTarget!),
+        other: transferOf(note, 'copy', secondTarget!),
+        createsRowIn: 'notes',
+      },
+      { path, body: transferOf(moved, 'move', firstTarget!), createsRowIn: 'notes WHERE workspaceId IS NOT NULL' },
     ]
   },
   'POST /knowledge-tree/nodes/:id/unlock': 'a key, of which there may be many',
   'POST /note-transfers/preview': 'a question',
   'POST /notes/:id/split': async ({ ann }) => {
-    const { id, version } = await make<Note>(ann, '/notes', words)
-    return { path: `/notes/${id}/split`, body: { version, headingLevel: 1, sectionIndexes: [1] }, makes: 'notes' }
+    const { id, version } = await createRecord<Note>(ann, '/notes', noteFields)
+    return {
+      path: `/notes/${id}/split`,
+      body: { version, headingLevel: 1, sectionIndexes: [1] },
+      createsRowIn: 'notes',
+    }
   },
   'POST /notes/:id/split/:operationId/undo': 'what was taken back stays so',
   'POST /notes/:id/yjs/release-room': 'closes a document',
@@ -50,13 +67,13 @@ export const notePosts: Posts = {
   'POST /blocks/:noteId/patch': 'names its operation',
   'POST /blocks/:noteId/:blockId/anchor': 'a mark, which stands there or not',
   'POST /shares/note/:id/versions/:versionId/restore': async ({ ann }) => {
-    const { id, version } = await make<Note>(ann, '/notes', words)
+    const { id, version } = await createRecord<Note>(ann, '/notes', noteFields)
     await ann.ask(`/notes/${id}`, { method: 'PUT', body: { content: 'Weeds', version } })
     const { body } = await ann.ask<{ versions: NoteVersion[] }>(`/shares/note/${id}/versions`)
     const path = `/shares/note/${id}/versions/${body.versions.at(-1)?.id}/restore`
-    return { path, body: {}, makes: `note_versions WHERE noteId = '${id}' AND changeType = 'restore'` }
+    return { path, body: {}, createsRowIn: `note_versions WHERE noteId = '${id}' AND changeType = 'restore'` }
   },
-  'POST /tags': () => ({ path: '/tags', body: { name: 'red' }, other: { name: 'blue' }, makes: 'tags' }),
+  'POST /tags': () => ({ path: '/tags', body: { name: 'red' }, other: { name: 'blue' }, createsRowIn: 'tags' }),
   'POST /tags/note/:noteId/tag/:tagId': 'a tag, which is on the note or not',
   'POST /journals/today': 'one for each day',
   'POST /journals/workspace/:id/resolve': 'one for each day',
@@ -67,27 +84,32 @@ export const notePosts: Posts = {
     path: '/mindmaps',
     body: { title: 'Beds' },
     other: { title: 'Trees' },
-    makes: 'mindmaps',
+    createsRowIn: 'mindmaps',
   }),
   'POST /mindmap-folders': () => {
-    return { path: '/mindmap-folders', body: { name: 'Beds' }, other: { name: 'Trees' }, makes: 'mindmap_folders' }
+    return {
+      path: '/mindmap-folders',
+      body: { name: 'Beds' },
+      other: { name: 'Trees' },
+      createsRowIn: 'mindmap_folders',
+    }
   },
   'POST /diary': () => {
-    return { path: '/diary', body: { contentText: 'Rain' }, other: { contentText: 'Sun' }, makes: 'moments' }
+    return { path: '/diary', body: { contentText: 'Rain' }, other: { contentText: 'Sun' }, createsRowIn: 'moments' }
   },
   'POST /diary/attachments': () => ({
     path: '/diary/attachments',
     body: formWith(picture()),
-    makes: 'attachments',
+    createsRowIn: 'attachments',
   }),
   'POST /attachments': async ({ ann }) => {
-    const { id: noteId } = await make(ann, '/notes', words)
-    return { path: '/attachments', body: formWith(anyFile(), { noteId }), makes: 'attachments' }
+    const { id: noteId } = await createRecord(ann, '/notes', noteFields)
+    return { path: '/attachments', body: formWith(textFile(), { noteId }), createsRowIn: 'attachments' }
   },
   'POST /attachment-folders': () => {
     const path = '/attachment-folders'
-    return { path, body: { name: 'Beds' }, other: { name: 'Trees' }, makes: 'attachment_folders' }
+    return { path, body: { name: 'Beds' }, other: { name: 'Trees' }, createsRowIn: 'attachment_folders' }
   },
-  'POST /files/upload': () => ({ path: '/files/upload', body: formWith(anyFile()), makes: 'attachments' }),
+  'POST /files/upload': () => ({ path: '/files/upload', body: formWith(textFile()), createsRowIn: 'attachments' }),
   'POST /files/batch-delete': 'names the files',
 }

@@ -1,22 +1,25 @@
 import type { CalendarFeed } from '@/api/routes/habits'
-import { formWith, make, type Posts, picture } from './post'
+import { createRecord, formWith, type Posts, picture } from './post'
 
 const preferences = '/user-preferences'
 
 export const planningPosts: Posts = {
-  'POST /tasks': () => ({ path: '/tasks', body: { title: 'Dig' }, other: { title: 'Sow' }, makes: 'tasks' }),
+  'POST /tasks': () => ({ path: '/tasks', body: { title: 'Dig' }, other: { title: 'Sow' }, createsRowIn: 'tasks' }),
   'POST /tasks/batch': 'names the tasks, and what they become',
   'POST /tasks/:id/ai-breakdown': 'a question to a model',
   'POST /task-projects': () => ({
     path: '/task-projects',
     body: { name: 'Beds' },
     other: { name: 'Trees' },
-    makes: 'task_projects',
+    createsRowIn: 'task_projects',
   }),
   'POST /task-dependencies': async ({ ann }) => {
-    const [first, second] = [await make(ann, '/tasks', { title: 'Dig' }), await make(ann, '/tasks', { title: 'Sow' })]
+    const [first, second] = [
+      await createRecord(ann, '/tasks', { title: 'Dig' }),
+      await createRecord(ann, '/tasks', { title: 'Sow' }),
+    ]
     const body = { predecessorTaskId: first.id, successorTaskId: second.id }
-    return { path: '/task-dependencies', body, makes: 'task_dependencies' }
+    return { path: '/task-dependencies', body, createsRowIn: 'task_dependencies' }
   },
   'POST /task-templates': () => {
     const items = [{ title: 'Dig' }]
@@ -24,26 +27,30 @@ export const planningPosts: Posts = {
       { name: 'Spring', items },
       { name: 'Autumn', items },
     ]
-    return { path: '/task-templates', body, other, makes: 'task_templates' }
+    return { path: '/task-templates', body, other, createsRowIn: 'task_templates' }
   },
   'POST /task-templates/:id/apply': async ({ ann }) => {
-    const { id } = await make(ann, '/task-templates', { name: 'Spring', items: [{ title: 'Dig' }] })
+    const { id } = await createRecord(ann, '/task-templates', { name: 'Spring', items: [{ title: 'Dig' }] })
     const [body, other] = [{ baseDate: '2026-12-23' }, { baseDate: '2026-12-24' }]
-    return { path: `/task-templates/${id}/apply`, body, other, makes: 'tasks' }
+    return { path: `/task-templates/${id}/apply`, body, other, createsRowIn: 'tasks' }
   },
   'POST /task-reminders/:taskId': async ({ ann }) => {
-    const { id } = await make(ann, '/tasks', { title: 'Dig', dueAt: '2026-12-23T09:00' })
+    const { id } = await createRecord(ann, '/tasks', { title: 'Dig', dueAt: '2026-12-23T09:00' })
     const [body, other] = [{ offsetMinutes: 10 }, { offsetMinutes: 20 }]
-    return { path: `/task-reminders/${id}`, body, other, makes: 'task_reminders' }
+    return { path: `/task-reminders/${id}`, body, other, createsRowIn: 'task_reminders' }
   },
-  'POST /task-attachments': () => ({ path: '/task-attachments', body: formWith(picture()), makes: 'attachments' }),
+  'POST /task-attachments': () => ({
+    path: '/task-attachments',
+    body: formWith(picture()),
+    createsRowIn: 'attachments',
+  }),
   'POST /task-calendar/feed': 'one for each account',
   'POST /task-calendar/feed/rotate-token': async ({ ann }) => {
-    await make(ann, '/task-calendar/feed')
+    await createRecord(ann, '/task-calendar/feed')
     return { path: '/task-calendar/feed/rotate-token', body: {} }
   },
   'POST /task-calendar/export-targets': async ({ ann }) => {
-    const { feed } = await make<{ feed: CalendarFeed }>(ann, '/task-calendar/feed')
+    const { feed } = await createRecord<{ feed: CalendarFeed }>(ann, '/task-calendar/feed')
     const [endpoint, publicBaseUrl] = ['https://files.test', 'https://calendar.test']
     const keys = { accessKeyId: 'ann', secretAccessKey: 'tulip' }
     const body = { feedId: feed.id, name: 'Mine', endpoint, publicBaseUrl, bucket: 'calendar', ...keys }
@@ -51,7 +58,7 @@ export const planningPosts: Posts = {
       path: '/task-calendar/export-targets',
       body,
       other: { ...body, name: 'Ours' },
-      makes: 'task_calendar_copies',
+      createsRowIn: 'task_calendar_copies',
     }
   },
   'POST /task-calendar/export-targets/:id/test': 'a question',
@@ -61,25 +68,30 @@ export const planningPosts: Posts = {
       path: `${preferences}/task-inbox/capture`,
       body: { title: 'Dig' },
       other: { title: 'Sow' },
-      makes: 'tasks',
+      createsRowIn: 'tasks',
     }
   },
   [`POST ${preferences}/task-metadata/labels`]: () => {
     const path = `${preferences}/task-metadata/labels`
-    return { path, body: { name: 'red' }, other: { name: 'blue' }, makes: 'task_labels' }
+    return { path, body: { name: 'red' }, other: { name: 'blue' }, createsRowIn: 'task_labels' }
   },
   [`POST ${preferences}/task-metadata/views`]: () => {
     const [body, other] = [
       { name: 'Mine', filters: {} },
       { name: 'Ours', filters: {} },
     ]
-    return { path: `${preferences}/task-metadata/views`, body, other, makes: 'task_views' }
+    return { path: `${preferences}/task-metadata/views`, body, other, createsRowIn: 'task_views' }
   },
   [`POST ${preferences}/task-time-blocks`]: async ({ ann }) => {
-    const { id: taskId } = await make(ann, '/tasks', { title: 'Dig' })
+    const { id: taskId } = await createRecord(ann, '/tasks', { title: 'Dig' })
     const from = (hour: string) => ({ taskId, startAt: `2026-12-23T${hour}:00:00Z`, endAt: '2026-12-23T12:00:00Z' })
-    return { path: `${preferences}/task-time-blocks`, body: from('09'), other: from('10'), makes: 'task_time_blocks' }
+    return {
+      path: `${preferences}/task-time-blocks`,
+      body: from('09'),
+      other: from('10'),
+      createsRowIn: 'task_time_blocks',
+    }
   },
-  'POST /habits': () => ({ path: '/habits', body: { title: 'Read' }, other: { title: 'Run' }, makes: 'habits' }),
+  'POST /habits': () => ({ path: '/habits', body: { title: 'Read' }, other: { title: 'Run' }, createsRowIn: 'habits' }),
   'POST /habits/:id/checkins': 'one for each day',
 }

@@ -1,6 +1,6 @@
 import type { TestClient, TestServer } from '../testServer'
 
-export interface Wish {
+export interface PostCase {
   visitor?: TestClient
   path: string
   body: object | FormData
@@ -8,22 +8,22 @@ export interface Wish {
   other?: object
   headers?: Record<string, string>
   /** The table (an SQL `FROM` clause) that contains one more row afterwards. By default, the answer is checked. */
-  makes?: string
+  createsRowIn?: string
 }
 
-export interface People {
+export interface TestPeople {
   ann: TestClient
   ben: TestClient
   admin: TestClient
   server: TestServer
 }
 
-export type Post = (people: People) => Promise<Wish | Wish[]> | Wish
+export type Post = (people: TestPeople) => Promise<PostCase | PostCase[]> | PostCase
 
 /** Requests by route pattern. A text explains why repeating the request is harmless. */
 export type Posts = Readonly<Record<string, Post | string>>
 
-export const make = async <T = { id: string }>(visitor: TestClient, path: string, body: object = {}) =>
+export const createRecord = async <T = { id: string }>(visitor: TestClient, path: string, body: object = {}) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 export function formWith(file: File, fields: Record<string, string> = {}): FormData {
@@ -33,7 +33,7 @@ export function formWith(file: File, fields: Record<string, string> = {}): FormD
   return form
 }
 
-export const anyFile = () => new File(['Words'], 'words.txt', { type: 'text/plain' })
+export const textFile = () => new File(['Words'], 'words.txt', { type: 'text/plain' })
 
 export function picture(): File {
   const bytes = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')

@@ -1,16 +1,16 @@
-import { anyFile, formWith, type Posts } from './post'
+import { formWith, type Posts, textFile } from './post'
 
 const profile = { name: 'Mine', provider: 'custom', apiUrl: 'https://model.test/v1', model: 'small' }
-const reader = { name: 'Reader', scopes: ['notes:read'], resourceMode: 'unrestricted', expiresInDays: 30 }
-const account = (username: string) => ({ username, password: 'secret-password' })
+const tokenFields = { name: 'Reader', scopes: ['notes:read'], resourceMode: 'unrestricted', expiresInDays: 30 }
+const credentials = (username: string) => ({ username, password: 'secret-password' })
 
 export const settingPosts: Posts = {
   'POST /auth/login': ({ server }) => {
-    return { visitor: server.visitor(), path: '/auth/login', body: account('ann'), makes: 'sessions' }
+    return { visitor: server.visitor(), path: '/auth/login', body: credentials('ann'), createsRowIn: 'sessions' }
   },
   'POST /auth/register': ({ server }) => {
-    const [body, other] = [account('carl'), account('cora')]
-    return { visitor: server.visitor(), path: '/auth/register', body, other, makes: 'users' }
+    const [body, other] = [credentials('carl'), credentials('cora')]
+    return { visitor: server.visitor(), path: '/auth/register', body, other, createsRowIn: 'users' }
   },
   'POST /auth/logout': 'an end',
   'POST /auth/sudo': 'a key, of which there may be many',
@@ -22,24 +22,30 @@ export const settingPosts: Posts = {
   'POST /auth/2fa/disable': 'on or off',
   'POST /auth/2fa/regenerate-recovery-codes': 'the first codes are answered again, or nobody could ever use them',
   'POST /users': ({ admin }) => {
-    return { visitor: admin, path: '/users', body: account('dora'), other: account('dave'), makes: 'users' }
+    return {
+      visitor: admin,
+      path: '/users',
+      body: credentials('dora'),
+      other: credentials('dave'),
+      createsRowIn: 'users',
+    }
   },
   'POST /users/:id/reset-password': 'one password',
   'POST /tokens': () => ({
     path: '/tokens',
-    body: reader,
-    other: { ...reader, name: 'Other reader' },
-    makes: 'access_tokens',
+    body: tokenFields,
+    other: { ...tokenFields, name: 'Other reader' },
+    createsRowIn: 'access_tokens',
   }),
   'POST /fonts/upload': () => {
     const font = new File([Buffer.from('\0\x01\0\0 and more')], 'mine.ttf')
-    return { path: '/fonts/upload', body: formWith(font), makes: 'fonts' }
+    return { path: '/fonts/upload', body: formWith(font), createsRowIn: 'fonts' }
   },
   'POST /email/smtp/test': 'a trial',
   'POST /backups': ({ admin }) => ({ visitor: admin, path: '/backups', body: { type: 'db-only' } }),
   'POST /backups/auto': 'settings',
   'POST /backups/dir': 'one folder',
-  'POST /backups/upload': ({ admin }) => ({ visitor: admin, path: '/backups/upload', body: formWith(anyFile()) }),
+  'POST /backups/upload': ({ admin }) => ({ visitor: admin, path: '/backups/upload', body: formWith(textFile()) }),
   'POST /backups/webdav/test': 'a trial',
   'POST /backups/webdav/upload/:filename': 'names the file',
   'POST /backups/:filename/restore': 'names the file',
@@ -57,7 +63,7 @@ export const settingPosts: Posts = {
     path: '/user-preferences/ai-profiles',
     body: profile,
     other: { ...profile, name: 'Other' },
-    makes: 'ai_profiles',
+    createsRowIn: 'ai_profiles',
   }),
   'POST /user-preferences/ai-profiles/discover-models': 'a question',
   'POST /user-preferences/ai-reliable/ask': 'a question to a model',
@@ -76,13 +82,13 @@ export const settingPosts: Posts = {
     path: '/ai/conversations',
     body: { title: 'Roses' },
     other: { title: 'Tulips' },
-    makes: 'ai_conversations',
+    createsRowIn: 'ai_conversations',
   }),
   'POST /ai/prompts': () => ({
     path: '/ai/prompts',
     body: { name: 'Shorter', prompt: 'Say it shorter.' },
     other: { name: 'Longer', prompt: 'Say more.' },
-    makes: 'ai_prompts',
+    createsRowIn: 'ai_prompts',
   }),
   'POST /ai/prompts/:id/touch': 'counts how often somebody uses it',
 }

@@ -3,8 +3,8 @@ import type { Saves } from './save'
 
 export const mapSaves: Saves = {
   'PUT /mindmaps/:id': {
-    by: 'mindMapSaving',
-    async begin({ ann }) {
+    clientFunction: 'mindMapSaving',
+    async setUp({ ann }) {
       const base = { title: 'Garden' }
       const { body: map } = await ann.ask<MindMap>('/mindmaps', { method: 'POST', body: base })
       return {
@@ -13,7 +13,7 @@ export const mapSaves: Saves = {
         mine: { title: 'Kitchen garden', writer: 'mine' },
         theirs: { title: 'Garden plans', writer: 'theirs' },
         read: async () => (await ann.ask<MindMap>(`/mindmaps/${map.id}`)).body,
-        after: { title: 'Kitchen garden plans' },
+        expected: { title: 'Kitchen garden plans' },
       }
     },
   },

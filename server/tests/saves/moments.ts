@@ -4,8 +4,8 @@ import type { Saves } from './save'
 
 export const momentSaves: Saves = {
   'PUT /diary/:id': {
-    by: 'MomentChange',
-    async begin({ ann }) {
+    clientFunction: 'MomentChange',
+    async setUp({ ann }) {
       const [sea, hill, cat] = [await addPhoto(ann), await addPhoto(ann), await addPhoto(ann)]
       const base = form('We saw a dog', '', [sea, hill])
       const { body: moment } = await ann.ask<DiaryPost>('/diary', { method: 'POST', body: base })
@@ -16,11 +16,11 @@ export const momentSaves: Saves = {
         theirs: form('We saw a dog at sea', 'happy', [sea, hill, cat]),
         read: async () => {
           const { body } = await ann.ask<{ items: DiaryPost[] }>('/diary/timeline')
-          const [left] = body.items.filter(({ id }) => id === moment.id)
+          const [saved] = body.items.filter(({ id }) => id === moment.id)
           const photo = await ann.fetch(`/api/attachments/${cat.id}`)
-          return { ...left, isPhotoThere: photo.ok }
+          return { ...saved, isPhotoThere: photo.ok }
         },
-        after: {
+        expected: {
           contentText: 'We saw a brown dog at sea',
           mood: 'happy',
           images: [hill.id, cat.id],

@@ -29,8 +29,8 @@ export const noteSaves: Saves = {
   'PATCH /files/:id': 'a name',
   'PATCH /attachment-folders/:id': 'a name',
   'PUT /notebooks/:id': {
-    by: 'useTreeActions',
-    async begin({ ann }) {
+    clientFunction: 'useTreeActions',
+    async setUp({ ann }) {
       const add = async (name: string) =>
         (await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name, icon: '🌱' } })).body.id
       const [id, parentId] = [await add('Beds'), await add('Garden')]
@@ -41,13 +41,13 @@ export const noteSaves: Saves = {
         mine: { ...base, name: 'Trees' },
         theirs: { ...base, icon: '🌳', parentId },
         read: async () => (await ann.ask<Notebook[]>('/notebooks')).body.find((folder) => folder.id === id),
-        after: { name: 'Trees', icon: '🌳', parentId },
+        expected: { name: 'Trees', icon: '🌳', parentId },
       }
     },
   },
   'PUT /tags/:id': {
-    by: 'TagList',
-    async begin({ ann }) {
+    clientFunction: 'TagList',
+    async setUp({ ann }) {
       const { body: tag } = await ann.ask<Tag>('/tags', { method: 'POST', body: { name: 'red', color: '#ff0000' } })
       const base = { name: 'red', color: '#ff0000' }
       return {
@@ -56,7 +56,7 @@ export const noteSaves: Saves = {
         mine: { ...base, name: 'blue' },
         theirs: { ...base, color: '#0000ff' },
         read: async () => (await ann.ask<Tag[]>('/tags')).body.find(({ id }) => id === tag.id),
-        after: { name: 'blue', color: '#0000ff' },
+        expected: { name: 'blue', color: '#0000ff' },
       }
     },
   },

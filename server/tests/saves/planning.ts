@@ -5,8 +5,8 @@ import type { Saves } from './save'
 
 export const planningSaves: Saves = {
   'PUT /habits/:id': {
-    by: 'createMembers',
-    async begin({ ann }) {
+    clientFunction: 'createMembers',
+    async setUp({ ann }) {
       const base = { title: 'Read a book', color: '#ff0000' }
       const { body: habit } = await ann.ask<Habit>('/habits', { method: 'POST', body: base })
       return {
@@ -15,14 +15,14 @@ export const planningSaves: Saves = {
         mine: { ...base, title: 'Read a good book' },
         theirs: { title: 'Read a book aloud', color: '#0000ff' },
         read: async () => (await ann.ask<Habit[]>('/habits')).body.find(({ id }) => id === habit.id),
-        after: { title: 'Read a good book aloud', color: '#0000ff' },
+        expected: { title: 'Read a good book aloud', color: '#0000ff' },
       }
     },
   },
   'PATCH /habits/:id/archive': 'whether it is archived',
   'POST /habits/:id/checkins': {
-    by: 'useHabits',
-    async begin({ ann }) {
+    clientFunction: 'useHabits',
+    async setUp({ ann }) {
       const { body: habit } = await ann.ask<Habit>('/habits', { method: 'POST', body: { title: 'Read' } })
       const path = `/habits/${habit.id}/checkins`
       const checkin = { checkinDate: '2026-12-23', status: 'partial', note: 'two chapters' }
@@ -33,32 +33,32 @@ export const planningSaves: Saves = {
         mine: { ...checkin, note: 'two chapters aloud' },
         theirs: { ...checkin, status: 'success' },
         read: async () => (await ann.ask<object[]>(path)).body[0],
-        after: { status: 'success', note: 'two chapters aloud' },
+        expected: { status: 'success', note: 'two chapters aloud' },
       }
     },
   },
   'PUT /user-preferences/task-day-plans': {
-    by: 'saveDayPlan',
-    async begin({ ann }) {
+    clientFunction: 'saveDayPlan',
+    async setUp({ ann }) {
       const path = '/user-preferences/task-day-plans'
       const add = async (title: string) => (await ann.ask<Task>('/tasks', { method: 'POST', body: { title } })).body.id
-      const [known, gone, mine, theirs] = [await add('a'), await add('b'), await add('c'), await add('d')] as const
+      const [kept, removed, mine, theirs] = [await add('a'), await add('b'), await add('c'), await add('d')] as const
       const date = '2026-12-23'
-      const base = { date, taskIds: [known, gone], focusTaskIds: [] }
+      const base = { date, taskIds: [kept, removed], focusTaskIds: [] }
       await ann.ask(path, { method: 'PUT', body: base })
       return {
         path,
         base,
-        mine: { ...base, taskIds: [known, gone, mine], focusTaskIds: [mine] },
-        theirs: { ...base, taskIds: [theirs, known] },
+        mine: { ...base, taskIds: [kept, removed, mine], focusTaskIds: [mine] },
+        theirs: { ...base, taskIds: [theirs, kept] },
         read: async () => (await ann.ask<DayPlan>(`${path}?date=${date}`)).body,
-        after: { taskIds: [theirs, known, mine], focusTaskIds: [mine] },
+        expected: { taskIds: [theirs, kept, mine], focusTaskIds: [mine] },
       }
     },
   },
   'PUT /user-preferences/task-time-blocks/:id': {
-    by: 'updateTimeBlock',
-    async begin({ ann }) {
+    clientFunction: 'updateTimeBlock',
+    async setUp({ ann }) {
       const { body: task } = await ann.ask<Task>('/tasks', { method: 'POST', body: { title: 'Write' } })
       const at = (time: string) => `2026-12-23T${time}:00.000Z`
       const base = { startAt: at('09:00'), endAt: at('10:00') }
@@ -73,7 +73,7 @@ export const planningSaves: Saves = {
           (await ann.ask<{ blocks: TimeBlock[] }>(`${path}?from=${at('00:00')}&to=${at('23:00')}`)).body.blocks.find(
             ({ id }) => id === block.id,
           ),
-        after: { startAt: at('14:00'), endAt: at('16:00') },
+        expected: { startAt: at('14:00'), endAt: at('16:00') },
       }
     },
   },

@@ -9,26 +9,26 @@ interface TwoForms {
   theirs: object
   read(): Promise<unknown>
   /** Fields expected in the result of `read` after both were saved, in either order. */
-  after: object
+  expected: object
 }
 
 export interface Save {
   /** The client function that creates the request body. */
-  by: string
+  clientFunction: string
   /** Creates something that both can change. */
-  begin(people: { ann: TestClient; ben: TestClient; admin: TestClient; server: TestServer }): Promise<TwoForms>
+  setUp(people: { ann: TestClient; ben: TestClient; admin: TestClient; server: TestServer }): Promise<TwoForms>
 }
 
 /** A list of three items, of which two people move one to the front and one to the end. */
 export function listOrder(
-  by: string,
+  clientFunction: string,
   path: string,
   add: (ann: TestClient, title: string) => Promise<string>,
   list: (ann: TestClient) => Promise<{ id: string; title: string }[]>,
 ): Save {
   return {
-    by,
-    async begin({ ann }) {
+    clientFunction,
+    async setUp({ ann }) {
       const [a, b, c, d] = [await add(ann, 'a'), await add(ann, 'b'), await add(ann, 'c'), await add(ann, 'd')]
       const order = (...ids: string[]) => ({ items: ids.map((id, sortOrder) => ({ id, sortOrder })) })
       await ann.ask(path, { method: 'PUT', body: order(a, b, c, d) })
@@ -38,7 +38,7 @@ export function listOrder(
         mine: order(c, a, b, d),
         theirs: order(b, c, d, a),
         read: async () => (await list(ann)).filter(({ id }) => [a, b, c, d].includes(id)).map(({ title }) => title),
-        after: ['c', 'b', 'd', 'a'],
+        expected: ['c', 'b', 'd', 'a'],
       }
     },
   }

@@ -22,30 +22,35 @@ async function newWorkspace(owner: TestClient): Promise<string> {
 
 export const settingSaves: Saves = {
   'POST /ai/chat-history': {
-    by: 'useAnswers',
-    async begin({ ann }) {
+    clientFunction: 'useAnswers',
+    async setUp({ ann }) {
       const { body } = await ann.ask<{ conversation: AiConversation }>('/ai/conversations', {
         method: 'POST',
         body: {},
       })
       const conversationId = body.conversation.id
       const path = '/ai/chat-history'
-      const say = (id: string) => ({ id, conversationId, role: id.startsWith('a') ? 'assistant' : 'user', content: id })
-      for (const id of ['u-1', 'a-1']) await ann.ask(path, { method: 'POST', body: say(id) })
+      const messageBody = (id: string) => ({
+        id,
+        conversationId,
+        role: id.startsWith('a') ? 'assistant' : 'user',
+        content: id,
+      })
+      for (const id of ['u-1', 'a-1']) await ann.ask(path, { method: 'POST', body: messageBody(id) })
       return {
         path,
         base: { messages: ['a-1'] },
-        mine: { ...say('a-9'), replaceFrom: 'a-1' },
-        theirs: say('u-2'),
+        mine: { ...messageBody('a-9'), replaceFrom: 'a-1' },
+        theirs: messageBody('u-2'),
         read: () => readAs(ann, `${path}?conversationId=${conversationId}`),
-        after: { messages: [{ id: 'u-1' }, { id: 'a-9' }, { id: 'u-2' }] },
+        expected: { messages: [{ id: 'u-1' }, { id: 'a-9' }, { id: 'u-2' }] },
       }
     },
   },
   'PATCH /ai/conversations/:id': 'a name',
   'PUT /ai/prompts/:id': {
-    by: 'CustomInstruction',
-    async begin({ ann }) {
+    clientFunction: 'CustomInstruction',
+    async setUp({ ann }) {
       const base = { name: 'Letter', prompt: 'Write a letter' }
       const { body } = await ann.ask<AiPrompt>('/ai/prompts', { method: 'POST', body: base })
       return {
@@ -54,29 +59,38 @@ export const settingSaves: Saves = {
         mine: { name: 'Kind letter', prompt: 'Write a kind letter' },
         theirs: { ...base, prompt: 'Write a letter in French' },
         read: async () => (await ann.ask<{ items: AiPrompt[] }>('/ai/prompts')).body.items[0],
-        after: { name: 'Kind letter', prompt: 'Write a kind letter in French' },
+        expected: { name: 'Kind letter', prompt: 'Write a kind letter in French' },
       }
     },
   },
   'PUT /ai/settings': {
-    by: 'buildEmbeddingSettingsUpdate',
-    async begin({ ann }) {
+    clientFunction: 'buildEmbeddingSettingsUpdate',
+    async setUp({ ann }) {
       const path = '/ai/settings'
-      const own = { ai_embedding_profile_id: '', ai_embedding_url: '', ai_embedding_model: '', ai_embedding_key: '' }
-      const { body } = await ann.ask<AiSettings>(path, { method: 'PUT', body: own })
+      const settings = {
+        ai_embedding_profile_id: '',
+        ai_embedding_url: '',
+        ai_embedding_model: '',
+        ai_embedding_key: '',
+      }
+      const { body } = await ann.ask<AiSettings>(path, { method: 'PUT', body: settings })
       return {
         path,
-        base: { ...own, connection: body.connection },
-        mine: { ...own, ai_embedding_model: 'small' },
-        theirs: { ...own, ai_embedding_url: 'https://one.example/v1', ai_embedding_key: 'sk-theirs' },
+        base: { ...settings, connection: body.connection },
+        mine: { ...settings, ai_embedding_model: 'small' },
+        theirs: { ...settings, ai_embedding_url: 'https://one.example/v1', ai_embedding_key: 'sk-theirs' },
         read: () => readAs<AiSettings>(ann, path),
-        after: { ai_embedding_model: 'small', ai_embedding_url: 'https://one.example/v1', ai_embedding_key_set: true },
+        expected: {
+          ai_embedding_model: 'small',
+          ai_embedding_url: 'https://one.example/v1',
+          ai_embedding_key_set: true,
+        },
       }
     },
   },
   'PUT /user-preferences/ai-profiles/:id': {
-    by: 'useProfileEditor',
-    async begin({ ann }) {
+    clientFunction: 'useProfileEditor',
+    async setUp({ ann }) {
       const form = { name: 'AI', provider: 'openai', apiUrl: 'https://one.example/v1', apiKey: '', model: 'small' }
       const path = '/user-preferences/ai-profiles'
       const { body } = await ann.ask<{ profile: AiProfile }>(path, { method: 'POST', body: form })
@@ -88,15 +102,15 @@ export const settingSaves: Saves = {
         theirs: { ...form, apiKey: 'sk-theirs' },
         read: async () =>
           (await readAs<{ profiles: AiProfile[] }>(ann, path)).profiles.find((profile) => profile.id === id),
-        after: { name: 'At work', model: 'large', apiKeySet: true },
+        expected: { name: 'At work', model: 'large', apiKeySet: true },
       }
     },
   },
   'PUT /user-preferences/ai-profiles/:id/activate': 'which one is used',
   'PUT /user-preferences/ai-reliable/config-enabled': 'whether it is on',
   'PUT /user-preferences': {
-    by: 'createPreferencesStore',
-    async begin({ ann }) {
+    clientFunction: 'createPreferencesStore',
+    async setUp({ ann }) {
       const base = { enableNoteTabs: false, codeBlockTheme: 'nord' } satisfies Partial<UserPreferences>
       await ann.ask('/user-preferences', { method: 'PUT', body: base })
       return {
@@ -105,13 +119,13 @@ export const settingSaves: Saves = {
         mine: { ...base, enableNoteTabs: true },
         theirs: { ...base, codeBlockTheme: 'monokai' },
         read: () => readAs(ann, '/user-preferences'),
-        after: { enableNoteTabs: true, codeBlockTheme: 'monokai' },
+        expected: { enableNoteTabs: true, codeBlockTheme: 'monokai' },
       }
     },
   },
   'PUT /settings': {
-    by: 'SiteConfigProvider',
-    async begin({ admin }) {
+    clientFunction: 'SiteConfigProvider',
+    async setUp({ admin }) {
       const base = { site_title: 'Home', site_favicon: '' }
       await admin.ask('/settings', { method: 'PUT', body: base })
       const picture = 'data:image/png;base64,AA'
@@ -122,14 +136,14 @@ export const settingSaves: Saves = {
         mine: { ...base, site_title: 'Garden' },
         theirs: { ...base, site_favicon: picture },
         read: () => readAs<SiteSettings>(admin, '/settings'),
-        after: { site_title: 'Garden', site_favicon: picture },
+        expected: { site_title: 'Garden', site_favicon: picture },
       }
     },
   },
   'PUT /auth/register/config': 'whether people may register',
   'POST /auth/change-password': {
-    by: 'readAccountChange',
-    async begin({ ben }) {
+    clientFunction: 'readAccountChange',
+    async setUp({ ben }) {
       const currentPassword = 'secret-password'
       const base = { newEmail: null, newDisplayName: null }
       await ben.ask('/auth/change-password', { method: 'POST', body: { currentPassword, ...base } })
@@ -140,13 +154,13 @@ export const settingSaves: Saves = {
         mine: { currentPassword, ...base, newEmail: 'ben@example.com' },
         theirs: { currentPassword, ...base, newDisplayName: 'Ben' },
         read: () => readAs(ben, '/me'),
-        after: { email: 'ben@example.com', displayName: 'Ben' },
+        expected: { email: 'ben@example.com', displayName: 'Ben' },
       }
     },
   },
   'PATCH /users/:id': {
-    by: 'userChange',
-    async begin({ admin }) {
+    clientFunction: 'userChange',
+    async setUp({ admin }) {
       const base = { username: `mira${Date.now()}`, displayName: null, role: 'user', personalExportEnabled: true }
       const body = { ...base, password: defaultAdminPassword }
       const { id } = (await admin.ask<{ id: string }>('/users', { method: 'POST', body })).body
@@ -157,13 +171,13 @@ export const settingSaves: Saves = {
         mine: { ...base, displayName: 'Mira', role: 'admin' },
         theirs: { ...base, personalExportEnabled: false },
         read: async () => (await readAs<{ id: string }[]>(admin, '/users')).find((user) => user.id === id),
-        after: { displayName: 'Mira', role: 'admin', personalExportEnabled: false },
+        expected: { displayName: 'Mira', role: 'admin', personalExportEnabled: false },
       }
     },
   },
   'POST /backups/auto': {
-    by: 'ScheduleForm',
-    async begin({ admin }) {
+    clientFunction: 'ScheduleForm',
+    async setUp({ admin }) {
       const base: AutoBackupSettings = {
         enabled: true,
         intervalHours: 24,
@@ -181,7 +195,7 @@ export const settingSaves: Saves = {
         mine: { ...base, keepCount: 90 },
         theirs: { ...base, mode: 'daily', dailyAt: '04:30' },
         read: () => readAs<BackupStatus>(admin, '/backups/status'),
-        after: {
+        expected: {
           autoBackupRunning: true,
           autoBackupKeepCount: 90,
           autoBackupMode: 'daily',
@@ -192,8 +206,8 @@ export const settingSaves: Saves = {
   },
   'POST /backups/dir': 'a folder',
   'PUT /backups/webdav': {
-    by: 'WebDavBackupPanel',
-    async begin({ admin }) {
+    clientFunction: 'WebDavBackupPanel',
+    async setUp({ admin }) {
       const settings = { enabled: false, endpoint: 'https://dav.example.com', username: 'ada', remotePath: 'a' }
       await admin.ask('/backups/webdav', { method: 'PUT', body: { ...settings, password: 'old' } })
       const { connection } = await readAs<WebDavConfig>(admin, '/backups/webdav')
@@ -204,7 +218,7 @@ export const settingSaves: Saves = {
         mine: { ...settings, endpoint: 'https://new.example.com', username: 'eve', password: 'new' },
         theirs: { ...settings, enabled: true, remotePath: 'b' },
         read: () => readAs<WebDavConfig>(admin, '/backups/webdav'),
-        after: {
+        expected: {
           endpoint: 'https://new.example.com',
           username: 'eve',
           passwordSet: true,
@@ -215,8 +229,8 @@ export const settingSaves: Saves = {
     },
   },
   'PUT /email/smtp': {
-    by: 'SmtpSettingsPanel',
-    async begin({ admin }) {
+    clientFunction: 'SmtpSettingsPanel',
+    async setUp({ admin }) {
       const settings = {
         enabled: false,
         host: 'old.example.com',
@@ -234,7 +248,7 @@ export const settingSaves: Saves = {
         mine: { ...settings, host: 'new.example.com', port: 587, secure: false, password: 'new' },
         theirs: { ...settings, enabled: true, fromName: 'Garden' },
         read: () => readAs<SmtpSettings>(admin, '/email/smtp'),
-        after: {
+        expected: {
           host: 'new.example.com',
           port: 587,
           secure: false,
@@ -246,8 +260,8 @@ export const settingSaves: Saves = {
     },
   },
   'PUT /attachments/_storage/config': {
-    by: 'AttachmentStorageSection',
-    async begin({ admin }) {
+    clientFunction: 'AttachmentStorageSection',
+    async setUp({ admin }) {
       const path = '/attachments/_storage/config'
       const settings = { enabled: false, endpoint: 'https://s3.example.com', region: 'auto', bucket: 'old', prefix: '' }
       await admin.ask(path, { method: 'PUT', body: { ...settings, secretAccessKey: 'old' } })
@@ -259,13 +273,13 @@ export const settingSaves: Saves = {
         mine: { ...settings, bucket: 'new', secretAccessKey: 'new' },
         theirs: { ...settings, prefix: 'notes' },
         read: () => readAs<AttachmentStorageConfig>(admin, path),
-        after: { bucket: 'new', secretAccessKeySet: true, prefix: 'notes' },
+        expected: { bucket: 'new', secretAccessKeySet: true, prefix: 'notes' },
       }
     },
   },
   'PUT /workspaces/:id': {
-    by: 'workspaceChange',
-    async begin({ ann }) {
+    clientFunction: 'workspaceChange',
+    async setUp({ ann }) {
       const path = `/workspaces/${await newWorkspace(ann)}`
       const base = { name: 'Garden', description: 'Beds', icon: '🌱' }
       return {
@@ -274,13 +288,13 @@ export const settingSaves: Saves = {
         mine: { ...base, name: 'Yard', description: 'The Beds' },
         theirs: { ...base, description: 'Beds and trees' },
         read: () => readAs(ann, path),
-        after: { name: 'Yard', description: 'The Beds and trees', icon: '🌱' },
+        expected: { name: 'Yard', description: 'The Beds and trees', icon: '🌱' },
       }
     },
   },
   'PUT /workspaces/:id/features': {
-    by: 'FeatureList',
-    async begin({ ann }) {
+    clientFunction: 'FeatureList',
+    async setUp({ ann }) {
       const path = `/workspaces/${await newWorkspace(ann)}/features`
       const base = { tasks: true, files: true }
       return {
@@ -289,7 +303,7 @@ export const settingSaves: Saves = {
         mine: { ...base, tasks: false },
         theirs: { ...base, files: false },
         read: () => readAs(ann, path),
-        after: { tasks: false, files: false, notes: true },
+        expected: { tasks: false, files: false, notes: true },
       }
     },
   },

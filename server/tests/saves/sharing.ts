@@ -8,7 +8,7 @@ import type { Saves } from './save'
 const post = async <T>(visitor: TestClient, path: string, body: object) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
-const folderOf = async (visitor: TestClient, name = 'Garden') =>
+const createFolder = async (visitor: TestClient, name = 'Garden') =>
   (await post<Notebook>(visitor, '/notebooks', { name })).id
 
 const tomorrow = new Date(Date.now() + 86_400_000).toISOString()
@@ -20,8 +20,8 @@ export const sharingSaves: Saves = {
   'PUT /knowledge-tree/nodes/:id/permissions': 'a role, which nobody changes back unseen',
   'PATCH /shares/note/:id/comments/:commentId/resolve': 'whether a comment is settled',
   'PUT /shares/:id': {
-    by: 'useNoteShares.save',
-    async begin({ ann }) {
+    clientFunction: 'useNoteShares.save',
+    async setUp({ ann }) {
       const { id: noteId } = await post<Note>(ann, '/notes', { title: 'Beds' })
       const base = { permission: 'edit', expiresAt: null, maxViews: null }
       const link = await post<NoteShare>(ann, '/shares', { noteId, permission: 'edit' })
@@ -31,14 +31,14 @@ export const sharingSaves: Saves = {
         mine: { ...base, maxViews: 5 },
         theirs: { ...base, permission: 'view', expiresAt: tomorrow, password: 'tulip' },
         read: async () => (await ann.ask(`/shares/${link.id}`)).body,
-        after: { permission: 'view', expiresAt: tomorrow, maxViews: 5, hasPassword: true },
+        expected: { permission: 'view', expiresAt: tomorrow, maxViews: 5, hasPassword: true },
       }
     },
   },
   'PUT /notebooks/:id/publication': {
-    by: 'useSharingScope.savePublication',
-    async begin({ ann }) {
-      const path = `/notebooks/${await folderOf(ann)}/publication`
+    clientFunction: 'useSharingScope.savePublication',
+    async setUp({ ann }) {
+      const path = `/notebooks/${await createFolder(ann)}/publication`
       const switches = { allowDownload: true, allowComment: false, allowEdit: true, allowReshare: false }
       const settings = { accessMode: 'link', permission: 'write', expiresAt: null, ...switches }
       const { body } = await ann.ask<NotebookPublication>(path, { method: 'PUT', body: settings })
@@ -50,14 +50,14 @@ export const sharingSaves: Saves = {
         mine: { ...base, allowReshare: true },
         theirs: { ...base, ...stricter, secret: 'tulip' },
         read: async () => (await ann.ask(path)).body,
-        after: { accessMode: 'password', hasSecret: true, permission: 'read', allowDownload: 0, allowReshare: 1 },
+        expected: { accessMode: 'password', hasSecret: true, permission: 'read', allowDownload: 0, allowReshare: 1 },
       }
     },
   },
   'PATCH /notebooks/:id/share-link': {
-    by: 'useSharingScope.saveInvite',
-    async begin({ ann }) {
-      const path = `/notebooks/${await folderOf(ann)}/share-link`
+    clientFunction: 'useSharingScope.saveInvite',
+    async setUp({ ann }) {
+      const path = `/notebooks/${await createFolder(ann)}/share-link`
       const settings = { role: 'editor', maxUses: null, expiresAt: null }
       const { token } = await post<NotebookShareLink>(ann, path, settings)
       const base = { ...settings, token }
@@ -67,14 +67,14 @@ export const sharingSaves: Saves = {
         mine: { ...base, maxUses: 5 },
         theirs: { ...base, role: 'viewer', expiresAt: tomorrow },
         read: async () => (await ann.ask(path)).body,
-        after: { role: 'viewer', expiresAt: tomorrow, maxUses: 5 },
+        expected: { role: 'viewer', expiresAt: tomorrow, maxUses: 5 },
       }
     },
   },
   'PUT /notebooks/:id/permission-overrides/:userId': {
-    by: 'useNotebookSharing.changeRule',
-    async begin({ ann, ben }) {
-      const rules = `/notebooks/${await folderOf(ann)}/permission-overrides`
+    clientFunction: 'useNotebookSharing.changeRule',
+    async setUp({ ann, ben }) {
+      const rules = `/notebooks/${await createFolder(ann)}/permission-overrides`
       const path = `${rules}/${(await ben.ask<User>('/me')).body.id}`
       const base = { permission: 'read', allowDownload: true, allowReshare: true }
       await ann.ask(path, { method: 'PUT', body: base })
@@ -84,16 +84,16 @@ export const sharingSaves: Saves = {
         mine: { ...base, permission: 'comment' },
         theirs: { ...base, allowDownload: false, allowReshare: false },
         read: async () => (await ann.ask<NotebookPermissionOverrides>(rules)).body.direct[0],
-        after: { permission: 'comment', allowDownload: 0, allowReshare: 0 },
+        expected: { permission: 'comment', allowDownload: 0, allowReshare: 0 },
       }
     },
   },
   'PATCH /tokens/:id/resources': {
-    by: 'AccessTokensPage.edit',
-    async begin({ ann }) {
+    clientFunction: 'AccessTokensPage.edit',
+    async setUp({ ann }) {
       const entry = async (name: string) => {
         return {
-          notebookId: await folderOf(ann, name),
+          notebookId: await createFolder(ann, name),
           notebookName: name,
           permission: 'write',
           includeDescendants: false,
@@ -103,14 +103,14 @@ export const sharingSaves: Saves = {
       const base = { resourceMode: 'restricted', notebookResources: [beds, letters] }
       await post(ann, '/tokens', { ...base, name: 'Reader', scopes: ['notes:read'], expiresInDays: 30 })
       const read = async () => (await ann.ask<{ tokens: PersonalAccessToken[] }>('/tokens')).body.tokens[0]
-      const [below, readOnly] = [{ includeDescendants: true }, { permission: 'read' }]
+      const [withSubfolders, readOnly] = [{ includeDescendants: true }, { permission: 'read' }]
       return {
         path: `/tokens/${(await read())?.id}/resources`,
         base,
-        mine: { ...base, notebookResources: [{ ...beds, ...below }, { ...letters, ...below }, pots] },
+        mine: { ...base, notebookResources: [{ ...beds, ...withSubfolders }, { ...letters, ...withSubfolders }, pots] },
         theirs: { ...base, notebookResources: [{ ...beds, ...readOnly }] },
         read,
-        after: { notebookResources: [{ ...beds, ...below, ...readOnly }, pots] },
+        expected: { notebookResources: [{ ...beds, ...withSubfolders, ...readOnly }, pots] },
       }
     },
   },

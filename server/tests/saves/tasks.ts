@@ -4,17 +4,17 @@ import type { Task, TaskProject, TaskReminder, TaskTemplate } from '@/api/routes
 import type { TestClient } from '../testServer'
 import { listOrder, type Saves } from './save'
 
-const labelsAt = '/user-preferences/task-metadata'
+const metadataPath = '/user-preferences/task-metadata'
 
 async function addLabel(visitor: TestClient, body: object = { name: 'some' }): Promise<string> {
-  const answer = await visitor.ask<{ label: TaskLabel }>(`${labelsAt}/labels`, { method: 'POST', body })
+  const answer = await visitor.ask<{ label: TaskLabel }>(`${metadataPath}/labels`, { method: 'POST', body })
   return answer.body.label.id
 }
 
 export const taskSaves: Saves = {
   'PUT /tasks/:id': {
-    by: 'TaskDetailPanel',
-    async begin({ ann }) {
+    clientFunction: 'TaskDetailPanel',
+    async setUp({ ann }) {
       const base = {
         title: 'Call Ann',
         description: 'Ask for the key',
@@ -52,7 +52,7 @@ export const taskSaves: Saves = {
           estimatedMinutes: 20,
         },
         read: async () => (await ann.ask(`/tasks/${task.id}`)).body,
-        after: {
+        expected: {
           title: 'Please call Ann today',
           description: 'Kindly ask for the key\nIt is raining',
           priority: 3,
@@ -75,8 +75,8 @@ export const taskSaves: Saves = {
     async (ann) => (await ann.ask<Task[]>('/tasks')).body,
   ),
   'PUT /task-projects/:id': {
-    by: 'useTaskProjects',
-    async begin({ ann }) {
+    clientFunction: 'useTaskProjects',
+    async setUp({ ann }) {
       const base = { name: 'Garden', color: '#10b981' }
       const { body: project } = await ann.ask<TaskProject>('/task-projects', { method: 'POST', body: base })
       return {
@@ -85,13 +85,13 @@ export const taskSaves: Saves = {
         mine: { ...base, name: 'Roses' },
         theirs: { ...base, color: '#ef4444' },
         read: async () => (await ann.ask<TaskProject[]>('/task-projects')).body.find(({ id }) => id === project.id),
-        after: { name: 'Roses', color: '#ef4444' },
+        expected: { name: 'Roses', color: '#ef4444' },
       }
     },
   },
   'PUT /task-templates/:id': {
-    by: 'updateTaskTemplate',
-    async begin({ ann }) {
+    clientFunction: 'updateTaskTemplate',
+    async setUp({ ann }) {
       const base = { name: 'Party', description: 'For ten', items: [{ title: 'Cake' }] }
       const { body: template } = await ann.ask<TaskTemplate>('/task-templates', { method: 'POST', body: base })
       return {
@@ -100,13 +100,13 @@ export const taskSaves: Saves = {
         mine: { ...base, name: 'Birthday' },
         theirs: { ...base, description: 'For twenty', items: [{ title: 'Cakes' }] },
         read: async () => (await ann.ask<TaskTemplate[]>('/task-templates')).body.find(({ id }) => id === template.id),
-        after: { name: 'Birthday', description: 'For twenty', items: [{ title: 'Cakes' }] },
+        expected: { name: 'Birthday', description: 'For twenty', items: [{ title: 'Cakes' }] },
       }
     },
   },
   'PUT /task-reminders/:taskId': {
-    by: 'updateTaskReminder',
-    async begin({ ann }) {
+    clientFunction: 'updateTaskReminder',
+    async setUp({ ann }) {
       const due = { title: 'Pay the rent', dueDate: '2026-03-05' }
       const { body: task } = await ann.ask<Task>('/tasks', { method: 'POST', body: due })
       const path = `/task-reminders/${task.id}`
@@ -119,66 +119,66 @@ export const taskSaves: Saves = {
         mine: { ...base, enabled: false },
         theirs: { ...base, snoozedUntil, offsetMinutes: 60 },
         read: async () => (await ann.ask<TaskReminder[]>(path)).body[0],
-        after: { enabled: 0, snoozedUntil, offsetMinutes: 60 },
+        expected: { enabled: 0, snoozedUntil, offsetMinutes: 60 },
       }
     },
   },
   'PATCH /task-attachments/:id/bind': 'the task that a new file belongs to',
   'PUT /user-preferences/task-metadata/labels/:id': {
-    by: 'LabelsDialog',
-    async begin({ ann }) {
+    clientFunction: 'LabelsDialog',
+    async setUp({ ann }) {
       const base = { name: 'home', color: '#6366f1' }
       const id = await addLabel(ann, base)
       return {
-        path: `${labelsAt}/labels/${id}`,
+        path: `${metadataPath}/labels/${id}`,
         base,
         mine: { ...base, name: 'house' },
         theirs: { ...base, color: '#ef4444' },
-        read: async () => (await ann.ask<TaskMetadata>(labelsAt)).body.labels.find((label) => label.id === id),
-        after: { name: 'house', color: '#ef4444' },
+        read: async () => (await ann.ask<TaskMetadata>(metadataPath)).body.labels.find((label) => label.id === id),
+        expected: { name: 'house', color: '#ef4444' },
       }
     },
   },
   'PUT /user-preferences/task-metadata/tasks/:id/labels': {
-    by: 'useTaskMetadata',
-    async begin({ ann }) {
+    clientFunction: 'useTaskMetadata',
+    async setUp({ ann }) {
       const [old, mine, theirs] = [await addLabel(ann), await addLabel(ann), await addLabel(ann)]
       const { body: task } = await ann.ask<Task>('/tasks', { method: 'POST', body: { title: 'Paint the door' } })
-      const path = `${labelsAt}/tasks/${task.id}/labels`
+      const path = `${metadataPath}/tasks/${task.id}/labels`
       await ann.ask(path, { method: 'PUT', body: { labelIds: [old] } })
       return {
         path,
         base: { labelIds: [old] },
         mine: { labelIds: [mine] },
         theirs: { labelIds: [old, theirs] },
-        read: async () => (await ann.ask<TaskMetadata>(labelsAt)).body.assignments[task.id]?.toSorted(),
-        after: [mine, theirs].toSorted(),
+        read: async () => (await ann.ask<TaskMetadata>(metadataPath)).body.assignments[task.id]?.toSorted(),
+        expected: [mine, theirs].toSorted(),
       }
     },
   },
   'PUT /user-preferences/task-metadata/views/:id': {
-    by: 'TaskSmartViewShell',
-    async begin({ ann }) {
+    clientFunction: 'TaskSmartViewShell',
+    async setUp({ ann }) {
       const filters = { labelIds: [], labelMode: 'any', priorities: [1], statuses: [], due: 'all', keyword: '' }
       const body = { name: 'Soon', filters }
-      const { view } = (await ann.ask<{ view: TaskSavedView }>(`${labelsAt}/views`, { method: 'POST', body })).body
+      const { view } = (await ann.ask<{ view: TaskSavedView }>(`${metadataPath}/views`, { method: 'POST', body })).body
       return {
-        path: `${labelsAt}/views/${view.id}`,
+        path: `${metadataPath}/views/${view.id}`,
         base: { filters },
         mine: { filters: { ...filters, priorities: [1, 3], projectId: null } },
         theirs: { filters: { ...filters, priorities: [1, 2], due: 'week' } },
         read: async () => {
-          const { body } = await ann.ask<TaskMetadata>(labelsAt)
+          const { body } = await ann.ask<TaskMetadata>(metadataPath)
           const { priorities, ...rest } = body.views.find(({ id }) => id === view.id)?.filters ?? {}
           return { ...rest, priorities: priorities?.toSorted() }
         },
-        after: { ...filters, priorities: [1, 2, 3], due: 'week', projectId: null },
+        expected: { ...filters, priorities: [1, 2, 3], due: 'week', projectId: null },
       }
     },
   },
   'PATCH /task-calendar/feed': {
-    by: 'CalendarFeedDialog',
-    async begin({ ann }) {
+    clientFunction: 'CalendarFeedDialog',
+    async setUp({ ann }) {
       const path = '/task-calendar/feed'
       await ann.ask(path, { method: 'POST' })
       const base = { enabled: true, includeCompleted: false, includeDescription: false, defaultAlarmMinutes: 10 }
@@ -189,29 +189,29 @@ export const taskSaves: Saves = {
         mine: { ...base, includeCompleted: true },
         theirs: { ...base, enabled: false, defaultAlarmMinutes: 30 },
         read: async () => (await ann.ask<{ feed: CalendarFeed }>(path)).body.feed,
-        after: { enabled: false, includeCompleted: true, includeDescription: false, defaultAlarmMinutes: 30 },
+        expected: { enabled: false, includeCompleted: true, includeDescription: false, defaultAlarmMinutes: 30 },
       }
     },
   },
   'PUT /task-calendar/export-targets/:id': {
-    by: 'CalendarCopiesDialog',
-    async begin({ ann }) {
-      const at = '/task-calendar/export-targets'
+    clientFunction: 'CalendarCopiesDialog',
+    async setUp({ ann }) {
+      const targetsPath = '/task-calendar/export-targets'
       const { feed } = (await ann.ask<{ feed: CalendarFeed }>('/task-calendar/feed', { method: 'POST' })).body
       const storage = { endpoint: 'https://s3.example.com', region: 'auto', bucket: 'old', accessKeyId: 'ann' }
       const form = { ...storage, name: 'Phone', publicBaseUrl: 'https://files.example.com', pathPrefix: '' }
       const body = { ...form, feedId: feed.id, secretAccessKey: 'old' }
-      const { target } = (await ann.ask<{ target: CalendarExportTarget }>(at, { method: 'POST', body })).body
+      const { target } = (await ann.ask<{ target: CalendarExportTarget }>(targetsPath, { method: 'POST', body })).body
       return {
-        path: `${at}/${target.id}`,
+        path: `${targetsPath}/${target.id}`,
         base: { ...form, connection: target.connection },
         mine: { ...form, bucket: 'new', secretAccessKey: 'new' },
         theirs: { ...form, name: 'Desk', pathPrefix: 'calendar' },
         read: async () => {
-          const { targets } = (await ann.ask<{ targets: CalendarExportTarget[] }>(at)).body
+          const { targets } = (await ann.ask<{ targets: CalendarExportTarget[] }>(targetsPath)).body
           return targets.find(({ id }) => id === target.id)
         },
-        after: { ...storage, bucket: 'new', name: 'Desk', pathPrefix: 'calendar' },
+        expected: { ...storage, bucket: 'new', name: 'Desk', pathPrefix: 'calendar' },
       }
     },
   },

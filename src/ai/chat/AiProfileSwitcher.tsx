@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiProfile } from '@/api/records'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { toast } from '@/shell/feedback'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
@@ -18,34 +18,34 @@ export function AiProfileSwitcher() {
   const [profiles, setProfiles] = useState<readonly AiProfile[] | null>(null)
   const [activeId, setActiveId] = useState('')
   const [isActivating, setActivating] = useState(false)
-  const [ask] = useState(latest)
-  const [tries] = useState(createRetryBackoff)
+  const [beginRequest] = useState(trackLatestRequest)
+  const [retries] = useState(createRetryBackoff)
 
   const load = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     try {
-      const answer = await aiProfilesApi.list()
+      const response = await aiProfilesApi.list()
       if (!isLatest()) return
-      setProfiles(answer.profiles ?? [])
-      setActiveId(answer.activeProfileId ?? '')
-      tries.end()
+      setProfiles(response.profiles ?? [])
+      setActiveId(response.activeProfileId ?? '')
+      retries.end()
     } catch {
       // No error message, because the chat shows errors itself.
-      if (isLatest()) tries.tryLater(load)
+      if (isLatest()) retries.tryLater(load)
     }
-  }, [ask, tries])
+  }, [beginRequest, retries])
 
   useEffect(() => {
     void load()
     const stopListening = on('sorna:ai-profiles-changed', load)
     return () => {
       stopListening()
-      ask()
-      tries.end()
+      beginRequest()
+      retries.end()
     }
-  }, [load, ask, tries])
+  }, [load, beginRequest, retries])
 
-  const choose = async (id: string) => {
+  const activateProfile = async (id: string) => {
     if (!id || id === activeId || isActivating) return
     setActivating(true)
     try {
@@ -70,7 +70,7 @@ export function AiProfileSwitcher() {
             ? profiles.map(({ id, name, model, provider }) => ({ value: id, label: `${name} · ${model || provider}` }))
             : [{ value: '', label: profiles ? t('aiProfileSwitcher.empty') : t('aiSettings.reading') }]
         }
-        onValueChange={choose}
+        onValueChange={activateProfile}
         className="h-[26px]! w-42! px-2! text-sm! max-md:h-8! max-md:w-40!"
       />
     </div>

@@ -2,7 +2,7 @@ import { memo, type ReactNode, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { withFormulasAsText } from '@/content/bracketFormulas'
-import { isAllowedLinkHref } from '@/content/linkRule'
+import { isAllowedLinkHref } from '@/content/linkUrls'
 import { remarkAddresses } from '@/content/remarkAddresses'
 import { splitAnswer } from './splitAnswer'
 
@@ -13,33 +13,33 @@ interface AnswerMarkdownProps {
 
 const plugins = [remarkGfm, remarkAddresses]
 
-const asWritten = (url: string) => url
+const keepUrl = (url: string) => url
 
 /**
  * Renders an answer without loading images: a malicious note could make the model return an image address that contains
  * private text. Image addresses are shown as text instead.
  */
 export const AnswerMarkdown = memo(function AnswerMarkdown({ content, onOpenNote }: AnswerMarkdownProps) {
-  const components = useMemo(() => drawnBy(onOpenNote), [onOpenNote])
+  const components = useMemo(() => createComponents(onOpenNote), [onOpenNote])
   return (
     <div className="ai-answer">
-      {splitAnswer(withFormulasAsText(content)).map((part, place) => (
+      {splitAnswer(withFormulasAsText(content)).map((part, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: parts are only appended
-        <Part key={place} text={part} components={components} />
+        <AnswerPart key={index} text={part} components={components} />
       ))}
     </div>
   )
 })
 
-const Part = memo(function Part({ text, components }: { text: string; components: Components }) {
+const AnswerPart = memo(function AnswerPart({ text, components }: { text: string; components: Components }) {
   return (
-    <Markdown components={components} remarkPlugins={plugins} urlTransform={asWritten}>
+    <Markdown components={components} remarkPlugins={plugins} urlTransform={keepUrl}>
       {text}
     </Markdown>
   )
 })
 
-function drawnBy(onOpenNote: AnswerMarkdownProps['onOpenNote']): Components {
+function createComponents(onOpenNote: AnswerMarkdownProps['onOpenNote']): Components {
   return {
     a: ({ href = '', children }) => {
       const noteId = /^note:([\w-]+)/i.exec(href)?.[1]
@@ -51,8 +51,8 @@ function drawnBy(onOpenNote: AnswerMarkdownProps['onOpenNote']): Components {
       )
     },
     img: ({ alt, src }) => {
-      const address = typeof src === 'string' ? src : ''
-      return <AnswerLink href={address}>{alt ? `${alt} (${address})` : address}</AnswerLink>
+      const imageUrl = typeof src === 'string' ? src : ''
+      return <AnswerLink href={imageUrl}>{alt ? `${alt} (${imageUrl})` : imageUrl}</AnswerLink>
     },
   }
 }

@@ -46,10 +46,10 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
 
 function Question(props: ChatMessageItemProps) {
   const { message, onEdit } = props
-  const [typed, keep] = usePersistedDraft<string>('ai-question-changes', message.id)
-  const [isEditing, setEditing] = useState(typed !== null)
-  const end = () => {
-    keep(null)
+  const [draft, storeDraft] = usePersistedDraft<string>('ai-question-changes', message.id)
+  const [isEditing, setEditing] = useState(draft !== null)
+  const closeEditor = () => {
+    storeDraft(null)
     setEditing(false)
   }
   return (
@@ -57,11 +57,11 @@ function Question(props: ChatMessageItemProps) {
       <div className="flex min-w-0 max-w-[520px] flex-1 flex-col items-end">
         {isEditing ? (
           <EditBox
-            text={typed ?? message.content}
-            onType={keep}
-            onCancel={end}
+            text={draft ?? message.content}
+            onType={storeDraft}
+            onCancel={closeEditor}
             onSave={async (text) => {
-              if (await onEdit(message.id, text)) end()
+              if (await onEdit(message.id, text)) closeEditor()
             }}
           />
         ) : (
@@ -69,13 +69,13 @@ function Question(props: ChatMessageItemProps) {
             <p className="max-w-full whitespace-pre-wrap break-words rounded-xl rounded-br-sm bg-sidebar-solid px-3.5 py-2 text-md text-primary leading-relaxed">
               {message.content}
             </p>
-            <Actions {...props} isAtEnd onEditStart={() => setEditing(true)} />
+            <Actions {...props} isRightAligned onEditStart={() => setEditing(true)} />
           </>
         )}
       </div>
-      <Face className="mt-1.5 bg-sidebar-solid text-tertiary max-md:hidden">
+      <Avatar className="mt-1.5 bg-sidebar-solid text-tertiary max-md:hidden">
         <User />
-      </Face>
+      </Avatar>
     </article>
   )
 }
@@ -88,9 +88,9 @@ function Answer(props: ChatMessageItemProps) {
   const { content, isStreaming, references = [] } = message
   return (
     <article aria-busy={isStreaming} className="ui-host mt-4 flex gap-3">
-      <Face className="mt-px bg-active text-accent-strong max-md:hidden">
+      <Avatar className="mt-px bg-active text-accent-strong max-md:hidden">
         <Sparkles />
-      </Face>
+      </Avatar>
       <div className="min-w-0 flex-1">
         {isStreaming && !content ? (
           <p role="status" className="flex items-center gap-2 py-1 text-tertiary">
@@ -159,26 +159,26 @@ function Reference({ reference, number, isOpenable, onOpen }: ReferenceProps) {
 function Actions({
   message,
   isAnswering,
-  isAtEnd = false,
+  isRightAligned = false,
   onEditStart,
   onRegenerate,
   onDelete,
-}: ChatMessageItemProps & { isAtEnd?: boolean; onEditStart?(): void }) {
+}: ChatMessageItemProps & { isRightAligned?: boolean; onEditStart?(): void }) {
   const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
   const { id, role, content, createdAt, isStreaming } = message
-  const copied = role === 'assistant' ? normalizeFormulaDelimiters(content) : content
+  const copiedText = role === 'assistant' ? normalizeFormulaDelimiters(content) : content
   const time = formatChatMessageTime(createdAt)
   return (
     <footer
       className={clsx(
         'mt-1 flex items-center gap-px text-quaternary text-xs tabular-nums [&_button_svg]:size-[13px]',
-        isAtEnd && 'flex-row-reverse',
+        isRightAligned && 'flex-row-reverse',
       )}
     >
-      {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
-      <span className={clsx('ui-tools flex gap-px', isAtEnd && 'flex-row-reverse')}>
-        <IconButton label={t('common.copy')} disabled={!content} onClick={() => void copy(copied)}>
+      {time && <time className={isRightAligned ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
+      <span className={clsx('ui-tools flex gap-px', isRightAligned && 'flex-row-reverse')}>
+        <IconButton label={t('common.copy')} disabled={!content} onClick={() => void copy(copiedText)}>
           {isCopied ? <Check className="text-success" /> : <Copy />}
         </IconButton>
         {onEditStart && (
@@ -244,7 +244,7 @@ function EditBox({ text, onType, onSave, onCancel }: EditBoxProps) {
   )
 }
 
-function Face({ className, children }: { className: string; children: ReactNode }) {
+function Avatar({ className, children }: { className: string; children: ReactNode }) {
   return (
     <span
       aria-hidden

@@ -14,7 +14,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiDiagnostics, AiReliableStatus, ReliableContextMode } from '@/api/records'
 import { downloadAiDiagnostics } from '@/api/reliableStream'
-import { formatNumber as count, formatDayAndTime } from '@/lib/formatDate'
+import { formatNumber as formatCount, formatDayAndTime } from '@/lib/formatDate'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
@@ -33,8 +33,8 @@ interface ContextBarProps {
   selectedText: string
   onSelectedTextChange(text: string): void
   diagnostics: AiDiagnostics | null
-  isExplained: boolean
-  onExplainedChange(isExplained: boolean): void
+  isDiagnosticsOpen: boolean
+  onDiagnosticsOpenChange(isDiagnosticsOpen: boolean): void
 }
 
 const collapsedKey = 'sorna-ai-reliable-context-collapsed'
@@ -46,12 +46,12 @@ const reliableModes: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
   { id: 'selection', icon: <TextSelect /> },
 ]
 
-const quietButton =
+const quietButtonClass =
   'flex h-[26px] shrink-0 items-center gap-1.5 whitespace-nowrap rounded-button px-2 hover:bg-hover hover:text-primary pointer-coarse:h-9 [&_svg]:size-[13px]'
 
 /** Shows the active model, the state of its index, and the searched notes. */
 export function ContextBar(props: ContextBarProps) {
-  const { mode, noteTitle, selectedText, isExplained, onExplainedChange } = props
+  const { mode, noteTitle, selectedText, isDiagnosticsOpen, onDiagnosticsOpenChange } = props
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const { status, failure, isLoading } = useAiStatus()
@@ -66,12 +66,12 @@ export function ContextBar(props: ContextBarProps) {
         ? t('aiContext.noSelection')
         : ''
 
-  const explain = (
+  const diagnosticsButton = (
     <button
       type="button"
-      aria-pressed={isExplained}
-      onClick={() => onExplainedChange(!isExplained)}
-      className={clsx(quietButton, 'aria-pressed:bg-active aria-pressed:text-accent-strong')}
+      aria-pressed={isDiagnosticsOpen}
+      onClick={() => onDiagnosticsOpenChange(!isDiagnosticsOpen)}
+      className={clsx(quietButtonClass, 'aria-pressed:bg-active aria-pressed:text-accent-strong')}
     >
       <Activity />
       {t('aiContext.diagnostics')}
@@ -88,7 +88,7 @@ export function ContextBar(props: ContextBarProps) {
         {(isPhone || isCollapsed) && <span className="font-medium text-secondary">{t(`aiContext.${mode}`)}</span>}
         <span className="min-w-0 max-w-max flex-[1_1_6rem] truncate max-md:hidden">{modelLine}</span>
         <IndexStatusBadge status={status} isShort={isPhone} />
-        {!isCollapsed && !isPhone && <Modes {...props} />}
+        {!isCollapsed && !isPhone && <ModeChoice {...props} />}
         <div className="ml-auto flex min-w-0 items-center gap-2.5 max-md:gap-1.5">
           {isPhone && <AiProfileSwitcher />}
           {isPhone ? (
@@ -106,7 +106,7 @@ export function ContextBar(props: ContextBarProps) {
               title={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
               aria-expanded={!isCollapsed}
               onClick={() => setCollapsed(!isCollapsed)}
-              className={quietButton}
+              className={quietButtonClass}
             >
               {isCollapsed ? <ChevronDown /> : <ChevronUp />}
               {t(isCollapsed ? 'aiContext.expand' : 'aiContext.collapse')}
@@ -120,15 +120,15 @@ export function ContextBar(props: ContextBarProps) {
           >
             <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
           </IconButton>
-          {!isCollapsed && !isPhone && explain}
+          {!isCollapsed && !isPhone && diagnosticsButton}
         </div>
       </div>
       {!isCollapsed && (
         <div className="flex flex-col gap-2 px-4 not-empty:pb-2.5">
           {isPhone && (
             <div className="flex items-center gap-1 overflow-x-auto">
-              <Modes {...props} />
-              {explain}
+              <ModeChoice {...props} />
+              {diagnosticsButton}
             </div>
           )}
           {mode === 'selection' && (
@@ -146,14 +146,14 @@ export function ContextBar(props: ContextBarProps) {
             </p>
           )}
           {failure !== null && <ErrorLine text={aiFailureText(failure, t('aiContext.statusFailed'))} />}
-          {isExplained && <DiagnosticsPanel {...props} status={status} />}
+          {isDiagnosticsOpen && <DiagnosticsPanel {...props} status={status} />}
         </div>
       )}
     </section>
   )
 }
 
-function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
+function ModeChoice({ mode, onModeChange, noteTitle }: ContextBarProps) {
   const { t } = useTranslation()
   return (
     <SegmentedChoice
@@ -214,12 +214,15 @@ function DiagnosticsPanel({
   ]
   if (diagnostics) {
     const { includedChars, originalChars, omittedChars, truncated } = diagnostics.context
-    const rest = truncated
-      ? `${t('aiContext.omitted')}${count(omittedChars)}${t('aiContext.characters')}`
+    const coverageText = truncated
+      ? `${t('aiContext.omitted')}${formatCount(omittedChars)}${t('aiContext.characters')}`
       : t('aiContext.readWhole')
     rows.push(
       [t('aiContext.paths'), diagnostics.retrieval.join(' + ') || t('aiContext.noHits')],
-      [t('aiContext.budget'), `${count(includedChars)} / ${count(originalChars)}${t('aiContext.characters')}${rest}`],
+      [
+        t('aiContext.budget'),
+        `${formatCount(includedChars)} / ${formatCount(originalChars)}${t('aiContext.characters')}${coverageText}`,
+      ],
     )
   }
   return (
@@ -236,18 +239,18 @@ function DiagnosticsPanel({
         <div className="min-w-0 flex-1">
           <div className="flex items-center justify-between">
             <h3 className="ui-caption">{diagnostics.hits.length > 0 && t('aiContext.hits')}</h3>
-            <button type="button" onClick={() => void downloadAiDiagnostics(diagnostics)} className={quietButton}>
+            <button type="button" onClick={() => void downloadAiDiagnostics(diagnostics)} className={quietButtonClass}>
               <Download />
               {t('aiContext.export')}
             </button>
           </div>
           <ol>
-            {diagnostics.hits.map((hit, place) => (
+            {diagnostics.hits.map((hit, hitIndex) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the same note may be hit twice
-              <li key={place} className="border-line border-t py-1.5">
+              <li key={hitIndex} className="border-line border-t py-1.5">
                 <p className="flex gap-3">
                   <span className="min-w-0 flex-1 truncate text-primary">
-                    {place + 1}. {hit.title}
+                    {hitIndex + 1}. {hit.title}
                   </span>
                   <span className="text-xs tabular-nums">
                     {hit.rankReason}
@@ -264,8 +267,8 @@ function DiagnosticsPanel({
   )
 }
 
-function formatLastIndexedAt(time: string | null | undefined, never: string): string {
-  if (!time) return never
+function formatLastIndexedAt(time: string | null | undefined, neverText: string): string {
+  if (!time) return neverText
   return formatDayAndTime(time) || time
 }
 

@@ -53,9 +53,9 @@ function ConversationListRow({ conversation, active, isAnswering, onOpen, onRena
         <RenameField
           title={title}
           onEnd={async (next) => {
-            const isOver = next === null || (await onRename(id, next))
-            if (isOver) setRenaming(false)
-            return isOver
+            const canClose = next === null || (await onRename(id, next))
+            if (canClose) setRenaming(false)
+            return canClose
           }}
         />
       </li>
@@ -101,14 +101,14 @@ function ConversationListRow({ conversation, active, isAnswering, onOpen, onRena
 /** Calls `onEnd` with the title, or `null` after Escape. The field stays open until `onEnd` returns `true`. */
 function RenameField({ title, onEnd }: { title: string; onEnd(title: string | null): Promise<boolean> }) {
   const { t } = useTranslation()
-  const isEnding = useRef(false)
-  const end = async (next: string | null) => {
-    if (isEnding.current) return
-    isEnding.current = true
-    isEnding.current = await onEnd(next)
+  const isFinishing = useRef(false)
+  const finish = async (next: string | null) => {
+    if (isFinishing.current) return
+    isFinishing.current = true
+    isFinishing.current = await onEnd(next)
   }
 
-  const layer = useFieldLayer(true, () => void end(null))
+  const layer = useFieldLayer(true, () => void finish(null))
   return (
     <Input
       autoFocus
@@ -120,10 +120,10 @@ function RenameField({ title, onEnd }: { title: string; onEnd(title: string | nu
       }}
       onBlur={(event) => {
         layer.onBlur()
-        void end(event.currentTarget.value)
+        void finish(event.currentTarget.value)
       }}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void end(event.currentTarget.value)
+        if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void finish(event.currentTarget.value)
       }}
       className="h-[30px] pointer-coarse:h-11"
     />

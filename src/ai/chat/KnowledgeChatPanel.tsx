@@ -38,8 +38,8 @@ import { aiFailureText } from '../failure'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
 import { ChatMessageItem, isAttachment } from './ChatMessageItem'
 import { ConversationList } from './ConversationList'
+import { downloadReferencedFile } from './downloadReferencedFile'
 import { KnowledgeToolsSection } from './KnowledgeToolsSection'
-import { openAttachment } from './openAttachment'
 import type { QuestionDrafts } from './questionDrafts'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
 import { type KnowledgeChat, useKnowledgeChat } from './useKnowledgeChat'
@@ -94,7 +94,7 @@ export function KnowledgeChatPanel({
       onDelete={chat.removeConversation}
     />
   )
-  const newButton = (
+  const newConversationButton = (
     <IconButton
       label={t('aiChat.newConversation')}
       size={isPhone ? 'lg' : 'sm'}
@@ -118,7 +118,7 @@ export function KnowledgeChatPanel({
           <aside className="flex w-55 shrink-0 flex-col border-line border-r bg-surface">
             <header className="flex h-11 shrink-0 items-center pr-2 pl-4">
               <h2 className="flex-1 font-semibold text-md tracking-tight">{t('aiChat.conversations')}</h2>
-              {newButton}
+              {newConversationButton}
             </header>
             <div className="min-h-0 flex-1 overflow-y-auto">{list}</div>
           </aside>
@@ -145,7 +145,7 @@ export function KnowledgeChatPanel({
         >
           {!isPhone && <AiProfileSwitcher />}
           <div className="flex shrink-0">
-            {newButton}
+            {newConversationButton}
             {messages.length > 0 && (
               <IconButton
                 label={t('aiChat.clearChat')}
@@ -166,8 +166,8 @@ export function KnowledgeChatPanel({
           <Messages
             chat={chat}
             onNavigateToNote={onNavigateToNote}
-            start={
-              <Start
+            emptyState={
+              <EmptyChat
                 stats={stats}
                 onAsk={chat.send}
                 tools={<KnowledgeToolsSection lockedNotebookIds={lockedNotebookIds} onImported={loadStats} />}
@@ -176,7 +176,7 @@ export function KnowledgeChatPanel({
           />
           <div className="mx-auto w-full max-w-[768px] shrink-0 px-6 pb-[calc(var(--safe-area-bottom,0px)+8px)] max-md:px-4">
             <ScopeBar choice={scopeChoice} />
-            <Composer typed={chat.typed} isAnswering={isAnswering} onSend={chat.send} onStop={chat.stop} />
+            <Composer drafts={chat.drafts} isAnswering={isAnswering} onSend={chat.send} onStop={chat.stop} />
           </div>
         </div>
       </div>
@@ -240,29 +240,29 @@ function ScopeBar({ choice }: { choice: ReturnType<typeof useScope> }) {
 interface MessagesProps {
   chat: KnowledgeChat
   onNavigateToNote?(noteId: string): void
-  start: ReactNode
+  emptyState: ReactNode
 }
 
-function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
+function Messages({ chat, onNavigateToNote, emptyState }: MessagesProps) {
   const { t } = useTranslation()
   const { messages, isLoading, loadError, isAnswering } = chat
   const last = messages.at(-1)
-  const follow = useFollowedEnd(messages)
-  const actions = useLatest({ chat, onNavigateToNote })
-  const openNote = useCallback((noteId: string) => actions.current.onNavigateToNote?.(noteId), [])
+  const scrollProps = useAutoScroll(messages)
+  const latest = useLatest({ chat, onNavigateToNote })
+  const openNote = useCallback((noteId: string) => latest.current.onNavigateToNote?.(noteId), [])
   const openReference = useCallback(
     (reference: AiReference) => {
       if (!isAttachment(reference)) return openNote(reference.id)
-      openAttachment(reference).catch((error) => toast.error(aiFailureText(error)))
+      downloadReferencedFile(reference).catch((error) => toast.error(aiFailureText(error)))
     },
     [openNote],
   )
 
-  const edit = useCallback((id: string, text: string) => actions.current.chat.edit(id, text), [])
-  const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [])
-  const remove = useCallback((id: string) => void actions.current.chat.remove(id), [])
+  const edit = useCallback((id: string, text: string) => latest.current.chat.edit(id, text), [])
+  const regenerate = useCallback((id: string) => void latest.current.chat.regenerate(id), [])
+  const remove = useCallback((id: string) => void latest.current.chat.remove(id), [])
   return (
-    <div {...follow} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
+    <div {...scrollProps} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
       <div className="mx-auto flex min-h-full max-w-[768px] flex-col px-6 py-5 max-md:px-4">
         {messages.length > 0 ? (
           <>
@@ -300,7 +300,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
             className="flex-1"
           />
         ) : (
-          start
+          emptyState
         )}
       </div>
     </div>
@@ -308,7 +308,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
 }
 
 /** Scrolls to new text unless the user has scrolled up. */
-function useFollowedEnd(messages: readonly { id: string }[]) {
+function useAutoScroll(messages: readonly { id: string }[]) {
   const ref = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
   const count = useRef(0)
@@ -328,16 +328,16 @@ function useFollowedEnd(messages: readonly { id: string }[]) {
   return { ref, onScroll }
 }
 
-interface StartProps {
+interface EmptyChatProps {
   stats: KnowledgeStats | null
   onAsk(question: string): void
   tools: ReactNode
 }
 
-function Start({ stats, onAsk, tools }: StartProps) {
+function EmptyChat({ stats, onAsk, tools }: EmptyChatProps) {
   const { t } = useTranslation()
-  const [hasTools, setTools] = useState(false)
-  const figures = [
+  const [isToolsOpen, setToolsOpen] = useState(false)
+  const statistics = [
     ['aiChat.statNotes', stats?.noteCount],
     ['aiChat.statIndexed', stats?.ftsCount],
     ['aiChat.statNotebooks', stats?.notebookCount],
@@ -351,7 +351,7 @@ function Start({ stats, onAsk, tools }: StartProps) {
       </div>
       {stats && stats.noteCount > 0 && (
         <dl className="flex gap-8">
-          {figures.map(([label, value]) => (
+          {statistics.map(([label, value]) => (
             <div key={label} className="flex flex-col-reverse">
               <dt className="text-tertiary text-xs">{t(label)}</dt>
               <dd className="font-semibold text-xl tabular-nums">{value}</dd>
@@ -376,28 +376,28 @@ function Start({ stats, onAsk, tools }: StartProps) {
         <Button
           size="sm"
           variant="ghost"
-          aria-expanded={hasTools}
-          icon={<ChevronRight className={clsx('transition-transform', hasTools && 'rotate-90')} />}
-          onClick={() => setTools(!hasTools)}
+          aria-expanded={isToolsOpen}
+          icon={<ChevronRight className={clsx('transition-transform', isToolsOpen && 'rotate-90')} />}
+          onClick={() => setToolsOpen(!isToolsOpen)}
         >
           {t('aiChat.toolsSection')}
         </Button>
-        {hasTools && <div className="mt-2">{tools}</div>}
+        {isToolsOpen && <div className="mt-2">{tools}</div>}
       </section>
     </div>
   )
 }
 
 interface ComposerProps {
-  typed: QuestionDrafts
+  drafts: QuestionDrafts
   isAnswering: boolean
   onSend(question: string): void
   onStop(): void
 }
 
-function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
+function Composer({ drafts, isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
-  const question = useObservableValue(typed.text)
+  const question = useObservableValue(drafts.text)
   const field = useRef<HTMLTextAreaElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
   useLayoutEffect(() => {
@@ -423,7 +423,7 @@ function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
           aria-disabled={isAnswering}
           aria-label={t('aiChat.placeholder')}
           placeholder={t('aiChat.placeholder')}
-          onChange={(event) => typed.write(event.target.value)}
+          onChange={(event) => drafts.setText(event.target.value)}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
             event.preventDefault()

@@ -101,13 +101,13 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
   const [isBusy, setBusy] = useState(false)
   const [result, setResult] = useState<Outcome | null>(null)
 
-  const add = async (files: readonly File[]) => {
+  const importFiles = async (files: readonly File[]) => {
     if (files.length === 0 || isBusy) return
     setBusy(true)
     setResult(null)
     try {
       const counts = await api.importToKnowledge(files)
-      setResult(outcome('aiChat.importSuccess', counts))
+      setResult(toOutcome('aiChat.importSuccess', counts))
       onImported()
     } catch (error) {
       setResult(failed(error))
@@ -124,7 +124,7 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
       types={importedTypes}
       multiple
       busy={isBusy}
-      onFiles={add}
+      onFiles={importFiles}
     >
       {result && <ResultLine {...result} />}
     </FileCard>
@@ -133,12 +133,12 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
 
 const failed = (error: unknown): Outcome => ({ text: aiFailureText(error), hasFailed: true })
 
-function outcome(
+function toOutcome(
   key: 'aiChat.importSuccess' | 'aiChat.formatSuccess',
-  { success, failed: missed, reason = '' }: BatchCounts,
+  { success, failed: failedCount, reason = '' }: BatchCounts,
 ): Outcome {
-  const text = `${t(key, { success, failed: missed })}\n${reason}`.trim()
-  return { text, hasFailed: success === 0 && missed > 0 }
+  const text = `${t(key, { success, failed: failedCount })}\n${reason}`.trim()
+  return { text, hasFailed: success === 0 && failedCount > 0 }
 }
 
 function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet<string> }) {
@@ -157,7 +157,7 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
       const names = notes.map(({ title }) => title || t('common.untitledNote'))
       if (notes.length === 0) setResult({ text: t('aiTools.nothingToFormat') })
       else if (await confirm(names)) {
-        setResult(outcome('aiChat.formatSuccess', await api.batchFormatNotes(notes.map(({ id }) => id))))
+        setResult(toOutcome('aiChat.formatSuccess', await api.batchFormatNotes(notes.map(({ id }) => id))))
       }
     } catch (error) {
       setResult(failed(error))
@@ -218,14 +218,14 @@ interface FileCardProps extends CardProps {
 }
 
 function FileCard({ button, hint, types, multiple, busy, onFiles, children, className, ...card }: FileCardProps) {
-  const { isOver, ...dropZone } = useFileDrop(types, onFiles)
-  const pick = async () => {
+  const { isOver, ...dropHandlers } = useFileDrop(types, onFiles)
+  const chooseFiles = async () => {
     const picked = await (multiple ? pickFiles(types) : pickFile(types))
     if (picked) onFiles([picked].flat())
   }
   return (
-    <Card {...card} {...dropZone} className={clsx(isOver && 'border-accent bg-accent-muted', className)}>
-      <Button size="sm" variant="outline" busy={busy} onClick={pick}>
+    <Card {...card} {...dropHandlers} className={clsx(isOver && 'border-accent bg-accent-muted', className)}>
+      <Button size="sm" variant="outline" busy={busy} onClick={chooseFiles}>
         {button}
       </Button>
       <Hint>{hint}</Hint>
@@ -238,18 +238,18 @@ function useFileDrop(types: string, onFiles: (files: readonly File[]) => void) {
   const [isOver, setOver] = useState(false)
   /** Number of nested elements under the pointer, because they send their own events. */
   const depth = useRef(0)
-  const endings = types.split(',')
-  const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
+  const extensions = types.split(',')
+  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
   return {
     isOver,
     onDragEnter: (event: DragEvent) => {
-      if (!holdsFiles(event)) return
+      if (!hasFiles(event)) return
       event.preventDefault()
       depth.current += 1
       setOver(true)
     },
     onDragOver: (event: DragEvent) => {
-      if (!holdsFiles(event)) return
+      if (!hasFiles(event)) return
       event.preventDefault()
       event.dataTransfer.dropEffect = 'copy'
     },
@@ -258,12 +258,12 @@ function useFileDrop(types: string, onFiles: (files: readonly File[]) => void) {
       if (depth.current === 0) setOver(false)
     },
     onDrop: (event: DragEvent) => {
-      if (!holdsFiles(event)) return
+      if (!hasFiles(event)) return
       event.preventDefault()
       depth.current = 0
       setOver(false)
       const files = [...event.dataTransfer.files].filter(({ name }) =>
-        endings.some((ending) => name.toLowerCase().endsWith(ending)),
+        extensions.some((extension) => name.toLowerCase().endsWith(extension)),
       )
       if (files.length > 0) onFiles(files)
     },

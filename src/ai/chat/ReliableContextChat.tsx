@@ -3,7 +3,7 @@ import type { AiDiagnostics, ReliableContextMode } from '@/api/records'
 import { reliableAsk } from '@/api/reliableStream'
 import { on } from '@/lib/events'
 import { usePersistedDraft } from '@/offline'
-import { selectedTextOf } from '@/shell/selectedText'
+import { getSelectedText } from '@/shell/selectedText'
 import { useAppValue } from '@/shell/store'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
@@ -11,7 +11,7 @@ import { ContextBar } from './ContextBar'
 import { KnowledgeChatPanel, type KnowledgeChatProps } from './KnowledgeChatPanel'
 import type { AskKnowledge } from './receiveAnswer'
 
-const statusEvery = 30_000
+const statusInterval = 30_000
 /** Milliseconds between updates after storage events, which other windows cause while typing. */
 const storageDelay = 5000
 
@@ -29,11 +29,11 @@ const allNotes: ChosenContext = { mode: 'knowledge', text: '', isTyped: false }
 export function ReliableContextChat(props: KnowledgeChatProps) {
   const isPhone = useIsPhone()
   const activeNote = useAppValue(({ activeNote }) => activeNote)
-  const [chosen, keep] = usePersistedDraft<ChosenContext>('ai-context')
-  const { mode, text: selectedText, isTyped } = chosen ?? allNotes
+  const [storedContext, storeContext] = usePersistedDraft<ChosenContext>('ai-context')
+  const { mode, text: selectedText, isTyped } = storedContext ?? allNotes
   const [diagnostics, setDiagnostics] = useState<AiDiagnostics | null>(null)
-  const [isExplained, setExplained] = useState(false)
-  useFreshStatus()
+  const [isDiagnosticsOpen, setDiagnosticsOpen] = useState(false)
+  usePolledStatus()
 
   const ask: AskKnowledge = (question, history, onChunk, onReferences, { notebookId, includeChildren, signal } = {}) =>
     reliableAsk(
@@ -50,7 +50,7 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
         onReferences,
         onDiagnostics: (next) => {
           setDiagnostics(next)
-          setExplained(next.context.truncated || next.index.stale)
+          setDiagnosticsOpen(next.context.truncated || next.index.stale)
           void refreshAiStatus({ silent: true })
         },
       },
@@ -59,57 +59,57 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
 
   const chooseMode = (next: ReliableContextMode) => {
     if (next !== 'selection' || (isTyped && selectedText.trim())) {
-      keep({ mode: next, text: selectedText, isTyped })
+      storeContext({ mode: next, text: selectedText, isTyped })
       return
     }
     // Unless the user has typed a text, it is the selection on the page, or else the last one in the note.
-    const selected = String(getSelection() ?? '').trim() || selectedTextOf(activeNote?.id)
-    keep({ mode: next, text: selected || selectedText, isTyped: false })
+    const selected = String(getSelection() ?? '').trim() || getSelectedText(activeNote?.id)
+    storeContext({ mode: next, text: selected || selectedText, isTyped: false })
   }
 
-  const comeBack = useEffectEvent(() => {
+  const refreshSelectedText = useEffectEvent(() => {
     if (mode === 'selection') chooseMode(mode)
   })
-  useEffect(() => comeBack(), [])
+  useEffect(() => refreshSelectedText(), [])
 
   const isDimmed = (mode === 'current-note' && !activeNote) || (mode === 'selection' && !selectedText.trim())
-  const bar = (
+  const contextBar = (
     <ContextBar
       mode={mode}
       onModeChange={chooseMode}
       noteTitle={activeNote ? activeNote.title : null}
       selectedText={selectedText}
-      onSelectedTextChange={(text) => keep({ mode, text, isTyped: true })}
+      onSelectedTextChange={(text) => storeContext({ mode, text, isTyped: true })}
       diagnostics={diagnostics}
-      isExplained={isExplained}
-      onExplainedChange={setExplained}
+      isDiagnosticsOpen={isDiagnosticsOpen}
+      onDiagnosticsOpenChange={setDiagnosticsOpen}
     />
   )
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-      {!isPhone && bar}
-      <KnowledgeChatPanel {...props} ask={ask} phoneContext={bar} isDimmed={isDimmed} />
+      {!isPhone && contextBar}
+      <KnowledgeChatPanel {...props} ask={ask} phoneContext={contextBar} isDimmed={isDimmed} />
     </div>
   )
 }
 
-function useFreshStatus(): void {
+function usePolledStatus(): void {
   useAiStatus()
-  const lastTime = useRef(0)
+  const lastRefresh = useRef(0)
   useEffect(() => {
-    const stop = new AbortController()
+    const controller = new AbortController()
     const refresh = () => void refreshAiStatus({ silent: true })
-    const timer = setInterval(refresh, statusEvery)
-    on('sorna:ai-manual-enabled-changed', refresh, stop.signal)
-    const hearStorage = () => {
-      if (Date.now() - lastTime.current < storageDelay) return
-      lastTime.current = Date.now()
+    const timer = setInterval(refresh, statusInterval)
+    on('sorna:ai-manual-enabled-changed', refresh, controller.signal)
+    const onStorage = () => {
+      if (Date.now() - lastRefresh.current < storageDelay) return
+      lastRefresh.current = Date.now()
       refresh()
     }
-    window.addEventListener('storage', hearStorage, { signal: stop.signal })
+    window.addEventListener('storage', onStorage, { signal: controller.signal })
     return () => {
       clearInterval(timer)
-      stop.abort()
+      controller.abort()
     }
   }, [])
 }

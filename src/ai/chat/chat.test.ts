@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import {
   type AiChatMessage,
   conversationTitleFromQuestion,
-  findQuestion,
+  findQuestionIndex,
   mergeMessages,
   nextMessageId,
   toHistory,
@@ -31,9 +31,9 @@ it('knows which question an answer belongs to, and what the model reads of the t
     message('a2', 'assistant'),
     message('u2', 'user', ' '),
   ]
-  expect(findQuestion(talk, 'a2')).toBe(0)
-  expect(findQuestion(talk, 'u2')).toBe(-1)
-  expect(findQuestion(talk.slice(1), 'a1')).toBe(-1)
+  expect(findQuestionIndex(talk, 'a2')).toBe(0)
+  expect(findQuestionIndex(talk, 'u2')).toBe(-1)
+  expect(findQuestionIndex(talk.slice(1), 'a1')).toBe(-1)
   expect(toHistory([...talk, { ...message('a3', 'assistant'), isStreaming: true }])).toHaveLength(3)
   expect(conversationTitleFromQuestion('  What \n about  the keys of the cellar?')).toBe('What about the keys ')
   expect(nextMessageId('u').slice(2) < nextMessageId('a').slice(2)).toBe(true)

@@ -3,10 +3,13 @@ import { showConfirmDialog } from '@/shell/feedback'
 import '../texts'
 
 /** Asks before deleting stored messages. */
-export function confirmMessageDeletion(action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo'): Promise<boolean> {
+export function confirmMessageDeletion(
+  action: 'clear' | 'regenerate',
+  consequence: 'allGo' | 'laterGo',
+): Promise<boolean> {
   return showConfirmDialog({
     title: t(`aiConversation.${action}`),
-    description: t(`aiConversation.${what}`),
+    description: t(`aiConversation.${consequence}`),
     confirmText: t(`aiConversation.${action}`),
     danger: true,
   })

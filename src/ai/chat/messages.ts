@@ -21,10 +21,10 @@ export interface AiChatMessage {
 
 /** Maximum number of messages loaded per conversation. */
 export const CHAT_HISTORY_LIMIT = 100
-let lastClock = 0
+let lastTimestamp = 0
 
-export function toChatMessage({ id, role, content, ...more }: StoredChatMessage): AiChatMessage {
-  const { references, createdAt, stopped } = more
+export function toChatMessage({ id, role, content, ...rest }: StoredChatMessage): AiChatMessage {
+  const { references, createdAt, stopped } = rest
   return {
     id,
     role,
@@ -55,13 +55,13 @@ export function mergeMessages(
   shown: readonly AiChatMessage[],
   stored: readonly StoredChatMessage[],
 ): readonly AiChatMessage[] {
-  const known = new Set(shown.map(({ id }) => id))
+  const shownIds = new Set(shown.map(({ id }) => id))
   // Messages before the first shown one were omitted on purpose.
-  const first = stored.findIndex(({ id }) => known.has(id))
+  const firstShownIndex = stored.findIndex(({ id }) => shownIds.has(id))
   return mergeLists(
     shown.filter(({ isUnstored }) => !isUnstored),
     shown,
-    stored.slice(Math.max(first, 0)).map(toChatMessage),
+    stored.slice(Math.max(firstShownIndex, 0)).map(toChatMessage),
   )
 }
 
@@ -77,13 +77,13 @@ export function conversationTitleFromQuestion(question: string): string {
 
 export const formatChatMessageTime = (createdAt: string | undefined) => formatNumericTime(createdAt)
 
-export function findQuestion(messages: readonly AiChatMessage[], answerId: string): number {
-  const answer = messages.findIndex(({ id, role }) => id === answerId && role === 'assistant')
-  return messages.slice(0, Math.max(answer, 0)).findLastIndex(({ role }) => role === 'user')
+export function findQuestionIndex(messages: readonly AiChatMessage[], answerId: string): number {
+  const answerIndex = messages.findIndex(({ id, role }) => id === answerId && role === 'assistant')
+  return messages.slice(0, Math.max(answerIndex, 0)).findLastIndex(({ role }) => role === 'user')
 }
 
 /** Creates a message id from the time. Increases it if necessary, because ids must be unique. */
 export function nextMessageId(kind: 'u' | 'a'): string {
-  lastClock = Math.max(Date.now(), lastClock + 1)
-  return `${kind}-${lastClock}`
+  lastTimestamp = Math.max(Date.now(), lastTimestamp + 1)
+  return `${kind}-${lastTimestamp}`
 }

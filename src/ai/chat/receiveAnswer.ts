@@ -8,14 +8,14 @@ export interface KnowledgeScope {
   includeChildren: boolean
 }
 
-interface Question {
+interface ReceiveOptions {
   ask: AskKnowledge
   question: string
-  before: AiChatMessage[]
+  previousMessages: AiChatMessage[]
   answer: AiChatMessage
   scope: KnowledgeScope | null
   signal: AbortSignal
-  put(answer: AiChatMessage): void
+  updateAnswer(answer: AiChatMessage): void
   /** Called for each received piece, also while the page isn't visible. */
   save?(answer: AiChatMessage): void
 }
@@ -24,36 +24,36 @@ interface Question {
 export async function receiveAnswer({
   ask,
   question,
-  before,
+  previousMessages,
   answer,
   scope,
   signal,
-  put,
-  save: keep,
-}: Question): Promise<{ message: AiChatMessage; failure: unknown }> {
+  updateAnswer,
+  save: saveAnswer,
+}: ReceiveOptions): Promise<{ message: AiChatMessage; failure: unknown }> {
   let content = ''
   let references: AiChatMessage['references']
   let frame = 0
-  const received = () => ({ ...answer, content, ...(references && { references }) })
-  function draw(): void {
+  const buildAnswer = () => ({ ...answer, content, ...(references && { references }) })
+  function scheduleUpdate(): void {
     frame ||= requestAnimationFrame(() => {
       frame = 0
-      put(received())
+      updateAnswer(buildAnswer())
     })
   }
   let failure: unknown
   try {
     await ask(
       question,
-      toHistory(before),
+      toHistory(previousMessages),
       (piece) => {
         content += piece
-        keep?.(received())
-        draw()
+        saveAnswer?.(buildAnswer())
+        scheduleUpdate()
       },
       (list) => {
         references = list
-        draw()
+        scheduleUpdate()
       },
       { ...scope, signal },
     )
@@ -61,7 +61,7 @@ export async function receiveAnswer({
     if (!signal.aborted) failure = error ?? true
   }
   cancelAnimationFrame(frame)
-  const { isStreaming: _, ...whole } = received()
-  const message: AiChatMessage = { ...whole, ...(signal.aborted && { stopped: true }) }
+  const { isStreaming: _, ...finished } = buildAnswer()
+  const message: AiChatMessage = { ...finished, ...(signal.aborted && { stopped: true }) }
   return { message, failure }
 }

@@ -10,19 +10,19 @@ export function splitAnswer(text: string): string[] {
   const parts: string[] = []
   let part = ''
   let fence = ''
-  let isAfterBlank = false
+  let isAfterBlankLine = false
   for (const line of text.split(/(?<=\n)/)) {
-    const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1]
-    if (part.length >= partLength && isAfterBlank && !fence && /^(?:#{1,6} |[\p{L}*_`[(“"])/u.test(line)) {
+    const fenceMarker = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1]
+    if (part.length >= partLength && isAfterBlankLine && !fence && /^(?:#{1,6} |[\p{L}*_`[(“"])/u.test(line)) {
       // "* one" continues a list.
       if (!/^[*_]\s/.test(line)) {
         parts.push(part)
         part = ''
       }
     }
-    if (mark) fence = fence ? (mark.startsWith(fence) ? '' : fence) : mark
+    if (fenceMarker) fence = fence ? (fenceMarker.startsWith(fence) ? '' : fence) : fenceMarker
     part += line
-    isAfterBlank = !line.trim()
+    isAfterBlankLine = !line.trim()
   }
   return [...parts, part]
 }

@@ -9,28 +9,28 @@ import { type AiChatMessage, toStoredMessage } from './messages'
  */
 
 const store = openUnsentStore<{ conversationId?: string; answer: AiChatMessage }>('ai-answers')
-const keepEvery = 500
+const storeInterval = 500
 
-export const keepAnswer = (answer: AiChatMessage, conversationId: string | undefined) =>
+export const storeAnswerLocally = (answer: AiChatMessage, conversationId: string | undefined) =>
   store.save(answer.id, { conversationId, answer })
 
 /** Stores a streamed answer at intervals. */
 export function createUnsentAnswerSaver(conversationId: string | undefined): (answer: AiChatMessage) => void {
-  let lastTime = 0
+  let lastStoredAt = 0
   return (answer) => {
-    if (Date.now() - lastTime < keepEvery) return
-    lastTime = Date.now()
-    keepAnswer(answer, conversationId)
+    if (Date.now() - lastStoredAt < storeInterval) return
+    lastStoredAt = Date.now()
+    storeAnswerLocally(answer, conversationId)
   }
 }
 
 /** Sends stored answers of a conversation to the server, including those of closed pages. Failed ones are kept. */
 export async function sendUnsentAnswers(conversationId: string | undefined): Promise<void> {
   for (const record of store.list()) {
-    const { content: words, page } = record
-    if (words.conversationId !== conversationId || isOtherPageOpen(page)) continue
+    const { content: unsent, page } = record
+    if (unsent.conversationId !== conversationId || isOtherPageOpen(page)) continue
     try {
-      await api.appendAiChatHistory(toStoredMessage(words.answer, conversationId))
+      await api.appendAiChatHistory(toStoredMessage(unsent.answer, conversationId))
     } catch (error) {
       // Its conversation was deleted.
       if (statusOf(error) !== 404) throw error
@@ -39,7 +39,7 @@ export async function sendUnsentAnswers(conversationId: string | undefined): Pro
   }
 }
 
-export function dropUnsentAnswers(ids: readonly string[]): void {
+export function deleteUnsentAnswers(ids: readonly string[]): void {
   const deleted = new Set(ids)
   for (const record of store.list()) if (deleted.has(record.id)) store.delete(record.id, record)
 }

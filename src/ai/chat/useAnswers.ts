@@ -2,19 +2,19 @@ import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import { aiFailureText, nothingSaid } from '../failure'
+import { aiFailureText, getEmptyAnswerText } from '../failure'
 import { removeReasoningBlocks } from '../text/answers'
 import { confirmMessageDeletion } from './confirmMessageDeletion'
 import {
   type AiChatMessage,
   conversationTitleFromQuestion,
-  findQuestion,
+  findQuestionIndex,
   nextMessageId,
   toStoredMessage,
 } from './messages'
 import type { QuestionDrafts } from './questionDrafts'
 import { type AskKnowledge, type KnowledgeScope, receiveAnswer } from './receiveAnswer'
-import { createUnsentAnswerSaver, dropUnsentAnswers, keepAnswer, sendUnsentAnswers } from './unsentAnswers'
+import { createUnsentAnswerSaver, deleteUnsentAnswers, sendUnsentAnswers, storeAnswerLocally } from './unsentAnswers'
 import type { Conversations } from './useConversations'
 import type { StoreInOrder } from './useStoreInOrder'
 import '../texts'
@@ -22,28 +22,28 @@ import '../texts'
 interface AnswersOptions {
   ask: AskKnowledge
   scope: KnowledgeScope | null
-  talks: Conversations
+  conversationState: Conversations
   store: StoreInOrder
-  typed: QuestionDrafts
+  drafts: QuestionDrafts
 }
 
 /** Sends questions and receives their answers, one at a time. */
-export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) {
+export function useAnswers({ ask, scope, conversationState, store, drafts }: AnswersOptions) {
   const [isAnswering, setAnswering] = useState(false)
-  const running = useRef<AbortController>(null)
+  const activeRequest = useRef<AbortController>(null)
   const isPreparing = useRef(false)
-  useEffect(() => () => running.current?.abort(), [])
-  const { current, isClosed, show, update } = talks
+  useEffect(() => () => activeRequest.current?.abort(), [])
+  const { latestState, isChatClosed, showConversation, updateMessages } = conversationState
 
-  const begin = (): AbortController | null => {
-    if (running.current) return null
-    running.current = new AbortController()
+  const startAnswering = (): AbortController | null => {
+    if (activeRequest.current) return null
+    activeRequest.current = new AbortController()
     setAnswering(true)
-    return running.current
+    return activeRequest.current
   }
 
-  const end = () => {
-    running.current = null
+  const finishAnswering = () => {
+    activeRequest.current = null
     setAnswering(false)
   }
 
@@ -55,13 +55,13 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     isStreaming: true,
   })
 
-  const putInto = (id: string | undefined) => (answer: AiChatMessage) =>
-    update(id, (list) => list.map((message) => (message.id === answer.id ? answer : message)))
+  const createMessageUpdater = (id: string | undefined) => (answer: AiChatMessage) =>
+    updateMessages(id, (list) => list.map((message) => (message.id === answer.id ? answer : message)))
 
-  const nameAfter = (question: string, id: string | undefined) => {
-    if (!id || talks.titleOf(id)) return
+  const setTitleFromQuestion = (question: string, id: string | undefined) => {
+    if (!id || conversationState.getTitle(id)) return
     const title = conversationTitleFromQuestion(question)
-    talks.setTitle(id, title)
+    conversationState.setTitle(id, title)
     // Errors are ignored, because the list is reloaded after the answer.
     api.aiConversations.update(id, { title }).catch(() => {})
   }
@@ -70,35 +70,44 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
   const receive = async (
     id: string | undefined,
     question: string,
-    before: AiChatMessage[],
+    previousMessages: AiChatMessage[],
     answer: AiChatMessage,
     controller: AbortController,
   ): Promise<void> => {
-    const put = putInto(id)
+    const updateAnswer = createMessageUpdater(id)
     const { signal } = controller
-    const keep = createUnsentAnswerSaver(id)
-    const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put, save: keep })
-    const hasWords = removeReasoningBlocks(message.content) !== ''
-    const told = failure ? aiFailureText(failure) : hasWords || message.stopped ? '' : nothingSaid()
-    const final = told ? { ...message, failure: told, ...(hasWords && { stopped: true }) } : message
-    if (hasWords) keepAnswer(final, id)
-    else dropUnsentAnswers([final.id])
-    put(final)
-    end()
+    const saveLocally = createUnsentAnswerSaver(id)
+    const { message, failure } = await receiveAnswer({
+      ask,
+      question,
+      previousMessages,
+      answer,
+      scope,
+      signal,
+      updateAnswer,
+      save: saveLocally,
+    })
+    const hasText = removeReasoningBlocks(message.content) !== ''
+    const failureText = failure ? aiFailureText(failure) : hasText || message.stopped ? '' : getEmptyAnswerText()
+    const finalMessage = failureText ? { ...message, failure: failureText, ...(hasText && { stopped: true }) } : message
+    if (hasText) storeAnswerLocally(finalMessage, id)
+    else deleteUnsentAnswers([finalMessage.id])
+    updateAnswer(finalMessage)
+    finishAnswering()
     const storeAnswer = async () => {
-      await api.appendAiChatHistory(toStoredMessage(final, id))
-      dropUnsentAnswers([final.id])
+      await api.appendAiChatHistory(toStoredMessage(finalMessage, id))
+      deleteUnsentAnswers([finalMessage.id])
     }
     // After a reported error, the server may be unavailable. The answer is then sent when the chat is used next.
-    const isKept = hasWords && (await (told ? isDone(storeAnswer()) : store(storeAnswer)))
-    if (!isKept) put({ ...final, isUnstored: true })
-    if (!isClosed.current) await talks.reloadList()
+    const isAnswerStored = hasText && (await (failureText ? hasSucceeded(storeAnswer()) : store(storeAnswer)))
+    if (!isAnswerStored) updateAnswer({ ...finalMessage, isUnstored: true })
+    if (!isChatClosed.current) await conversationState.reloadList()
   }
 
   /** Loads messages of other devices. Returns `false` after an error, which was shown. */
-  const readAll = async (): Promise<boolean> => {
+  const loadRemoteMessages = async (): Promise<boolean> => {
     try {
-      await talks.readAgain()
+      await conversationState.loadRemoteMessages()
       return true
     } catch (error) {
       toast.error(aiFailureText(error))
@@ -108,132 +117,134 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
 
   /** Whether an answer may be replaced. Asks first if other devices have added messages after it. */
   const mayReplace = async (answerId: string): Promise<boolean> => {
-    if (!(await readAll())) return false
-    const { messages } = current.current
-    const answerAt = messages.findIndex(({ id }) => id === answerId)
-    if (answerAt < 0) toast.info(t('aiConversation.gone'))
-    if (findQuestion(messages, answerId) < 0) return false
-    const isLast = messages.length === answerAt + 1
-    return (isLast || (await confirmMessageDeletion('regenerate', 'laterGo'))) && messages === current.current.messages
+    if (!(await loadRemoteMessages())) return false
+    const { messages } = latestState.current
+    const answerIndex = messages.findIndex(({ id }) => id === answerId)
+    if (answerIndex < 0) toast.info(t('aiConversation.gone'))
+    if (findQuestionIndex(messages, answerId) < 0) return false
+    const isLast = messages.length === answerIndex + 1
+    return (
+      (isLast || (await confirmMessageDeletion('regenerate', 'laterGo'))) && messages === latestState.current.messages
+    )
   }
 
   return {
     isAnswering,
-    isRunning: () => running.current !== null,
-    stop: () => running.current?.abort(),
+    isRunning: () => activeRequest.current !== null,
+    stop: () => activeRequest.current?.abort(),
 
     /** Stores the question before asking the model. A rejected question returns to the field. */
     send: async (text: string) => {
       const question = text.trim()
-      const controller = question ? begin() : null
+      const controller = question ? startAnswering() : null
       if (!controller) return
-      const questionId = typed.send(question, nextMessageId('u'))
-      const refuse = () => {
-        typed.refused()
-        end()
+      const questionId = drafts.startSending(question, nextMessageId('u'))
+      const restoreQuestion = () => {
+        drafts.onRejected()
+        finishAnswering()
       }
-      const isStopped = new Promise<false>((resolve) => {
+      const whenStopped = new Promise<false>((resolve) => {
         // Closing the chat doesn't cancel sending the question.
-        controller.signal.addEventListener('abort', () => isClosed.current || resolve(false))
+        controller.signal.addEventListener('abort', () => isChatClosed.current || resolve(false))
       })
-      const isStored = (write: () => Promise<unknown>) => Promise.race([store(write), isStopped])
+      const storeUnlessStopped = (write: () => Promise<unknown>) => Promise.race([store(write), whenStopped])
       // Waits until the conversation is loaded.
-      await talks.opening.current
-      let id = current.current.activeId
+      await conversationState.whenLoaded.current
+      let id = latestState.current.activeId
       if (!id) {
-        const isAdded = await isStored(async () => {
-          id = await talks.add()
+        const isAdded = await storeUnlessStopped(async () => {
+          id = await conversationState.createConversation()
         })
         if (!isAdded) {
-          refuse()
+          restoreQuestion()
           return
         }
       }
       const createdAt = new Date().toISOString()
-      const asked: AiChatMessage = { id: questionId, role: 'user', content: question, createdAt }
+      const questionMessage: AiChatMessage = { id: questionId, role: 'user', content: question, createdAt }
       const answer = newAnswer(createdAt)
-      const before = current.current.messages.filter(({ id }) => id !== questionId)
-      talks.forgetError()
-      show(id, [...before, asked, answer])
+      const before = latestState.current.messages.filter(({ id }) => id !== questionId)
+      conversationState.clearError()
+      showConversation(id, [...before, questionMessage, answer])
       const storeQuestion = async () => {
         await sendUnsentAnswers(id)
-        await api.appendAiChatHistory(toStoredMessage(asked, id))
+        await api.appendAiChatHistory(toStoredMessage(questionMessage, id))
       }
-      if (!(await isStored(storeQuestion))) {
-        update(id, () => before)
-        refuse()
+      if (!(await storeUnlessStopped(storeQuestion))) {
+        updateMessages(id, () => before)
+        restoreQuestion()
         return
       }
-      typed.taken()
-      nameAfter(question, id)
+      drafts.onAccepted()
+      setTitleFromQuestion(question, id)
       await receive(id, question, before, answer, controller)
     },
 
     /** Asks the last question again, unless it has an answer by now. */
     answer: async (questionId: string) => {
-      if (running.current || isPreparing.current) return
+      if (activeRequest.current || isPreparing.current) return
       isPreparing.current = true
       // The answer may be stored on this device.
-      await sendUnsentAnswers(current.current.activeId).catch(() => {})
-      const isKnown = await readAll()
+      await sendUnsentAnswers(latestState.current.activeId).catch(() => {})
+      const isUpToDate = await loadRemoteMessages()
       isPreparing.current = false
-      const { activeId: id, messages } = current.current
-      const asked = messages.at(-1)
-      const controller = isKnown && asked?.id === questionId ? begin() : null
-      if (!asked || !controller) return
+      const { activeId: id, messages } = latestState.current
+      const questionMessage = messages.at(-1)
+      const controller = isUpToDate && questionMessage?.id === questionId ? startAnswering() : null
+      if (!questionMessage || !controller) return
       const answer = newAnswer(new Date().toISOString())
-      show(id, [...messages, answer])
-      await receive(id, asked.content, messages.slice(0, -1), answer, controller)
+      showConversation(id, [...messages, answer])
+      await receive(id, questionMessage.content, messages.slice(0, -1), answer, controller)
     },
 
     /** Replaces an answer and all later messages, but only after the new answer has arrived. */
     regenerate: async (answerId: string) => {
-      if (running.current || isPreparing.current) return
+      if (activeRequest.current || isPreparing.current) return
       isPreparing.current = true
       const isReady = await mayReplace(answerId)
       isPreparing.current = false
-      const { activeId: id, messages: old } = current.current
-      const questionAt = findQuestion(old, answerId)
-      const asked = old[questionAt]
-      const controller = isReady && asked ? begin() : null
-      if (!asked || !controller) return
-      const answerAt = old.findIndex(({ id }) => id === answerId)
+      const { activeId: id, messages: oldMessages } = latestState.current
+      const questionIndex = findQuestionIndex(oldMessages, answerId)
+      const questionMessage = oldMessages[questionIndex]
+      const controller = isReady && questionMessage ? startAnswering() : null
+      if (!questionMessage || !controller) return
+      const answerIndex = oldMessages.findIndex(({ id }) => id === answerId)
       const answer = newAnswer(new Date().toISOString())
-      show(id, [...old.slice(0, answerAt), answer])
-      const put = putInto(id)
-      const before = old.slice(0, questionAt)
+      showConversation(id, [...oldMessages.slice(0, answerIndex), answer])
+      const updateAnswer = createMessageUpdater(id)
+      const previousMessages = oldMessages.slice(0, questionIndex)
       const { signal } = controller
       const { message, failure } = await receiveAnswer({
         ask,
-        question: asked.content,
-        before,
+        question: questionMessage.content,
+        previousMessages,
         answer,
         scope,
         signal,
-        put,
+        updateAnswer,
       })
-      end()
-      const isSilent = !removeReasoningBlocks(message.content)
-      if (failure || isSilent || isClosed.current) {
-        update(id, () => old)
+      finishAnswering()
+      const isEmpty = !removeReasoningBlocks(message.content)
+      if (failure || isEmpty || isChatClosed.current) {
+        updateMessages(id, () => oldMessages)
         if (failure) toast.error(aiFailureText(failure))
-        else if (!message.stopped) toast.error(nothingSaid())
+        else if (!message.stopped) toast.error(getEmptyAnswerText())
         return
       }
-      put(message)
-      const seen = old.slice(answerAt).map(({ id }) => id)
-      const change = { ...toStoredMessage(message, id), replaceFrom: answerId, base: { messages: seen } }
-      const replace = async () => {
+      updateAnswer(message)
+      const replacedIds = oldMessages.slice(answerIndex).map(({ id }) => id)
+      const change = { ...toStoredMessage(message, id), replaceFrom: answerId, base: { messages: replacedIds } }
+      const storeReplacement = async () => {
         await api.appendAiChatHistory(change)
-        dropUnsentAnswers(seen)
+        deleteUnsentAnswers(replacedIds)
       }
-      if (!(await store(replace))) put({ ...message, isUnstored: true })
-      await talks.reloadList()
+      if (!(await store(storeReplacement))) updateAnswer({ ...message, isUnstored: true })
+      await conversationState.reloadList()
     },
   }
 }
 
-const isDone = (work: Promise<unknown>): Promise<boolean> =>
+const hasSucceeded = (work: Promise<unknown>): Promise<boolean> =>
   work.then(
     () => true,
     () => false,

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { AiConversation } from '@/api/routes/ai'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { toast } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import { type AiChatMessage, CHAT_HISTORY_LIMIT, mergeMessages, toChatMessage } from './messages'
@@ -16,23 +16,23 @@ export function useConversations() {
   const [messages, setMessages] = useState<readonly AiChatMessage[]>([])
   const [isLoading, setLoading] = useState(true)
   const [loadError, setLoadError] = useState('')
-  const isClosed = useRef(false)
+  const isChatClosed = useRef(false)
   /** The current values, for asynchronous functions. */
-  const current = useRef({ activeId, messages })
-  const [askHistory] = useState(latest)
+  const latestState = useRef({ activeId, messages })
+  const [beginLoading] = useState(trackLatestRequest)
 
-  const show = useCallback((id: string | undefined, next: readonly AiChatMessage[]) => {
-    current.current = { activeId: id, messages: next }
+  const showConversation = useCallback((id: string | undefined, next: readonly AiChatMessage[]) => {
+    latestState.current = { activeId: id, messages: next }
     setActiveId(id)
     setMessages(next)
   }, [])
 
   /** Changes messages only while their conversation is open. */
-  const update = useCallback(
+  const updateMessages = useCallback(
     (id: string | undefined, change: (messages: readonly AiChatMessage[]) => readonly AiChatMessage[]) => {
-      if (current.current.activeId === id) show(id, change(current.current.messages))
+      if (latestState.current.activeId === id) showConversation(id, change(latestState.current.messages))
     },
-    [show],
+    [showConversation],
   )
 
   const reloadList = useCallback(async () => {
@@ -46,8 +46,8 @@ export function useConversations() {
 
   const load = useCallback(
     async (id: string | undefined) => {
-      const isLatest = askHistory()
-      show(id, [])
+      const isLatest = beginLoading()
+      showConversation(id, [])
       setLoadError('')
       if (!id) {
         setLoading(false)
@@ -58,30 +58,30 @@ export function useConversations() {
         // Answers that can't be sent now stay on this device.
         await sendUnsentAnswers(id).catch(() => {})
         const { messages: stored } = await api.getAiChatHistory(CHAT_HISTORY_LIMIT, id)
-        if (isLatest()) show(id, stored.map(toChatMessage))
+        if (isLatest()) showConversation(id, stored.map(toChatMessage))
       } catch (error) {
         if (isLatest()) setLoadError(aiFailureText(error))
       }
       if (isLatest()) setLoading(false)
     },
-    [askHistory, show],
+    [beginLoading, showConversation],
   )
 
   /** Loads changes of the open conversation by other devices. */
-  const readAgain = async (): Promise<void> => {
-    const { activeId: id, messages: shown } = current.current
+  const loadRemoteMessages = async (): Promise<void> => {
+    const { activeId: id, messages: shown } = latestState.current
     if (!id) return
     const { messages: stored } = await api.getAiChatHistory(shown.length + CHAT_HISTORY_LIMIT, id)
-    update(id, (list) => mergeMessages(list, stored))
+    updateMessages(id, (list) => mergeMessages(list, stored))
   }
 
-  const loadFirst = useCallback(async () => {
-    const isLatest = askHistory()
+  const loadListAndFirst = useCallback(async () => {
+    const isLatest = beginLoading()
     setLoading(true)
     setLoadError('')
     try {
       const { conversations: list } = await api.aiConversations.list()
-      if (isClosed.current) return
+      if (isChatClosed.current) return
       // The user has opened another conversation in the meantime.
       if (!isLatest()) {
         await reloadList()
@@ -94,23 +94,23 @@ export function useConversations() {
       setLoadError(aiFailureText(error))
       setLoading(false)
     }
-  }, [askHistory, load, reloadList])
+  }, [beginLoading, load, reloadList])
 
-  const opening = useRef<Promise<void>>(Promise.resolve())
+  const whenLoaded = useRef<Promise<void>>(Promise.resolve())
   const reload = useCallback(() => {
-    opening.current = loadFirst()
-    return opening.current
-  }, [loadFirst])
+    whenLoaded.current = loadListAndFirst()
+    return whenLoaded.current
+  }, [loadListAndFirst])
 
   useEffect(() => {
-    isClosed.current = false
+    isChatClosed.current = false
     void reload()
     return () => {
-      isClosed.current = true
+      isChatClosed.current = true
     }
   }, [reload])
 
-  const add = async (): Promise<string | undefined> => {
+  const createConversation = async (): Promise<string | undefined> => {
     const { conversation } = await api.aiConversations.create()
     setConversations((before) => before && [conversation, ...before.filter(({ id }) => id !== conversation.id)])
     if (!conversations) void reloadList()
@@ -123,39 +123,39 @@ export function useConversations() {
     messages,
     isLoading,
     loadError,
-    isClosed,
-    current,
+    isChatClosed,
+    latestState,
     /** Resolves when the open conversation is loaded. */
-    opening,
-    show,
-    update,
+    whenLoaded,
+    showConversation,
+    updateMessages,
     reload,
     reloadList,
-    readAgain,
-    add,
-    forgetError: () => setLoadError(''),
-    titleOf: (id: string | undefined) => conversations?.find((one) => one.id === id)?.title,
+    loadRemoteMessages,
+    createConversation,
+    clearError: () => setLoadError(''),
+    getTitle: (id: string | undefined) => conversations?.find((one) => one.id === id)?.title,
     setTitle: (id: string, title: string) =>
       setConversations((before) => before?.map((one) => (one.id === id ? { ...one, title } : one)) ?? null),
     open: (id: string) => {
-      opening.current = load(id)
+      whenLoaded.current = load(id)
     },
     openNew: async () => {
-      askHistory()
+      beginLoading()
       setLoading(false)
       setLoadError('')
       try {
-        show(await add(), [])
+        showConversation(await createConversation(), [])
       } catch (error) {
-        show(undefined, [])
+        showConversation(undefined, [])
         toast.error(aiFailureText(error))
       }
     },
     /** Removes a conversation. If it was open, the next one is opened. */
-    drop: async (id: string) => {
+    removeFromList: async (id: string) => {
       const rest = (conversations ?? []).filter((one) => one.id !== id)
       setConversations(rest)
-      if (current.current.activeId === id) await load(rest[0]?.id)
+      if (latestState.current.activeId === id) await load(rest[0]?.id)
     },
   }
 }

@@ -124,12 +124,12 @@ it('keeps the draft of each conversation until it is stored, and sends it once',
     return chat
   }
   let { result, unmount } = await openChat()
-  const field = () => result.current.typed.text.get()
+  const field = () => result.current.drafts.text.get()
   const openTalk = (id: string) => act(async () => result.current.open(id))
-  result.current.typed.write('Where are the keys?')
+  result.current.drafts.setText('Where are the keys?')
   await openTalk('other')
   expect(field()).toBe('')
-  result.current.typed.write('Half a')
+  result.current.drafts.setText('Half a')
   await openTalk('talk')
 
   // Rejected: neither answered nor shown. The second time, only the response is lost.
@@ -163,7 +163,7 @@ it('keeps the draft of each conversation until it is stored, and sends it once',
   vi.mocked(api.aiConversations.list).mockRejectedValueOnce(new Error('away'))
   vi.spyOn(api.aiConversations, 'create').mockRejectedValueOnce(new Error('away'))
   ;({ result, unmount } = await openChat())
-  result.current.typed.write('And the lamp?')
+  result.current.drafts.setText('And the lamp?')
   await act(() => result.current.send(field()))
   expect(field()).toBe('And the lamp?')
   await act(() => result.current.reload())
@@ -182,8 +182,8 @@ it('keeps the draft of each conversation until it is stored, and sends it once',
   expect(field()).toBe('')
 
   // The draft remains after its conversation was deleted.
-  result.current.typed.write('Half b')
-  result.current.typed.leave('other')
+  result.current.drafts.setText('Half b')
+  result.current.drafts.deleteDraft('other')
   await openTalk('talk')
   expect(field()).toContain('Half b')
 })

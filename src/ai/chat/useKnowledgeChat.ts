@@ -8,7 +8,7 @@ import { confirmMessageDeletion } from './confirmMessageDeletion'
 import { toStoredMessage } from './messages'
 import { createQuestionDrafts } from './questionDrafts'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
-import { dropUnsentAnswers } from './unsentAnswers'
+import { deleteUnsentAnswers } from './unsentAnswers'
 import { useAnswers } from './useAnswers'
 import { useConversations } from './useConversations'
 import { useStoreInOrder } from './useStoreInOrder'
@@ -19,14 +19,21 @@ export type KnowledgeChat = ReturnType<typeof useKnowledgeChat>
 /** The state of the chat. Changes are shown immediately, and reverted with a message if the server rejects them. */
 export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null) {
   const store = useStoreInOrder()
-  const talks = useConversations()
-  const [typed] = useState(createQuestionDrafts)
-  const { conversations, activeId, messages, isLoading, loadError, current, show, update } = talks
-  const { isAnswering, isRunning, send, answer, regenerate, stop } = useAnswers({ ask, scope, talks, store, typed })
-  useEffect(() => typed.open(activeId), [typed, activeId])
+  const conversationState = useConversations()
+  const [drafts] = useState(createQuestionDrafts)
+  const { conversations, activeId, messages, isLoading, loadError, latestState, showConversation, updateMessages } =
+    conversationState
+  const { isAnswering, isRunning, send, answer, regenerate, stop } = useAnswers({
+    ask,
+    scope,
+    conversationState,
+    store,
+    drafts,
+  })
+  useEffect(() => drafts.open(activeId), [drafts, activeId])
   useEffect(() => {
-    if (!isAnswering) typed.compare(messages)
-  }, [typed, messages, isAnswering])
+    if (!isAnswering) drafts.clearIfStored(messages)
+  }, [drafts, messages, isAnswering])
 
   return {
     conversations,
@@ -35,8 +42,8 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     isLoading,
     loadError,
     isAnswering,
-    typed,
-    reload: talks.reload,
+    drafts,
+    reload: conversationState.reload,
     send,
     stop,
     answer,
@@ -44,62 +51,62 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 
     /** Changes a question without asking again. Returns `false` if it was rejected; the error was shown. */
     edit: async (messageId: string, text: string): Promise<boolean> => {
-      const id = current.current.activeId
-      const old = current.current.messages.find(({ id }) => id === messageId)
+      const id = latestState.current.activeId
+      const old = latestState.current.messages.find(({ id }) => id === messageId)
       if (!old) return true
       const edited = { ...old, content: text }
       const change = { ...toStoredMessage(edited, id), base: { content: old.content } }
-      if (!(await store(() => api.appendAiChatHistory(change).catch(sayMissing)))) return false
-      update(id, (list) => list.map((message) => (message.id === messageId ? edited : message)))
-      void talks.reloadList()
+      if (!(await store(() => api.appendAiChatHistory(change).catch(throwDeletedError)))) return false
+      updateMessages(id, (list) => list.map((message) => (message.id === messageId ? edited : message)))
+      void conversationState.reloadList()
       return true
     },
 
     remove: async (messageId: string) => {
-      const { activeId: id, messages: list } = current.current
-      const place = list.findIndex(({ id }) => id === messageId)
-      const old = list[place]
+      const { activeId: id, messages: list } = latestState.current
+      const index = list.findIndex(({ id }) => id === messageId)
+      const old = list[index]
       if (!old || isRunning()) return
-      update(id, (shown) => shown.filter(({ id }) => id !== messageId))
+      updateMessages(id, (shown) => shown.filter(({ id }) => id !== messageId))
       await store(
         async () => {
           await api.deleteAiChatMessage(messageId, id).catch(ignoreMissing)
-          dropUnsentAnswers([messageId])
+          deleteUnsentAnswers([messageId])
         },
-        () => update(id, (shown) => [...shown.slice(0, place), old, ...shown.slice(place)]),
+        () => updateMessages(id, (shown) => [...shown.slice(0, index), old, ...shown.slice(index)]),
       )
-      await talks.reloadList()
+      await conversationState.reloadList()
     },
 
     clear: async () => {
-      const { activeId: id, messages: old } = current.current
+      const { activeId: id, messages: old } = latestState.current
       if (isRunning() || !(await confirmMessageDeletion('clear', 'allGo'))) return
-      if (isRunning() || current.current.messages !== old) return
-      show(id, [])
+      if (isRunning() || latestState.current.messages !== old) return
+      showConversation(id, [])
       await store(
         async () => {
           await api.clearAiChatHistory(id)
-          dropUnsentAnswers(old.map(({ id }) => id))
+          deleteUnsentAnswers(old.map(({ id }) => id))
         },
-        () => update(id, (shown) => [...old, ...shown]),
+        () => updateMessages(id, (shown) => [...old, ...shown]),
       )
-      await talks.reloadList()
+      await conversationState.reloadList()
     },
 
     startConversation: async () => {
-      if (!isRunning()) await talks.openNew()
+      if (!isRunning()) await conversationState.openNew()
     },
 
     open: (id: string) => {
-      if (!isRunning() && id !== activeId) talks.open(id)
+      if (!isRunning() && id !== activeId) conversationState.open(id)
     },
 
     /** Returns `false` if it was rejected; the error was shown. */
     rename: async (id: string, text: string): Promise<boolean> => {
       const title = sliceText(text.trim(), 0, 100)
-      if (title === (talks.titleOf(id) ?? '')) return true
+      if (title === (conversationState.getTitle(id) ?? '')) return true
       const isStored = await store(() => api.aiConversations.update(id, { title }))
-      if (isStored) talks.setTitle(id, title)
+      if (isStored) conversationState.setTitle(id, title)
       return isStored
     },
 
@@ -112,13 +119,13 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
         danger: true,
       })
       if (!isAgreed || !(await store(() => api.aiConversations.remove(id).catch(ignoreMissing)))) return
-      typed.leave(id)
-      await talks.drop(id)
+      drafts.deleteDraft(id)
+      await conversationState.removeFromList(id)
     },
   }
 }
 
-function sayMissing(error: unknown): never {
+function throwDeletedError(error: unknown): never {
   throw statusOf(error) === 404 ? new Error(t('aiConversation.gone')) : error
 }
 

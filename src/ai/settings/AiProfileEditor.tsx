@@ -44,7 +44,7 @@ export function AiProfileEditor() {
 
 function ProfileList({ editor }: { editor: ProfileEditor }) {
   const { t } = useTranslation()
-  const { profiles, activeProfileId, selectedId, select, startNew, hasNew } = editor
+  const { profiles, activeProfileId, selectedId, select, startNew, hasNewDraft } = editor
   return (
     <div className="shrink-0 lg:w-50">
       <div className="mb-1 flex items-center justify-between">
@@ -72,7 +72,7 @@ function ProfileList({ editor }: { editor: ProfileEditor }) {
             </button>
           </li>
         ))}
-        {hasNew && (
+        {hasNewDraft && (
           <li>
             <button
               type="button"
@@ -92,13 +92,13 @@ function ProfileList({ editor }: { editor: ProfileEditor }) {
 function ProfileForm({ editor }: { editor: ProfileEditor }) {
   const { t } = useTranslation()
   const { form, change, preset, selected, activeProfileId, busy, message } = editor
-  const isWriting = busy === 'saving' || busy === 'testing'
+  const isSavingOrTesting = busy === 'saving' || busy === 'testing'
   const isActive = selected?.id === activeProfileId
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault()
-        if (!isWriting) void editor.save()
+        if (!isSavingOrTesting) void editor.save()
       }}
       className="flex min-w-0 flex-1 flex-col gap-3"
     >
@@ -142,13 +142,13 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
       )}
       <ModelField editor={editor} />
       <div className="mt-1 flex flex-wrap items-center gap-2">
-        <Button type="submit" busy={busy === 'saving'} disabled={isWriting}>
+        <Button type="submit" busy={busy === 'saving'} disabled={isSavingOrTesting}>
           {t('aiProfile.save')}
         </Button>
         <Button
           variant="outline"
           busy={busy === 'testing'}
-          disabled={isWriting || !form.apiUrl.trim()}
+          disabled={isSavingOrTesting || !form.apiUrl.trim()}
           onClick={editor.test}
         >
           {t('aiProfile.test')}
@@ -163,13 +163,13 @@ function ProfileForm({ editor }: { editor: ProfileEditor }) {
             {t('aiProfile.activate')}
           </Button>
         )}
-        {editor.isTyped && (
-          <Button variant="ghost" disabled={isWriting} onClick={editor.giveUp}>
+        {editor.hasUnsavedChanges && (
+          <Button variant="ghost" disabled={isSavingOrTesting} onClick={editor.discardChanges}>
             {t('aiProfile.giveUp')}
           </Button>
         )}
         {selected && (
-          <Button variant="ghost" disabled={isWriting} onClick={editor.remove} className="text-danger">
+          <Button variant="ghost" disabled={isSavingOrTesting} onClick={editor.remove} className="text-danger">
             {t('common.delete')}
           </Button>
         )}

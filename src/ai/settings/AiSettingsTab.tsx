@@ -9,10 +9,10 @@ import { ErrorLine } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { aiFailureText } from '../failure'
-import { setAiStatus, useAiStatus, waitingJobs } from '../useAiStatus'
+import { countWaitingJobs, setAiStatus, useAiStatus } from '../useAiStatus'
 import { AiProfileEditor } from './AiProfileEditor'
 import { EmbeddingSettingsSection } from './EmbeddingSettingsSection'
-import { Figure } from './Parts'
+import { LabeledValue } from './Parts'
 import '../texts'
 
 export function AiSettingsTab() {
@@ -27,7 +27,7 @@ export function AiSettingsTab() {
         <AiProfileEditor />
       </div>
       <div className={clsx(isDimmed && 'opacity-60')}>
-        {index?.configured && !index.vectorAvailable && waitingJobs(status) > 0 && (
+        {index?.configured && !index.vectorAvailable && countWaitingJobs(status) > 0 && (
           <p role="status" className="mb-3 rounded-button bg-accent-muted px-3 py-2 text-accent-strong text-sm">
             {t('aiSettings.startNotice')}
           </p>
@@ -60,8 +60,8 @@ function StatusPanel() {
   }
 
   const known = isLoading && !status ? null : status
-  const isReading = !status
-  const unread = isLoading ? t('aiSettings.reading') : '—'
+  const hasNoStatus = !status
+  const placeholder = isLoading ? t('aiSettings.reading') : '—'
   const engine = describeEngine(known)
   return (
     <section aria-labelledby="ai-status-title">
@@ -82,27 +82,30 @@ function StatusPanel() {
         />
       </div>
       <div className="mt-3 grid grid-cols-2 gap-2 max-sm:grid-cols-1">
-        <Figure label={t('aiSettings.chatModel')}>
-          {isReading
-            ? unread
+        <LabeledValue label={t('aiSettings.chatModel')}>
+          {hasNoStatus
+            ? placeholder
             : `${status?.provider || t('aiSettings.noProvider')} / ${status?.model || t('aiSettings.noModel')}`}
-        </Figure>
-        <Figure label={t('aiSettings.embeddingModel')}>
-          {isReading ? unread : status?.embeddingModel || t('aiSettings.noEmbedding')}
-        </Figure>
-        <Figure label={t('aiSettings.index')} tone={isReading ? 'plain' : status?.index.stale ? 'warning' : 'success'}>
-          {isReading
-            ? unread
-            : status?.index.stale && waitingJobs(status) + status.index.failed > 0
-              ? t('aiSettings.behind', { pending: waitingJobs(status), failed: status.index.failed })
+        </LabeledValue>
+        <LabeledValue label={t('aiSettings.embeddingModel')}>
+          {hasNoStatus ? placeholder : status?.embeddingModel || t('aiSettings.noEmbedding')}
+        </LabeledValue>
+        <LabeledValue
+          label={t('aiSettings.index')}
+          tone={hasNoStatus ? 'plain' : status?.index.stale ? 'warning' : 'success'}
+        >
+          {hasNoStatus
+            ? placeholder
+            : status?.index.stale && countWaitingJobs(status) + status.index.failed > 0
+              ? t('aiSettings.behind', { pending: countWaitingJobs(status), failed: status.index.failed })
               : t('aiSettings.inStep', {
                   indexed: status?.index.indexedNotes ?? 0,
                   total: status?.index.totalNotes ?? 0,
                 })}
-        </Figure>
-        <Figure label={t('aiSettings.engine')} tone={isReading ? 'plain' : engine.tone}>
-          {isReading ? unread : t(`aiSettings.${engine.key}`, engine.values)}
-        </Figure>
+        </LabeledValue>
+        <LabeledValue label={t('aiSettings.engine')} tone={hasNoStatus ? 'plain' : engine.tone}>
+          {hasNoStatus ? placeholder : t(`aiSettings.${engine.key}`, engine.values)}
+        </LabeledValue>
       </div>
       {isSwitching ? (
         <p role="status" className="mt-2 flex items-center gap-2 text-accent-strong text-sm">
@@ -123,7 +126,7 @@ interface EngineState {
 }
 
 function describeEngine(status: AiReliableStatus | null): EngineState {
-  const pending = waitingJobs(status)
+  const pending = countWaitingJobs(status)
   const { configured = false, vectorAvailable = false, vectorDimension = 0, failed = 0 } = status?.index ?? {}
   const tone = vectorAvailable ? 'success' : pending > 0 ? 'accent' : failed > 0 ? 'danger' : 'warning'
   const values = { dimension: vectorDimension, pending, failed }

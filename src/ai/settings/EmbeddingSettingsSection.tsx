@@ -6,14 +6,14 @@ import { Button } from '@/ui/Button'
 import { Field, TextField, WarningLine } from '@/ui/Field'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { waitingJobs } from '../useAiStatus'
+import { countWaitingJobs } from '../useAiStatus'
 import {
   EMBEDDING_MODEL_EXAMPLES,
   type EmbeddingSource,
   hasStoredKey,
   mergeEmbeddingModelSuggestions,
 } from './embedding'
-import { Figure, KeyInput, MessageLine } from './Parts'
+import { KeyInput, LabeledValue, MessageLine } from './Parts'
 import { openaiUrl } from './providerPresets'
 import { type EmbeddingSettings, useEmbeddingSettings } from './useEmbeddingSettings'
 import '../texts'
@@ -52,7 +52,7 @@ export function EmbeddingSettingsSection() {
           aria-label={t('aiEmbedding.refresh')}
           title={t('aiEmbedding.refresh')}
           icon={<RefreshCw />}
-          busy={settings.is('refreshing')}
+          busy={settings.isRunning('refreshing')}
           disabled={isBusy}
           onClick={settings.refresh}
           className="px-2!"
@@ -73,24 +73,24 @@ export function EmbeddingSettingsSection() {
         <div className="mt-3 flex flex-col gap-3">
           <SourceChoice settings={settings} />
           {settings.form.source === 'profile' && <ProfileChoice settings={settings} />}
-          {settings.form.source === 'custom' && <OwnCredentials settings={settings} />}
+          {settings.form.source === 'custom' && <CustomCredentials settings={settings} />}
           <ModelChoice settings={settings} />
-          <IndexFigures settings={settings} />
+          <IndexStatus settings={settings} />
           {warning && <WarningLine role="status">{warning}</WarningLine>}
           <div className="flex flex-wrap items-center gap-2">
-            <Button busy={settings.is('saving')} disabled={isBusy || lacksProfile} onClick={settings.save}>
-              {t(settings.is('saving') ? 'aiEmbedding.saving' : 'aiEmbedding.save')}
+            <Button busy={settings.isRunning('saving')} disabled={isBusy || lacksProfile} onClick={settings.save}>
+              {t(settings.isRunning('saving') ? 'aiEmbedding.saving' : 'aiEmbedding.save')}
             </Button>
             <Button
               variant="outline"
-              busy={settings.is('rebuilding')}
+              busy={settings.isRunning('rebuilding')}
               disabled={isBusy || !isConfigured}
               onClick={settings.rebuild}
             >
-              {t(settings.is('rebuilding') ? 'aiEmbedding.rebuilding' : 'aiEmbedding.rebuild')}
+              {t(settings.isRunning('rebuilding') ? 'aiEmbedding.rebuilding' : 'aiEmbedding.rebuild')}
             </Button>
-            {settings.isTyped && (
-              <Button variant="ghost" disabled={isBusy} onClick={settings.giveUp}>
+            {settings.hasUnsavedChanges && (
+              <Button variant="ghost" disabled={isBusy} onClick={settings.discardChanges}>
                 {t('aiProfile.giveUp')}
               </Button>
             )}
@@ -161,7 +161,7 @@ function ProfileChoice({ settings }: { settings: EmbeddingSettings }) {
   )
 }
 
-function OwnCredentials({ settings }: { settings: EmbeddingSettings }) {
+function CustomCredentials({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { form, change } = settings
   return (
@@ -191,7 +191,7 @@ function OwnCredentials({ settings }: { settings: EmbeddingSettings }) {
 function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { form, change, models, testResult, isBusy, isProfileMissing } = settings
-  const isTrying = settings.is('discovering') || settings.is('testing')
+  const isCheckingModel = settings.isRunning('discovering') || settings.isRunning('testing')
   return (
     <div className="flex flex-col gap-2">
       <TextField
@@ -226,20 +226,20 @@ function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
         <Button
           size="sm"
           variant="outline"
-          busy={settings.is('discovering')}
-          disabled={isTrying || isBusy || isProfileMissing}
+          busy={settings.isRunning('discovering')}
+          disabled={isCheckingModel || isBusy || isProfileMissing}
           onClick={settings.discover}
         >
-          {t(settings.is('discovering') ? 'aiEmbedding.discoveringModels' : 'aiEmbedding.discoverModels')}
+          {t(settings.isRunning('discovering') ? 'aiEmbedding.discoveringModels' : 'aiEmbedding.discoverModels')}
         </Button>
         <Button
           size="sm"
           variant="outline"
-          busy={settings.is('testing')}
-          disabled={isTrying || isBusy || isProfileMissing || !form.model.trim()}
+          busy={settings.isRunning('testing')}
+          disabled={isCheckingModel || isBusy || isProfileMissing || !form.model.trim()}
           onClick={settings.test}
         >
-          {t(settings.is('testing') ? 'aiEmbedding.testingModel' : 'aiEmbedding.testModel')}
+          {t(settings.isRunning('testing') ? 'aiEmbedding.testingModel' : 'aiEmbedding.testModel')}
         </Button>
         {models.length > 0 && (
           <Select
@@ -266,19 +266,21 @@ function ModelChoice({ settings }: { settings: EmbeddingSettings }) {
   )
 }
 
-function IndexFigures({ settings }: { settings: EmbeddingSettings }) {
+function IndexStatus({ settings }: { settings: EmbeddingSettings }) {
   const { t } = useTranslation()
   const { status } = settings
   const index = status?.index
-  const isBlocked = index !== undefined && !index.configured && waitingJobs(status) > 0
+  const isBlocked = index !== undefined && !index.configured && countWaitingJobs(status) > 0
   return (
     <div>
       <div className="grid grid-cols-[1fr_1fr_2fr] gap-2 max-sm:grid-cols-2">
-        <Figure label={t('aiEmbedding.notes')}>{index ? `${index.indexedNotes}/${index.totalNotes}` : '—'}</Figure>
-        <Figure label={t('aiEmbedding.attachments')}>
+        <LabeledValue label={t('aiEmbedding.notes')}>
+          {index ? `${index.indexedNotes}/${index.totalNotes}` : '—'}
+        </LabeledValue>
+        <LabeledValue label={t('aiEmbedding.attachments')}>
           {index ? `${index.indexedAttachments}/${index.totalAttachments}` : '—'}
-        </Figure>
-        <Figure
+        </LabeledValue>
+        <LabeledValue
           label={t('aiEmbedding.jobs')}
           role="group"
           title={t('aiEmbedding.jobsHelp')}
@@ -288,7 +290,7 @@ function IndexFigures({ settings }: { settings: EmbeddingSettings }) {
           className="max-sm:col-span-2"
         >
           {index ? t('aiEmbedding.jobCounts', { ...index }) : t('aiEmbedding.statusLoading')}
-        </Figure>
+        </LabeledValue>
       </div>
       <p id={hintId} data-embedding-index-task-help className="mt-1.5 text-tertiary text-xs">
         {t(isBlocked ? 'aiEmbedding.jobsBlocked' : 'aiEmbedding.jobsHelp')}

@@ -11,9 +11,9 @@ export interface Message {
   text: string
 }
 
-const tones = { success: 'text-success', warning: 'text-warning', error: 'text-danger' }
+const messageTones = { success: 'text-success', warning: 'text-warning', error: 'text-danger' }
 
-const figureTones = {
+const valueTones = {
   plain: 'text-primary',
   success: 'text-success',
   warning: 'text-warning',
@@ -36,7 +36,7 @@ export function MessageLine({ message }: { message: Message | null }) {
       role={message.kind === 'error' ? 'alert' : 'status'}
       className={clsx(
         'flex min-w-0 flex-1 basis-60 scroll-mb-4 items-start gap-1.5 break-words text-sm',
-        tones[message.kind],
+        messageTones[message.kind],
       )}
     >
       <Icon aria-hidden className="mt-px size-3.5 shrink-0" />
@@ -58,17 +58,23 @@ export function KeyInput(props: Omit<InputProps, 'type'>) {
   )
 }
 
-interface FigureProps {
+interface LabeledValueProps {
   label: string
   tone?: 'plain' | 'success' | 'warning' | 'danger' | 'accent'
   children: ReactNode
 }
 
-export function Figure({ label, tone = 'plain', className, children, ...rest }: FigureProps & ComponentProps<'div'>) {
+export function LabeledValue({
+  label,
+  tone = 'plain',
+  className,
+  children,
+  ...rest
+}: LabeledValueProps & ComponentProps<'div'>) {
   return (
     <div {...rest} className={clsx('min-w-0 rounded-card bg-surface px-3 py-2.5', className)}>
       <div className="text-tertiary text-xs">{label}</div>
-      <div className={clsx('mt-0.5 break-words font-medium', figureTones[tone])}>{children}</div>
+      <div className={clsx('mt-0.5 break-words font-medium', valueTones[tone])}>{children}</div>
     </div>
   )
 }

@@ -94,9 +94,9 @@ export function mergeEmbeddingModelSuggestions(
   for (const model of models) {
     const id = model.id.trim()
     if (!id) continue
-    const known = entries.get(id)
-    const isRecommended = !!model.recommended || !!known?.recommended
-    entries.set(id, { id, name: model.name?.trim() || known?.name || id, recommended: isRecommended })
+    const existing = entries.get(id)
+    const isRecommended = !!model.recommended || !!existing?.recommended
+    entries.set(id, { id, name: model.name?.trim() || existing?.name || id, recommended: isRecommended })
   }
   return [...entries.values()].sort(
     (a, b) => Number(b.recommended) - Number(a.recommended) || a.name.localeCompare(b.name),

@@ -52,14 +52,14 @@ it('keeps an unfinished provider until it is saved or discarded, without storing
   act(() => result.current.startNew())
   act(() => result.current.change({ name: 'At home', apiKey: 'sk-mine' }))
   act(() => result.current.select(profile))
-  expect([result.current.form.name, result.current.hasNew]).toEqual(['AI', true])
+  expect([result.current.form.name, result.current.hasNewDraft]).toEqual(['AI', true])
   act(() => result.current.startNew())
   unmount()
   const { result: again } = await openEditor()
   expect(again.current.form).toMatchObject({ name: 'At home', apiKey: 'sk-mine' })
   expect(JSON.stringify({ ...localStorage })).not.toContain('sk-mine')
-  act(() => again.current.giveUp())
-  expect([again.current.form.name, again.current.hasNew]).toEqual(['AI', false])
+  act(() => again.current.discardChanges())
+  expect([again.current.form.name, again.current.hasNewDraft]).toEqual(['AI', false])
 })
 
 it('shows the current embedding source with a message', async () => {

@@ -22,7 +22,7 @@ import type { Message } from './Parts'
 import { usePersistedForm } from './usePersistedForm'
 import '../texts'
 
-type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
+type Task = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
 type FailureKey = 'loadFailed' | 'saveFailed' | 'rebuildFailed' | 'discoverFailed' | 'testFailed'
 
 export type EmbeddingSettings = ReturnType<typeof useEmbeddingSettings>
@@ -30,21 +30,21 @@ export type EmbeddingSettings = ReturnType<typeof useEmbeddingSettings>
 export function useEmbeddingSettings() {
   const { status } = useAiStatus()
   const [stored, setStored] = useState(EMBEDDING_FORM_DEFAULTS)
-  const [typed, keep] = usePersistedForm<EmbeddingSettingsForm, EmbeddingSettingsForm>('ai-embedding', '', 'key')
-  const { form, opened } = typed ?? { form: stored, opened: stored }
-  const isTyped = typed !== null
+  const [draft, storeDraft] = usePersistedForm<EmbeddingSettingsForm, EmbeddingSettingsForm>('ai-embedding', '', 'key')
+  const { form, opened } = draft ?? { form: stored, opened: stored }
+  const hasUnsavedChanges = draft !== null
   /** Whether the form has unsaved changes, which aren't replaced by loaded settings. */
-  const isEdited = useLatest(isTyped)
+  const isEdited = useLatest(hasUnsavedChanges)
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [testResult, setTestResult] = useState<EmbeddingTest | null>(null)
   const [isLoading, setLoading] = useState(true)
-  const [tries] = useState(createRetryBackoff)
-  const [busy, setBusy] = useState<ReadonlySet<Work>>(new Set())
+  const [retries] = useState(createRetryBackoff)
+  const [busy, setBusy] = useState<ReadonlySet<Task>>(new Set())
   const [message, setMessage] = useState<Message | null>(null)
 
-  const warn = (key: TextIn<'aiEmbedding'>) => setMessage({ kind: 'warning', text: t(`aiEmbedding.${key}`) })
-  const fail = useCallback(
+  const showWarning = (key: TextIn<'aiEmbedding'>) => setMessage({ kind: 'warning', text: t(`aiEmbedding.${key}`) })
+  const showError = useCallback(
     (error: unknown, key: FailureKey) =>
       setMessage({ kind: 'error', text: aiFailureText(error, t(`aiEmbedding.${key}`)) }),
     [],
@@ -53,61 +53,62 @@ export function useEmbeddingSettings() {
   const load = useCallback(async () => {
     try {
       const [settings, list] = await Promise.all([api.getAISettings(), aiProfilesApi.list()])
-      const known = list.profiles ?? []
-      setProfiles(known)
-      const stored = readEmbeddingForm(settings)
-      setStored(stored)
+      const loadedProfiles = list.profiles ?? []
+      setProfiles(loadedProfiles)
+      const loadedForm = readEmbeddingForm(settings)
+      setStored(loadedForm)
       if (!isEdited.current) {
         setModels([])
         setTestResult(null)
-        const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
+        const isMissing =
+          loadedForm.source === 'profile' && !loadedProfiles.some(({ id }) => id === loadedForm.profileId)
         setMessage(isMissing ? { kind: 'warning', text: t('aiEmbedding.profileMissingWarning') } : null)
       }
       setLoading(false)
-      tries.end()
+      retries.end()
     } catch (error) {
       // The form isn't shown until settings are loaded, because saving it empty would overwrite them.
-      fail(error, 'loadFailed')
-      tries.tryLater(load)
+      showError(error, 'loadFailed')
+      retries.tryLater(load)
     }
-  }, [fail, tries])
+  }, [showError, retries])
 
   useEffect(() => {
     void load()
     const stopListening = on('sorna:ai-profiles-changed', load)
     return () => {
       stopListening()
-      tries.end()
+      retries.end()
     }
-  }, [load, tries])
+  }, [load, retries])
 
-  const work = async (kind: Work, failureKey: FailureKey, run: () => Promise<Message | null>) => {
+  const runTask = async (kind: Task, failureKey: FailureKey, run: () => Promise<Message | null>) => {
     setBusy((before) => new Set(before).add(kind))
     setMessage(null)
     try {
       setMessage(await run())
     } catch (error) {
       if (kind === 'discovering') setModels([])
-      fail(error, failureKey)
+      showError(error, failureKey)
     }
     setBusy((before) => new Set([...before].filter((one) => one !== kind)))
   }
 
   const change = (changes: Partial<EmbeddingSettingsForm>) => {
-    keep({ form: { ...form, ...changes }, opened })
+    storeDraft({ form: { ...form, ...changes }, opened })
     setTestResult(null)
     // Another provider has other models.
     if (!('model' in changes)) setModels([])
   }
 
-  const store = async () => {
+  const saveForm = async () => {
     try {
       const base = { ...buildEmbeddingSettingsUpdate(opened), connection: opened.connection }
       return await api.updateAISettings(buildEmbeddingSettingsUpdate(form), base)
     } catch (error) {
       if (codeOf(error) === 'CONNECTION_CHANGED') {
         // Shows the settings of the other device, so that the user can decide.
-        keep(null)
+        storeDraft(null)
         await load()
       }
       throw error
@@ -127,13 +128,13 @@ export function useEmbeddingSettings() {
     models,
     testResult,
     isLoading,
-    is: (kind: Work) => busy.has(kind),
+    isRunning: (kind: Task) => busy.has(kind),
     isBusy: isLoading || busy.has('saving') || busy.has('rebuilding'),
     message,
     change,
-    isTyped,
-    giveUp: () => {
-      keep(null)
+    hasUnsavedChanges,
+    discardChanges: () => {
+      storeDraft(null)
       setModels([])
       setTestResult(null)
       setMessage(null)
@@ -147,13 +148,13 @@ export function useEmbeddingSettings() {
       setMessage(null)
     },
     refresh: () =>
-      work('refreshing', 'loadFailed', async () => {
+      runTask('refreshing', 'loadFailed', async () => {
         await refreshAiStatus()
         return null
       }),
     discover: () => {
-      if (lacksProfile) return warn('profileRequired')
-      return work('discovering', 'discoverFailed', async () => {
+      if (lacksProfile) return showWarning('profileRequired')
+      return runTask('discovering', 'discoverFailed', async () => {
         setTestResult(null)
         const { models: found = [] } = await discoverEmbeddingModels(buildEmbeddingProbeBody(form))
         setModels(found)
@@ -163,9 +164,9 @@ export function useEmbeddingSettings() {
       })
     },
     test: () => {
-      if (lacksProfile) return warn('profileRequired')
-      if (!form.model.trim()) return warn('modelRequired')
-      return work('testing', 'testFailed', async () => {
+      if (lacksProfile) return showWarning('profileRequired')
+      if (!form.model.trim()) return showWarning('modelRequired')
+      return runTask('testing', 'testFailed', async () => {
         setTestResult(null)
         const result = await testEmbeddingModel(buildEmbeddingProbeBody(form))
         setTestResult(result)
@@ -174,11 +175,11 @@ export function useEmbeddingSettings() {
       })
     },
     save: () => {
-      if (lacksProfile) return warn('profileRequired')
-      return work('saving', 'saveFailed', async () => {
+      if (lacksProfile) return showWarning('profileRequired')
+      return runTask('saving', 'saveFailed', async () => {
         const before = status?.embedding
-        const saved = readEmbeddingForm(await store())
-        keep(null)
+        const saved = readEmbeddingForm(await saveForm())
+        storeDraft(null)
         setStored(saved)
         announce('sorna:ai-settings-changed')
         if (!saved.model) return { kind: 'warning', text: t('aiEmbedding.disabledSaved') }
@@ -196,13 +197,13 @@ export function useEmbeddingSettings() {
         setMessage({ kind: 'warning', text: status?.embedding?.error || t('aiEmbedding.notConfigured') })
         return
       }
-      const isAgreed = await showConfirmDialog({
+      const isConfirmed = await showConfirmDialog({
         title: t('aiEmbedding.rebuild'),
         description: t('aiEmbedding.rebuildConfirm'),
         confirmText: t('aiEmbedding.rebuild'),
       })
-      if (!isAgreed) return
-      await work('rebuilding', 'rebuildFailed', async () => {
+      if (!isConfirmed) return
+      await runTask('rebuilding', 'rebuildFailed', async () => {
         await rebuildEmbeddingIndex()
         announce('sorna:ai-settings-changed')
         return { kind: 'success', text: t('aiEmbedding.rebuildQueued') }

@@ -1,6 +1,6 @@
 import { getOfflineScope, usePersistedDraft } from '@/offline'
 
-interface Filled<Form, Base> {
+interface FormDraft<Form, Base> {
   form: Form
   opened: Base
 }
@@ -13,18 +13,18 @@ const typedKeys = new Map<string, string>()
  * `opened`: the saved values when editing began.
  */
 export function usePersistedForm<Form extends object, Base>(name: string, id: string, keyField: keyof Form) {
-  const [typed, keep] = usePersistedDraft<Filled<Form, Base>>(name, id)
-  const place = `${getOfflineScope()} ${name} ${id}`
-  const withKey = (filled: Filled<Form, Base>, key: string) => ({
+  const [draft, storeDraft] = usePersistedDraft<FormDraft<Form, Base>>(name, id)
+  const draftId = `${getOfflineScope()} ${name} ${id}`
+  const withKey = (filled: FormDraft<Form, Base>, key: string) => ({
     ...filled,
     form: { ...filled.form, [keyField]: key },
   })
 
-  const fill = (filled: Filled<Form, Base> | null) => {
-    if (filled) typedKeys.set(place, String(filled.form[keyField]))
-    else typedKeys.delete(place)
-    keep(filled && withKey(filled, ''))
+  const setDraft = (filled: FormDraft<Form, Base> | null) => {
+    if (filled) typedKeys.set(draftId, String(filled.form[keyField]))
+    else typedKeys.delete(draftId)
+    storeDraft(filled && withKey(filled, ''))
   }
 
-  return [typed && withKey(typed, typedKeys.get(place) ?? ''), fill] as const
+  return [draft && withKey(draft, typedKeys.get(draftId) ?? ''), setDraft] as const
 }

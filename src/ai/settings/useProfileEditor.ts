@@ -4,8 +4,8 @@ import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
 import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { openUnsentStore } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -19,8 +19,8 @@ import '../texts'
 export type ProfileEditor = ReturnType<typeof useProfileEditor>
 
 const discoveryDelay = 700
-const formsName = 'ai-profiles'
-const newId = 'new'
+const draftsName = 'ai-profiles'
+const newProfileKey = 'new'
 
 /** The saved providers and the form of the selected one. Unsaved values are kept when another one is selected. */
 export function useProfileEditor() {
@@ -28,86 +28,90 @@ export function useProfileEditor() {
   const [activeProfileId, setActiveProfileId] = useState('')
   /** `null` while a new one is being created. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
-  const [shown, setShown] = useState<{ form: AiProfileForm; opened?: AiProfile }>({ form: DEFAULT_AI_PROFILE })
-  const [typed, keep] = usePersistedForm<AiProfileForm, AiProfile | undefined>(formsName, selectedId ?? newId, 'apiKey')
-  const { form, opened } = typed ?? shown
+  const [initial, setInitial] = useState<{ form: AiProfileForm; opened?: AiProfile }>({ form: DEFAULT_AI_PROFILE })
+  const [draft, storeDraft] = usePersistedForm<AiProfileForm, AiProfile | undefined>(
+    draftsName,
+    selectedId ?? newProfileKey,
+    'apiKey',
+  )
+  const { form, opened } = draft ?? initial
   const [isLoading, setLoading] = useState(true)
   const [busy, setBusy] = useState<'saving' | 'testing' | 'activating' | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const selected = profiles.find(({ id }) => id === selectedId)
   const keepsKey = !!selected?.apiKeySet && hasSameOrigin(form.apiUrl, selected.apiUrl)
-  const isTyped = typed !== null
-  const latest = useLatest({ form, opened, isTyped, keep })
+  const hasUnsavedChanges = draft !== null
+  const latestState = useLatest({ form, opened, hasUnsavedChanges, storeDraft })
   const discovery = useDiscovery(form, selectedId, keepsKey, (model) => {
-    const { isTyped, keep, form, opened } = latest.current
+    const { hasUnsavedChanges, storeDraft, form, opened } = latestState.current
     const filled = { form: { ...form, model }, opened }
     if (form.model) return
-    if (isTyped) keep(filled)
-    else setShown(filled)
+    if (hasUnsavedChanges) storeDraft(filled)
+    else setInitial(filled)
   })
   const { clear } = discovery
 
-  const fail = useCallback(
+  const showError = useCallback(
     (error: unknown) => setMessage({ kind: 'error', text: aiFailureText(error, t('aiProfile.loadFailed')) }),
     [],
   )
 
-  const show = useCallback((profile: AiProfile) => {
+  const showProfile = useCallback((profile: AiProfile) => {
     setSelectedId(profile.id)
-    setShown({ form: profileToForm(profile), opened: profile })
+    setInitial({ form: profileToForm(profile), opened: profile })
   }, [])
 
   const load = useCallback(
     async (preferredId?: string): Promise<AiProfile | undefined> => {
-      const answer = await aiProfilesApi.list()
+      const response = await aiProfilesApi.list()
       setLoading(false)
-      const list = answer.profiles ?? []
+      const list = response.profiles ?? []
       setProfiles(list)
-      setActiveProfileId(answer.activeProfileId)
+      setActiveProfileId(response.activeProfileId)
       const next =
-        list.find(({ id }) => id === preferredId) ?? list.find(({ id }) => id === answer.activeProfileId) ?? list[0]
+        list.find(({ id }) => id === preferredId) ?? list.find(({ id }) => id === response.activeProfileId) ?? list[0]
       // Continues with an unfinished new provider.
-      const isWriting = !preferredId && latest.current.isTyped
-      if (next && !isWriting) show(next)
+      const hasDraft = !preferredId && latestState.current.hasUnsavedChanges
+      if (next && !hasDraft) showProfile(next)
       return next
     },
-    [show],
+    [showProfile],
   )
 
   useEffect(() => {
-    const tries = createRetryBackoff()
+    const retries = createRetryBackoff()
     async function loadFirst(): Promise<void> {
       try {
         await load()
         setMessage(null)
       } catch (error) {
-        fail(error)
-        tries.tryLater(loadFirst)
+        showError(error)
+        retries.tryLater(loadFirst)
       }
     }
     void loadFirst()
-    return tries.end
-  }, [load, fail])
+    return retries.end
+  }, [load, showError])
 
-  const work = async (kind: NonNullable<typeof busy>, run: () => Promise<Message | null>) => {
+  const runTask = async (kind: NonNullable<typeof busy>, run: () => Promise<Message | null>) => {
     setBusy(kind)
     setMessage(null)
     try {
       setMessage(await run())
     } catch (error) {
-      fail(error)
+      showError(error)
     }
     setBusy(null)
   }
 
-  const store = async () => {
+  const saveForm = async () => {
     if (!form.name.trim()) throw new Error(t('aiProfile.nameRequired'))
-    const answer = await (opened && selectedId ? update(opened) : aiProfilesApi.create(form))
-    keep(null)
-    return answer
+    const response = await (opened && selectedId ? updateProfile(opened) : aiProfilesApi.create(form))
+    storeDraft(null)
+    return response
   }
 
-  const update = async (before: AiProfile) => {
+  const updateProfile = async (before: AiProfile) => {
     try {
       const base = { ...profileToForm(before), connection: before.connection }
       return await aiProfilesApi.update(before.id, form, base)
@@ -115,7 +119,7 @@ export function useProfileEditor() {
       if (codeOf(error) === 'CONNECTION_CHANGED') {
         // Shows the values of the other device, so that the user can decide. Until they are loaded, saving fails again.
         await load(before.id).then(
-          (theirs) => theirs && keep({ form: { ...profileToForm(theirs), name: form.name }, opened: theirs }),
+          (theirs) => theirs && storeDraft({ form: { ...profileToForm(theirs), name: form.name }, opened: theirs }),
           () => {},
         )
       }
@@ -137,49 +141,49 @@ export function useProfileEditor() {
     message,
     discovery,
     change: (changes: Partial<AiProfileForm>) => {
-      keep({ form: { ...form, ...changes }, opened })
+      storeDraft({ form: { ...form, ...changes }, opened })
       // The message belongs to the previous values.
       setMessage(null)
     },
     /** Whether there is an unfinished new provider. */
-    hasNew: selectedId === null || openUnsentStore(formsName).read(newId) !== null,
-    isTyped,
-    giveUp: () => {
-      keep(null)
+    hasNewDraft: selectedId === null || openUnsentStore(draftsName).read(newProfileKey) !== null,
+    hasUnsavedChanges,
+    discardChanges: () => {
+      storeDraft(null)
       const stored = selected ?? profiles.find(({ id }) => id === activeProfileId)
-      if (stored) show(stored)
+      if (stored) showProfile(stored)
       setMessage(null)
       clear()
     },
     select: (profile: AiProfile) => {
-      show(profile)
+      showProfile(profile)
       setMessage(null)
       clear()
     },
     startNew: () => {
       setSelectedId(null)
       const name = profiles.length > 0 ? `AI ${profiles.length + 1}` : t('aiProfile.firstName')
-      setShown({ form: { ...DEFAULT_AI_PROFILE, name } })
+      setInitial({ form: { ...DEFAULT_AI_PROFILE, name } })
       setMessage(null)
       clear()
     },
     chooseProvider: (id: string) => {
       const { url, defaultModel } = findPreset(id)
-      keep({ form: { ...form, provider: id, apiUrl: url, apiKey: '', model: defaultModel }, opened })
+      storeDraft({ form: { ...form, provider: id, apiUrl: url, apiKey: '', model: defaultModel }, opened })
       setMessage(null)
       clear()
     },
     save: () =>
-      work('saving', async () => {
-        const answer = await store()
-        await load(answer.profile.id)
-        notifyAiProfilesChanged(answer.activeProfileId)
+      runTask('saving', async () => {
+        const response = await saveForm()
+        await load(response.profile.id)
+        notifyAiProfilesChanged(response.activeProfileId)
         return { kind: 'success', text: t('aiProfile.saved') }
       }),
     /** Saves and tests the provider. It becomes the active one, because the server tests no other. */
     test: () =>
-      work('testing', async () => {
-        const { profile, activeProfileId: storedActive } = await store()
+      runTask('testing', async () => {
+        const { profile, activeProfileId: storedActive } = await saveForm()
         const active =
           storedActive === profile.id ? storedActive : (await aiProfilesApi.activate(profile.id)).activeProfileId
         const { success, message: text, error } = await api.testAIConnection()
@@ -189,7 +193,7 @@ export function useProfileEditor() {
         return { kind: success ? 'success' : 'error', text: text || error || fallback }
       }),
     activate: () =>
-      work('activating', async () => {
+      runTask('activating', async () => {
         if (!selectedId) return null
         const { activeProfileId: active } = await aiProfilesApi.activate(selectedId)
         setActiveProfileId(active)
@@ -202,16 +206,16 @@ export function useProfileEditor() {
         setMessage({ kind: 'error', text: t('aiProfile.atLeastOne') })
         return
       }
-      const isAgreed = await showConfirmDialog({
+      const isConfirmed = await showConfirmDialog({
         title: t('common.delete'),
         description: t('aiProfile.deleteConfirm'),
         confirmText: t('common.delete'),
         danger: true,
       })
-      if (!isAgreed) return
-      await work('saving', async () => {
+      if (!isConfirmed) return
+      await runTask('saving', async () => {
         const { activeProfileId: active } = await aiProfilesApi.remove(selectedId)
-        keep(null)
+        storeDraft(null)
         await load(active)
         notifyAiProfilesChanged(active)
         return null
@@ -229,22 +233,22 @@ function useDiscovery(
   form: AiProfileForm,
   selectedId: string | null,
   keepsKey: boolean,
-  offer: (model: string) => void,
+  onFirstModel: (model: string) => void,
 ) {
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [hint, setHint] = useState('')
   const [isLoading, setLoading] = useState(false)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
 
   const clear = useCallback(() => {
-    ask()
+    beginRequest()
     setModels([])
     setHint('')
     setLoading(false)
-  }, [ask])
+  }, [beginRequest])
 
   const discover = async () => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     if (!form.apiUrl.trim() || (findPreset(form.provider).needsKey && !form.apiKey.trim() && !keepsKey)) {
       clear()
       return
@@ -256,7 +260,7 @@ function useDiscovery(
       setModels(found)
       setHint(found.length > 0 ? '' : t('aiProfile.noModels'))
       const first = found[0]?.id
-      if (first) offer(first)
+      if (first) onFirstModel(first)
     } catch (error) {
       if (!isLatest()) return
       setModels([])

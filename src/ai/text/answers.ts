@@ -2,19 +2,19 @@ import { normalizeFormulaDelimiters } from '@/content/bracketFormulas'
 
 /* Removes reasoning from the answers of a model. */
 
-const names = 'think|reasoning|思考|推理'
-const answerMark = '(?:最终答案|最终标题|标题|答案|Final|Answer|Result)\\s*[:：]'
-const wholeBlock = new RegExp(`<\\s*(${names})(?:\\s[^>]*)?>[\\s\\S]*?<\\s*/\\s*\\1\\s*>`, 'gi')
-const openBlock = new RegExp(`<\\s*(?:${names})(?:\\s[^>]*)?>[\\s\\S]*?(?=${answerMark}|$)`, 'gi')
-const strayEnd = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'gi')
+const reasoningTags = 'think|reasoning|思考|推理'
+const answerLabel = '(?:最终答案|最终标题|标题|答案|Final|Answer|Result)\\s*[:：]'
+const closedBlock = new RegExp(`<\\s*(${reasoningTags})(?:\\s[^>]*)?>[\\s\\S]*?<\\s*/\\s*\\1\\s*>`, 'gi')
+const unclosedBlock = new RegExp(`<\\s*(?:${reasoningTags})(?:\\s[^>]*)?>[\\s\\S]*?(?=${answerLabel}|$)`, 'gi')
+const strayEndTag = new RegExp(`<\\s*/\\s*(?:${reasoningTags})\\s*>`, 'gi')
 /** The name must be the language of the fence; ordinary code may start with the same word. */
-const fencedBlock = new RegExp(`\`\`\`[ \\t]*(?:${names})(?=\\s)[\\s\\S]*?\`\`\``, 'gi')
-const headedSection = new RegExp(
-  `(?:^|\\n\\s*)(?:思考过程|推理过程|分析过程)\\s*[:：][\\s\\S]*?(?=(?:\\n\\s*)?${answerMark})`,
+const fencedBlock = new RegExp(`\`\`\`[ \\t]*(?:${reasoningTags})(?=\\s)[\\s\\S]*?\`\`\``, 'gi')
+const reasoningSection = new RegExp(
+  `(?:^|\\n\\s*)(?:思考过程|推理过程|分析过程)\\s*[:：][\\s\\S]*?(?=(?:\\n\\s*)?${answerLabel})`,
   'gi',
 )
 
-const leadingBlocks = new RegExp(`^(?:\\s*(?:${wholeBlock.source}|${fencedBlock.source}))+`, 'i')
+const leadingBlocks = new RegExp(`^(?:\\s*(?:${closedBlock.source}|${fencedBlock.source}))+`, 'i')
 
 const reasoningLines = [
   /^(?:思考|推理|分析)过程/,
@@ -29,26 +29,27 @@ const reasoningLines = [
   /不要加引号或其他标点/,
 ]
 
-const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')
+const answerLabelAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerLabel}\\s*`, 'gi')
 
 /**
  * Removes reasoning at the beginning of an answer and empty lines at both ends. Further down, the same tags are part of the
  * text. Formulas are converted to the syntax of notes. Use this for texts that are shown or inserted.
  */
 export function removeReasoningBlocks(reply: string | null | undefined): string {
-  const text = plainLines(reply)
+  const text = normalizeLineBreaks(reply)
     .replace(leadingBlocks, '')
     .replace(/^(?:[ \t]*\n)+/, '')
     .replace(/\s+$/, '')
   return normalizeFormulaDelimiters(text)
 }
 
-const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
+const normalizeLineBreaks = (reply: string | null | undefined) =>
+  (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
 
 /** For short answers such as titles and tags: also removes lines about the task itself. */
 export function stripReasoning(reply: string | null | undefined): string {
-  return withoutBlocks(reply)
-    .replace(headedSection, '\n')
+  return removeAllBlocks(reply)
+    .replace(reasoningSection, '\n')
     .split('\n')
     .filter((line) => !isReasoningLine(line))
     .join('\n')
@@ -62,14 +63,18 @@ function isReasoningLine(line: string): boolean {
   return reasoningLines.some((rule) => rule.test(text))
 }
 
-function withoutBlocks(reply: string | null | undefined): string {
-  return plainLines(reply).replace(wholeBlock, '').replace(openBlock, '').replace(strayEnd, '').replace(fencedBlock, '')
+function removeAllBlocks(reply: string | null | undefined): string {
+  return normalizeLineBreaks(reply)
+    .replace(closedBlock, '')
+    .replace(unclosedBlock, '')
+    .replace(strayEndTag, '')
+    .replace(fencedBlock, '')
 }
 
 /** The text after the last "Answer:", or the whole text. Only for short plain answers, because it damages formatting. */
 export function extractFinalAnswer(reply: string | null | undefined): string {
   const text = stripReasoning(reply)
-  const final = text.split(markAtLineStart).at(-1)
+  const final = text.split(answerLabelAtLineStart).at(-1)
   return stripReasoning(final)
     .replace(/^[ \t]*[-*•][ \t]*/gm, '')
     .trim()

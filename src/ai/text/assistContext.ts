@@ -10,39 +10,39 @@ export interface AssistSource {
 }
 
 export interface AssistContext {
-  of: 'selection' | 'before' | 'note'
+  source: 'selection' | 'before' | 'note'
   text: string
   /** `false` if the text was shortened: to its end for text before the caret, otherwise to its beginning. */
-  isWhole: boolean
+  isComplete: boolean
 }
 
 /** Tokens per request, tried in this order, because the limit of the model is unknown. */
-export const requestSizes = [6000, 3000, 1500]
+export const tokenLimits = [6000, 3000, 1500]
 
 /**
  * Returns the selected text. Without a selection, it is the whole note, or for "continue" the text before the caret. At the
  * start of the note, where the caret is after opening it, "continue" uses the whole note as well.
  */
-export function selectAssistContext(action: AssistAction, writing: AssistSource, size: number): AssistContext {
-  const { selectedText, fullText } = writing
-  if (selectedText) return { of: 'selection', ...beginningOf(selectedText, size) }
-  const before = action === 'continue' ? writing.textBefore() : ''
-  if (before.trim()) return { of: 'before', ...endOf(before, size) }
-  return { of: 'note', ...beginningOf(fullText, size) }
+export function selectAssistContext(action: AssistAction, input: AssistSource, maxTokens: number): AssistContext {
+  const { selectedText, fullText } = input
+  if (selectedText) return { source: 'selection', ...takeBeginning(selectedText, maxTokens) }
+  const before = action === 'continue' ? input.textBefore() : ''
+  if (before.trim()) return { source: 'before', ...takeEnd(before, maxTokens) }
+  return { source: 'note', ...takeBeginning(fullText, maxTokens) }
 }
 
-function beginningOf(text: string, size: number): { text: string; isWhole: boolean } {
-  const isWhole = fits(text, size)
-  return { text: isWhole ? text : truncateToTokenBudget(text.slice(0, size * 8), size), isWhole }
+function takeBeginning(text: string, maxTokens: number): { text: string; isComplete: boolean } {
+  const isComplete = fits(text, maxTokens)
+  return { text: isComplete ? text : truncateToTokenBudget(text.slice(0, maxTokens * 8), maxTokens), isComplete }
 }
 
-function endOf(text: string, size: number): { text: string; isWhole: boolean } {
+function takeEnd(text: string, maxTokens: number): { text: string; isComplete: boolean } {
   let end = text
-  while (!fits(end, size)) end = sliceText(end, Math.ceil(end.length / 5), end.length)
+  while (!fits(end, maxTokens)) end = sliceText(end, Math.ceil(end.length / 5), end.length)
   // Starts with a complete line if possible.
-  const isWhole = end.length === text.length
-  return { text: isWhole ? text : end.replace(/^[^\n]*\n+(?=\s*\S)/, ''), isWhole }
+  const isComplete = end.length === text.length
+  return { text: isComplete ? text : end.replace(/^[^\n]*\n+(?=\s*\S)/, ''), isComplete }
 }
 
 /** Checks the length first, because counting the tokens of very long texts is slow. */
-const fits = (text: string, size: number) => text.length <= size * 8 && estimateTokens(text) <= size
+const fits = (text: string, maxTokens: number) => text.length <= maxTokens * 8 && estimateTokens(text) <= maxTokens

@@ -8,8 +8,8 @@ import { isSameJson } from '@/content/richTextPatch/isSameJson'
  * the differences between the Markdown sent and the answer are applied; everything else is kept from the original.
  */
 
-const spokenMarks = new Set(['bold', 'italic', 'strike', 'code', 'link'])
-const spokenAttributes: Record<string, readonly string[]> = {
+const markdownMarks = new Set(['bold', 'italic', 'strike', 'code', 'link'])
+const markdownAttributes: Record<string, readonly string[]> = {
   heading: ['level'],
   codeBlock: ['language'],
   orderedList: ['start'],
@@ -24,113 +24,120 @@ const wordPattern = /⟦\d+⟧|\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=K
 /** Removes formatting that Markdown doesn't support, so that the model receives no HTML. */
 export function stripNonMarkdown<T extends RichTextNode>(node: T): T {
   const { attrs, marks, content, ...rest } = node
-  const names = spokenAttributes[node.type] ?? []
+  const names = markdownAttributes[node.type] ?? []
   return {
     ...rest,
     attrs: Object.fromEntries(names.map((name) => [name, attrs?.[name]])),
-    ...(marks && { marks: marks.filter(isSpoken) }),
+    ...(marks && { marks: marks.filter(isMarkdownMark) }),
     ...(content && { content: content.map(stripNonMarkdown) }),
   } as T
 }
 
-const isSpoken = ({ type }: RichTextMark) => spokenMarks.has(type)
+const isMarkdownMark = ({ type }: RichTextMark) => markdownMarks.has(type)
 
-/** `shown` is the Markdown sent to the model, parsed like the answer. */
+/** `sent` is the Markdown sent to the model, parsed like the answer. */
 export function mergeAnswer(
   original: RichTextDocument,
-  shown: RichTextDocument,
+  sent: RichTextDocument,
   answer: RichTextDocument,
 ): RichTextDocument {
-  const answered = marksIn(answer)
-  const left = new Set([...marksIn(shown)].filter((mark) => !answered.has(mark)))
-  return { ...original, content: joinBlocks(original.content ?? [], shown.content ?? [], answer.content ?? [], left) }
+  const answeredPlaceholders = findPlaceholders(answer)
+  const omitted = new Set([...findPlaceholders(sent)].filter((mark) => !answeredPlaceholders.has(mark)))
+  return {
+    ...original,
+    content: mergeBlocks(original.content ?? [], sent.content ?? [], answer.content ?? [], omitted),
+  }
 }
 
-const marksIn = (node: RichTextNode) => new Set(JSON.stringify(node).match(placeholderPattern))
+const findPlaceholders = (node: RichTextNode) => new Set(JSON.stringify(node).match(placeholderPattern))
 
 type Nodes = readonly RichTextNode[]
 
 /** `left` contains placeholders omitted by the model, which are kept in their lines. */
-type Join = (original: Nodes, shown: Nodes, answer: Nodes, left: ReadonlySet<string>) => RichTextNode[]
+type MergeNodes = (original: Nodes, sent: Nodes, answer: Nodes, omitted: ReadonlySet<string>) => RichTextNode[]
 
-const joinBlocks: Join = (original, shown, answer, left) => {
-  if (isSameJson(shown, answer)) return [...original]
+const mergeBlocks: MergeNodes = (original, sent, answer, omitted) => {
+  if (isSameJson(sent, answer)) return [...original]
   const originals = new Map<RichTextNode | undefined, RichTextNode>()
   /** Empty paragraphs, which Markdown doesn't support, by the preceding block. */
-  const unseen = new Map<RichTextNode | undefined, RichTextNode[]>()
+  const lostInMarkdown = new Map<RichTextNode | undefined, RichTextNode[]>()
   let before: RichTextNode | undefined
-  for (const [block, counterpart] of pairBlocks(original, shown)) {
+  for (const [block, counterpart] of pairBlocks(original, sent)) {
     if (counterpart) before = counterpart
     if (block && counterpart) originals.set(counterpart, block)
-    else if (block && wordsOf(block)) return [...answer]
-    else if (block) unseen.set(before, [...(unseen.get(before) ?? []), block])
+    else if (block && getNormalizedText(block)) return [...answer]
+    else if (block) lostInMarkdown.set(before, [...(lostInMarkdown.get(before) ?? []), block])
   }
-  const joined = [...(unseen.get(undefined) ?? [])]
-  for (const [old, next] of pairBlocks(shown, answer)) {
+  const merged = [...(lostInMarkdown.get(undefined) ?? [])]
+  for (const [old, next] of pairBlocks(sent, answer)) {
     const block = originals.get(old)
-    if (next) joined.push(old && block ? joinBlock(block, old, next, left) : next)
+    if (next) merged.push(old && block ? mergeBlock(block, old, next, omitted) : next)
     else if (old && isProse(old)) {
-      const marks = [...marksIn(old)].filter((mark) => left.has(mark))
-      if (marks.length > 0) joined.push({ type: 'paragraph', content: [{ type: 'text', text: marks.join('') }] })
+      const placeholders = [...findPlaceholders(old)].filter((mark) => omitted.has(mark))
+      if (placeholders.length > 0)
+        merged.push({ type: 'paragraph', content: [{ type: 'text', text: placeholders.join('') }] })
     }
-    if (old) joined.push(...(unseen.get(old) ?? []))
+    if (old) merged.push(...(lostInMarkdown.get(old) ?? []))
   }
-  return joined
+  return merged
 }
 
-function joinBlock(
+function mergeBlock(
   original: RichTextNode,
-  shown: RichTextNode,
+  sent: RichTextNode,
   answer: RichTextNode,
-  left: ReadonlySet<string>,
+  omitted: ReadonlySet<string>,
 ): RichTextNode {
-  if (isSameJson(shown, answer)) return original
+  if (isSameJson(sent, answer)) return original
   const { type, attrs } = answer
-  const isLine = isProse(original) && isProse(answer)
-  if (original.type !== type && !isLine) return answer
-  const spoken = (spokenAttributes[type] ?? []).map((name) => [name, attrs?.[name]])
-  const node = { ...answer, attrs: { ...attrs, ...sharedAttributes(original, type), ...Object.fromEntries(spoken) } }
+  const areBothProse = isProse(original) && isProse(answer)
+  if (original.type !== type && !areBothProse) return answer
+  const answeredAttributes = (markdownAttributes[type] ?? []).map((name) => [name, attrs?.[name]])
+  const node = {
+    ...answer,
+    attrs: { ...attrs, ...getSupportedAttributes(original, type), ...Object.fromEntries(answeredAttributes) },
+  }
   if (!answer.content || type === 'codeBlock') return node
-  const join = isLine ? joinLine : joinBlocks
-  return { ...node, content: join(original.content ?? [], shown.content ?? [], answer.content, left) }
+  const mergeContent = areBothProse ? mergeInlineNodes : mergeBlocks
+  return { ...node, content: mergeContent(original.content ?? [], sent.content ?? [], answer.content, omitted) }
 }
 
 const isProse = ({ type }: RichTextNode) => type === 'paragraph' || type === 'heading'
 
-function sharedAttributes({ attrs = {} }: RichTextNode, type: string): { [k: string]: unknown } {
-  const known = nodeKindOf(type)?.attributes ?? {}
-  return Object.fromEntries(Object.entries(attrs).filter(([name]) => name in known))
+function getSupportedAttributes({ attrs = {} }: RichTextNode, type: string): { [k: string]: unknown } {
+  const supported = nodeKindOf(type)?.attributes ?? {}
+  return Object.fromEntries(Object.entries(attrs).filter(([name]) => name in supported))
 }
 
 type Pair<T> = readonly [before: T | undefined, after: T | undefined]
 
 /** Pairs equal blocks, and between them the most similar ones. */
 function pairBlocks(before: Nodes, after: Nodes): Pair<RichTextNode>[] {
-  const sayings = new Map([...before, ...after].map((node) => [node, `${node.type} ${wordsOf(node)}`]))
-  const isSame = (one: RichTextNode, other: RichTextNode) => sayings.get(one) === sayings.get(other)
-  return stretches(before, after, isSame).flatMap(({ same, removed, added }): Pair<RichTextNode>[] => {
+  const textKeys = new Map([...before, ...after].map((node) => [node, `${node.type} ${getNormalizedText(node)}`]))
+  const isSame = (one: RichTextNode, other: RichTextNode) => textKeys.get(one) === textKeys.get(other)
+  return diffRanges(before, after, isSame).flatMap(({ same, removed, added }): Pair<RichTextNode>[] => {
     if (same) return same
     const pairs: Pair<RichTextNode>[] = []
-    const left = [...removed]
+    const remaining = [...removed]
     for (const [at, node] of added.entries()) {
-      const isEven = left.length === added.length - at
-      const likeness = left.map((old) => alike(old, node))
-      const closest = isEven ? 0 : likeness.indexOf(Math.max(...likeness))
-      const isPair = closest >= 0 && (isEven || (likeness[closest] ?? 0) > 0.3)
-      const taken = isPair ? left.splice(0, closest + 1) : []
+      const isOneToOne = remaining.length === added.length - at
+      const similarities = remaining.map((old) => getSimilarity(old, node))
+      const closest = isOneToOne ? 0 : similarities.indexOf(Math.max(...similarities))
+      const isPair = closest >= 0 && (isOneToOne || (similarities[closest] ?? 0) > 0.3)
+      const taken = isPair ? remaining.splice(0, closest + 1) : []
       const counterpart = taken.pop()
       pairs.push(...taken.map((old) => [old, undefined] as const), [counterpart, node])
     }
-    return [...pairs, ...left.map((old) => [old, undefined] as const)]
+    return [...pairs, ...remaining.map((old) => [old, undefined] as const)]
   })
 }
 
 /** The share of common words of two blocks, from 0 to 1. */
-function alike(one: RichTextNode, other: RichTextNode): number {
+function getSimilarity(one: RichTextNode, other: RichTextNode): number {
   const [words, others] = [one, other].map(
     (node) =>
       new Set(
-        wordsOf(node)
+        getNormalizedText(node)
           .match(wordPattern)
           ?.filter((word) => word.trim()),
       ),
@@ -140,40 +147,40 @@ function alike(one: RichTextNode, other: RichTextNode): number {
 }
 
 /** The text of a node with normalized whitespace, which Markdown may change. */
-function wordsOf({ type, text, attrs, content }: RichTextNode): string {
+function getNormalizedText({ type, text, attrs, content }: RichTextNode): string {
   const own = text ?? (type === 'hardBreak' ? '' : leafText(type, attrs))
-  return own.replace(/\s+/g, ' ').trim() + (content ?? []).map(wordsOf).join('')
+  return own.replace(/\s+/g, ' ').trim() + (content ?? []).map(getNormalizedText).join('')
 }
 
-interface Stretch<T> {
+interface DiffRange<T> {
   /** Equal elements. Without it, `removed` was replaced by `added`. */
   same?: (readonly [T, T])[]
   removed: T[]
   added: T[]
 }
 
-function stretches<T>(
+function diffRanges<T>(
   before: readonly T[],
   after: readonly T[],
   comparator: (one: T, other: T) => boolean,
-): Stretch<T>[] {
-  const found: Stretch<T>[] = []
-  let [at, next] = [0, 0]
+): DiffRange<T>[] {
+  const ranges: DiffRange<T>[] = []
+  let [beforeIndex, afterIndex] = [0, 0]
   for (const { added, removed, value } of diffArrays([...before], [...after], { comparator })) {
     const { length } = value
     if (!added && !removed) {
-      const same = value.map((_, index) => [before[at + index], after[next + index]] as [T, T])
-      found.push({ same, removed: [], added: [] })
+      const same = value.map((_, index) => [before[beforeIndex + index], after[afterIndex + index]] as [T, T])
+      ranges.push({ same, removed: [], added: [] })
     } else {
-      if (found.length === 0 || found.at(-1)?.same) found.push({ removed: [], added: [] })
-      const open = found.at(-1) as Stretch<T>
-      if (added) open.added.push(...after.slice(next, next + length))
-      else open.removed.push(...before.slice(at, at + length))
+      if (ranges.length === 0 || ranges.at(-1)?.same) ranges.push({ removed: [], added: [] })
+      const current = ranges.at(-1) as DiffRange<T>
+      if (added) current.added.push(...after.slice(afterIndex, afterIndex + length))
+      else current.removed.push(...before.slice(beforeIndex, beforeIndex + length))
     }
-    if (!added) at += length
-    if (!removed) next += length
+    if (!added) beforeIndex += length
+    if (!removed) afterIndex += length
   }
-  return found
+  return ranges
 }
 
 /** A word, whitespace or an inline object. Parts of a word may have different formatting. */
@@ -182,20 +189,20 @@ interface Word {
   parts: RichTextNode[]
 }
 
-const joinLine: Join = (original, shown, answer, left) => {
-  const [words, old, next] = [original, shown, answer].map(wordsIn) as [Word[], Word[], Word[]]
+const mergeInlineNodes: MergeNodes = (original, sent, answer, omitted) => {
+  const [words, old, next] = [original, sent, answer].map(splitWords) as [Word[], Word[], Word[]]
   const isSame = (one: Word, other: Word) => one.key === other.key
   const originals = new Map<Word | undefined, Word>()
   /** Whitespace lost in Markdown, by the preceding word. */
-  const unseen = new Map<Word | undefined, Word[]>()
+  const lostInMarkdown = new Map<Word | undefined, Word[]>()
   let before: Word | undefined
-  for (const { same, removed, added } of stretches(words, old, isSame)) {
+  for (const { same, removed, added } of diffRanges(words, old, isSame)) {
     for (const [word, counterpart] of same ?? []) {
       originals.set(counterpart, word)
       before = counterpart
     }
     if (added.some(({ key }) => key !== ' ') || removed.some(({ key }) => key !== ' ')) return [...answer]
-    if (removed.length > 0) unseen.set(before, removed)
+    if (removed.length > 0) lostInMarkdown.set(before, removed)
   }
 
   const links = new Map(
@@ -204,44 +211,46 @@ const joinLine: Join = (original, shown, answer, left) => {
     ),
   )
 
-  function withKnownLinks(marks: readonly RichTextMark[] = []): RichTextMark[] {
+  function restoreLinkAttributes(marks: readonly RichTextMark[] = []): RichTextMark[] {
     return marks.map((mark) => (mark.type === 'link' ? (links.get(mark.attrs?.href) ?? mark) : mark))
   }
 
-  function unspoken(word: Word | undefined): RichTextMark[][] | undefined {
-    return word?.parts.map(({ marks = [] }) => marks.filter((mark) => !isSpoken(mark)))
+  function getUnsupportedMarks(word: Word | undefined): RichTextMark[][] | undefined {
+    return word?.parts.map(({ marks = [] }) => marks.filter((mark) => !isMarkdownMark(mark)))
   }
 
-  function dressed(word: Word, marks: readonly RichTextMark[]) {
+  function addMarks(word: Word, marks: readonly RichTextMark[]) {
     return word.parts.map((part) => {
-      const own = withKnownLinks(part.marks)
+      const own = restoreLinkAttributes(part.marks)
       return { ...part, marks: [...own, ...marks.filter(({ type }) => own.every((mark) => mark.type !== type))] }
     })
   }
 
-  const parts = (unseen.get(undefined) ?? []).flatMap(({ parts }) => parts)
+  const parts = (lostInMarkdown.get(undefined) ?? []).flatMap(({ parts }) => parts)
   let last: Word | undefined
-  const changed = stretches(old, next, isSame)
+  const changed = diffRanges(old, next, isSame)
   for (const [at, { same, removed, added }] of changed.entries()) {
     for (const [word, counterpart] of same ?? []) {
       last = originals.get(word)
-      const isUntouched = isSameJson(word.parts.map(lookOf), counterpart.parts.map(lookOf))
-      parts.push(...(last && isUntouched ? last.parts : dressed(counterpart, sharedMarks(unspoken(last) ?? []))))
-      parts.push(...(unseen.get(word) ?? []).flatMap(({ parts }) => parts))
+      const isUntouched = isSameJson(word.parts.map(getMarkdownFormat), counterpart.parts.map(getMarkdownFormat))
+      parts.push(
+        ...(last && isUntouched ? last.parts : addMarks(counterpart, sharedMarks(getUnsupportedMarks(last) ?? []))),
+      )
+      parts.push(...(lostInMarkdown.get(word) ?? []).flatMap(({ parts }) => parts))
     }
-    parts.push(...removed.filter(({ key }) => left.has(key)).flatMap(({ parts }) => parts))
+    parts.push(...removed.filter(({ key }) => omitted.has(key)).flatMap(({ parts }) => parts))
     if (added.length === 0) continue
     // New words get the formatting of the replaced words, or otherwise that common to both neighbors.
     const replaced = removed.filter(({ key }) => key !== ' ').map((word) => originals.get(word))
-    const models = replaced.length > 0 ? replaced : [last, originals.get(changed[at + 1]?.same?.[0]?.[0])]
-    const marks = sharedMarks(models.flatMap((word) => unspoken(word) ?? [[]]))
-    parts.push(...added.flatMap((word) => dressed(word, marks)))
-    parts.push(...removed.flatMap((word) => unseen.get(word) ?? []).flatMap(({ parts }) => parts))
+    const formatSources = replaced.length > 0 ? replaced : [last, originals.get(changed[at + 1]?.same?.[0]?.[0])]
+    const marks = sharedMarks(formatSources.flatMap((word) => getUnsupportedMarks(word) ?? [[]]))
+    parts.push(...added.flatMap((word) => addMarks(word, marks)))
+    parts.push(...removed.flatMap((word) => lostInMarkdown.get(word) ?? []).flatMap(({ parts }) => parts))
   }
-  return joinParts(parts)
+  return joinEqualText(parts)
 }
 
-function lookOf({ text, marks = [] }: RichTextNode): (string | unknown[][] | undefined)[] {
+function getMarkdownFormat({ text, marks = [] }: RichTextNode): (string | unknown[][] | undefined)[] {
   return [text?.replace(/\s+/g, ' '), marks.map(({ type, attrs }) => [type, attrs?.href])]
 }
 
@@ -249,32 +258,35 @@ function sharedMarks([first = [], ...others]: readonly (readonly RichTextMark[])
   return first.filter((mark) => others.every((marks) => marks.some((other) => isSameJson(mark, other))))
 }
 
-function wordsIn(nodes: Nodes): Word[] {
+function splitWords(nodes: Nodes): Word[] {
   const isText = ({ type }: RichTextNode) => type === 'text'
   const text = nodes.map((node) => (isText(node) ? node.text : '\ufffc')).join('')
   const words: Word[] = []
   let [index, offset] = [0, 0]
   for (const [word] of text.matchAll(wordPattern)) {
     const parts: RichTextNode[] = []
-    for (let left = word.length; left > 0; ) {
+    for (let remainingLength = word.length; remainingLength > 0; ) {
       const node = nodes[index] as RichTextNode
       const length = isText(node) ? (node.text ?? '').length : 1
-      const taken = Math.min(left, length - offset)
+      const taken = Math.min(remainingLength, length - offset)
       parts.push(isText(node) ? { ...node, text: (node.text ?? '').slice(offset, offset + taken) } : node)
-      left -= taken
+      remainingLength -= taken
       offset += taken
       if (offset < length) continue
       index += 1
       offset = 0
     }
     const [first] = parts
-    const isThing = first !== undefined && !isText(first)
-    words.push({ key: isThing ? `${first.type} ${leafText(first.type, first.attrs)}` : word.trim() || ' ', parts })
+    const isInlineObject = first !== undefined && !isText(first)
+    words.push({
+      key: isInlineObject ? `${first.type} ${leafText(first.type, first.attrs)}` : word.trim() || ' ',
+      parts,
+    })
   }
   return words
 }
 
-function joinParts(parts: Nodes): RichTextNode[] {
+function joinEqualText(parts: Nodes): RichTextNode[] {
   const joined: RichTextNode[] = []
   for (const part of parts) {
     const last = joined.at(-1)

@@ -37,8 +37,8 @@ const find = (document: Node, word: string) => {
 }
 
 function replace(document: Node, from: number, to: number, change: (text: string) => string): Node {
-  const { selectedText, contentOf } = readNoteForAssistant(document, from, to)
-  const slice = contentOf(change(selectedText), 'instead') as Slice
+  const { selectedText, toSlice } = readNoteForAssistant(document, from, to)
+  const slice = toSlice(change(selectedText), 'instead') as Slice
   const { doc } = new Transform(document).replaceRange(from, to, slice)
   doc.check()
   return doc
@@ -187,9 +187,9 @@ it('handles omitted and rephrased content', () => {
 
 it('repeats images and other objects in an answer inserted after the text', () => {
   const document = documentOf(p(text('One '), picture), node('video', { src: 'https://a.b/c.mp4' }))
-  const { selectedText, contentOf, readable } = readNoteForAssistant(document, 0, document.content.size)
+  const { selectedText, toSlice, readable } = readNoteForAssistant(document, 0, document.content.size)
   expect(readable(selectedText)).toBe('One [Picture]\n\n[Video]')
-  const slice = contentOf(`${selectedText}\n\n**more**`, 'behind') as Slice
+  const slice = toSlice(`${selectedText}\n\n**more**`, 'behind') as Slice
   const { doc } = new Transform(document).replaceRange(document.content.size, document.content.size, slice)
   const names: string[] = []
   doc.descendants(({ type, isText }) => void (isText || names.push(type.name)))

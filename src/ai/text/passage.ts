@@ -12,47 +12,47 @@ import type { AssistSource } from './assistContext'
 import { mergeAnswer, placeholderPattern, stripNonMarkdown } from './mergeAnswer'
 import '../texts'
 
-interface ReadNote extends AssistSource {
+interface NoteForAssistant extends AssistSource {
   /** `false` if the selection contains a part of a table, which can't be replaced by text. */
   isReplaceable: boolean
   /** Replaces placeholders with readable names. */
   readable(text: string): string
   /** Converts an answer to rich text, or returns `undefined` if it is inserted as plain text. */
-  contentOf(answer: string, place: 'instead' | 'behind'): Slice | undefined
+  toSlice(answer: string, mode: 'instead' | 'behind'): Slice | undefined
 }
 
 const readable = new Set(['text', 'hardBreak', 'horizontalRule', 'mathInline', 'mathBlock'])
 
 /** Reads the selection, or the whole note without one. Code is treated as plain text, not as Markdown. */
-export function readNoteForAssistant(document: Node, from: number, to: number): ReadNote {
-  const textBefore = () => takePassage(document, 0, from).text
+export function readNoteForAssistant(document: Node, from: number, to: number): NoteForAssistant {
+  const textBefore = () => readPassage(document, 0, from).text
   const $from = document.resolve(from)
   const isCode = !!$from.parent.type.spec.code && $from.sameParent(document.resolve(to))
   if (isCode && from < to) {
     const selectedText = document.textBetween(from, to, '\n')
-    const asItStands = (text: string) => text
+    const identity = (text: string) => text
     return {
       selectedText,
       fullText: '',
       textBefore,
       isReplaceable: true,
-      readable: asItStands,
-      contentOf: () => undefined,
+      readable: identity,
+      toSlice: () => undefined,
     }
   }
-  const selected = from < to ? takePassage(document, from, to) : undefined
-  const hasWords = selected?.text.replace(placeholderPattern, '').trim()
-  const passage = selected && hasWords ? selected : takePassage(document, 0, document.content.size)
+  const selected = from < to ? readPassage(document, from, to) : undefined
+  const hasSelectedText = selected?.text.replace(placeholderPattern, '').trim()
+  const passage = selected && hasSelectedText ? selected : readPassage(document, 0, document.content.size)
   return {
-    selectedText: hasWords ? passage.text : '',
+    selectedText: hasSelectedText ? passage.text : '',
     fullText: passage.text,
     textBefore,
-    isReplaceable: passage.isWhole,
-    readable: (text) => text.replace(placeholderPattern, (mark) => nameOf(passage.kept.get(mark))),
-    contentOf(answer, place) {
+    isReplaceable: passage.hasWholeTables,
+    readable: (text) => text.replace(placeholderPattern, (mark) => getNodeLabel(passage.nodesByPlaceholder.get(mark))),
+    toSlice(answer, mode) {
       if (isCode) return undefined
       try {
-        return readAnswer(document.type.schema, passage, answer, place)
+        return readAnswer(document.type.schema, passage, answer, mode)
       } catch (error) {
         console.error('[ai] the answer does not fit into the note:', error)
         return undefined
@@ -61,7 +61,7 @@ export function readNoteForAssistant(document: Node, from: number, to: number): 
   }
 }
 
-function nameOf({ type, text }: RichTextNode = { type: '' }): string {
+function getNodeLabel({ type, text }: RichTextNode = { type: '' }): string {
   const key = `aiPassage.${type}`
   return text ?? (hasText(key) ? t(key) : '[…]')
 }
@@ -70,14 +70,14 @@ interface Passage {
   /** The Markdown for the model, with placeholders such as ⟦1⟧ for unsupported content. */
   text: string
   /** The depth at which the first and the last block are cut. */
-  open: readonly [start: number, end: number]
+  openDepths: readonly [start: number, end: number]
   /** `false` if it contains a part of a table. */
-  isWhole: boolean
+  hasWholeTables: boolean
   original: RichTextDocument
-  kept: ReadonlyMap<string, RichTextNode>
+  nodesByPlaceholder: ReadonlyMap<string, RichTextNode>
 }
 
-function takePassage(document: Node, from: number, to: number): Passage {
+function readPassage(document: Node, from: number, to: number): Passage {
   const [$from, $to] = [document.resolve(from), document.resolve(to)]
   const { paragraph } = document.type.schema.nodes
   // Text within a single cell isn't treated as a table.
@@ -88,81 +88,86 @@ function takePassage(document: Node, from: number, to: number): Passage {
     .node(depth)
     .cut(from - start, to - start)
     .toJSON() as RichTextNode
-  const { original, kept } = withMarks({ type: 'doc', content }, document.textContent)
-  const isWhole = [$from, $to].every((end) => {
+  const { original, nodesByPlaceholder } = insertPlaceholders({ type: 'doc', content }, document.textContent)
+  const hasWholeTables = [$from, $to].every((end) => {
     for (let at = depth + 1; at <= end.depth; at += 1) if (end.node(at).type.name === 'table') return false
     return true
   })
   return {
-    text: isWhole ? markdownOf(original) : document.textBetween(from, to, '\n', ' '),
-    open: [$from.depth - depth, $to.depth - depth],
-    isWhole,
+    text: hasWholeTables ? toMarkdown(original) : document.textBetween(from, to, '\n', ' '),
+    openDepths: [$from.depth - depth, $to.depth - depth],
+    hasWholeTables,
     original,
-    kept,
+    nodesByPlaceholder,
   }
 }
 
-function markdownOf(document: RichTextDocument): string {
+function toMarkdown(document: RichTextDocument): string {
   const markdown = tiptapJsonToMarkdown(freezeLinkTitles(stripNonMarkdown(document)))
   // Models reduce several spaces to one, which must not count as a change.
   return stripBlockMarkerTokens(markdown.replace(/\u00a0+ /g, ' ')).trim()
 }
 
-function withMarks(
+function insertPlaceholders(
   document: RichTextDocument,
   text: string,
-): { original: RichTextDocument; kept: Map<string, RichTextNode> } {
-  const kept: Map<string, RichTextNode> = new Map()
+): { original: RichTextDocument; nodesByPlaceholder: Map<string, RichTextNode> } {
+  const nodesByPlaceholder: Map<string, RichTextNode> = new Map()
   let count = 0
 
-  function keep(node: RichTextNode): RichTextNode {
-    let mark: string
-    do mark = `⟦${++count}⟧`
-    while (text.includes(mark))
-    kept.set(mark, node)
-    return { type: 'text', text: mark }
+  function replaceWithPlaceholder(node: RichTextNode): RichTextNode {
+    let placeholder: string
+    do placeholder = `⟦${++count}⟧`
+    while (text.includes(placeholder))
+    nodesByPlaceholder.set(placeholder, node)
+    return { type: 'text', text: placeholder }
   }
 
   function walk(node: RichTextNode): RichTextNode {
-    const isLine = nodeKindOf(node.type)?.holds === 'text'
+    const isTextBlock = nodeKindOf(node.type)?.holds === 'text'
     const content = node.content?.map((child) => {
       if (isReadable(child)) return walk(child)
-      return isLine ? keep(child) : { type: 'paragraph', content: [keep(child)] }
+      return isTextBlock
+        ? replaceWithPlaceholder(child)
+        : { type: 'paragraph', content: [replaceWithPlaceholder(child)] }
     })
     return content ? { ...node, content } : node
   }
 
-  return { original: walk(document) as RichTextDocument, kept }
+  return { original: walk(document) as RichTextDocument, nodesByPlaceholder }
 }
 
 function isReadable(node: RichTextNode): boolean {
-  if (node.marks?.some(({ type, attrs }) => type === 'link' && isFile(attrs?.href))) return false
-  if (node.type === 'table') return isEven(node) && !/^\s*</.test(markdownOf({ type: 'doc', content: [node] }))
+  if (node.marks?.some(({ type, attrs }) => type === 'link' && isAttachmentUrl(attrs?.href))) return false
+  if (node.type === 'table')
+    return hasNoMergedCells(node) && !/^\s*</.test(toMarkdown({ type: 'doc', content: [node] }))
   return readable.has(node.type) || (nodeKindOf(node.type)?.holds ?? 'nothing') !== 'nothing'
 }
 
 /** Whether a table has no merged cells. */
-function isEven({ content = [] }: RichTextNode): boolean {
+function hasNoMergedCells({ content = [] }: RichTextNode): boolean {
   return content.every(({ content }) =>
     content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1),
   )
 }
 
-const isFile = (href: unknown) => typeof href === 'string' && href.includes('/api/attachments/')
+const isAttachmentUrl = (href: unknown) => typeof href === 'string' && href.includes('/api/attachments/')
 
 /**
- * Converts the answer to content that replaces the original (`instead`) or is inserted after it (`behind`). A replacement only
+ * Converts the answer to content that replaces the original (`instead`) or is inserted after it (`blocksAfter`). A replacement only
  * changes what the model has changed.
  */
-function readAnswer(schema: Schema, passage: Passage, answer: string, place: 'instead' | 'behind'): Slice {
-  const read = readMarkdown(answer, schema)
-  const isInstead = place === 'instead'
-  const answered = isInstead ? mergeAnswer(passage.original, readMarkdown(passage.text, schema), read) : read
-  const joined = restoreAutoTitles(answered, passage.original)
-  const content = putBack(joined.content ?? [], passage.kept, isInstead)
+function readAnswer(schema: Schema, passage: Passage, answer: string, mode: 'instead' | 'behind'): Slice {
+  const parsedAnswer = readMarkdown(answer, schema)
+  const isReplacement = mode === 'instead'
+  const merged = isReplacement
+    ? mergeAnswer(passage.original, readMarkdown(passage.text, schema), parsedAnswer)
+    : parsedAnswer
+  const withAutoTitles = restoreAutoTitles(merged, passage.original)
+  const content = restorePlaceholders(withAutoTitles.content ?? [], passage.nodesByPlaceholder, isReplacement)
   const fragment = Fragment.from(content.map((node) => schema.nodeFromJSON(node)))
   const { openStart, openEnd } = Slice.maxOpen(fragment, false)
-  const [start, end] = isInstead ? passage.open : [openStart, openEnd]
+  const [start, end] = isReplacement ? passage.openDepths : [openStart, openEnd]
   return new Slice(fragment, Math.min(openStart, start), Math.min(openEnd, end))
 }
 
@@ -171,12 +176,16 @@ function readMarkdown(markdown: string, schema: Schema): RichTextDocument {
 }
 
 /** Replaces placeholders by their content. Content omitted by the model is added at the end. */
-function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], keepsAll: boolean): RichTextNode[] {
-  const waiting = new Map(kept)
+function restorePlaceholders(
+  blocks: readonly RichTextNode[],
+  nodesByPlaceholder: Passage['nodesByPlaceholder'],
+  restoresOmitted: boolean,
+): RichTextNode[] {
+  const unusedNodes = new Map(nodesByPlaceholder)
 
-  function take(mark: string): RichTextNode | undefined {
-    const node = waiting.get(mark)
-    waiting.delete(mark)
+  function takeNode(mark: string): RichTextNode | undefined {
+    const node = unusedNodes.get(mark)
+    unusedNodes.delete(mark)
     return node
   }
 
@@ -184,35 +193,37 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], keepsAl
     return type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
   }
 
-  function line(node: RichTextNode): RichTextNode[] {
-    const behind: RichTextNode[] = []
+  function restoreInTextBlock(node: RichTextNode): RichTextNode[] {
+    const blocksAfter: RichTextNode[] = []
     const content = (node.content ?? []).flatMap((child) => {
       const marks = child.text?.match(placeholderPattern)
       if (!marks) return [child]
       return (child.text ?? '').split(/(⟦\d+⟧)/).flatMap((text): RichTextNode[] => {
         if (!text) return []
-        if (!kept.has(text)) return [{ ...child, text }]
-        const node = take(text)
-        if (node && !isInline(node)) behind.push(node)
+        if (!nodesByPlaceholder.has(text)) return [{ ...child, text }]
+        const node = takeNode(text)
+        if (node && !isInline(node)) blocksAfter.push(node)
         return node && isInline(node) ? [node] : []
       })
     })
-    const isLeft = content.some(({ type, text }) => type !== 'text' || text?.trim())
-    return isLeft || behind.length === 0 ? [{ ...node, content }, ...behind] : behind
+    const hasContent = content.some(({ type, text }) => type !== 'text' || text?.trim())
+    return hasContent || blocksAfter.length === 0 ? [{ ...node, content }, ...blocksAfter] : blocksAfter
   }
 
   function walk(node: RichTextNode): RichTextNode[] {
     if (node.type === 'codeBlock' || !node.content) return [node]
-    return nodeKindOf(node.type)?.holds === 'text' ? line(node) : [{ ...node, content: node.content.flatMap(walk) }]
+    return nodeKindOf(node.type)?.holds === 'text'
+      ? restoreInTextBlock(node)
+      : [{ ...node, content: node.content.flatMap(walk) }]
   }
 
   const content = blocks.flatMap(walk)
-  if (!keepsAll) return content
-  const left = [...waiting.values()]
-  const things = left.filter(isInline)
+  if (!restoresOmitted) return content
+  const omittedNodes = [...unusedNodes.values()]
+  const inlineNodes = omittedNodes.filter(isInline)
   return [
     ...content,
-    ...left.filter((node) => !isInline(node)),
-    ...(things.length > 0 ? [{ type: 'paragraph', content: things }] : []),
+    ...omittedNodes.filter((node) => !isInline(node)),
+    ...(inlineNodes.length > 0 ? [{ type: 'paragraph', content: inlineNodes }] : []),
   ]
 }

@@ -93,11 +93,11 @@ export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPla
   if (!input) return direct('')
   if (action === 'title' || action === 'tags') {
     const digest = buildTitleTagDigest(title, content, budget)
-    return fits ? direct(digest) : shortened(digest, 'trimmed', 'digested')
+    return fits ? direct(digest) : createShortenedPlan(digest, 'trimmed', 'digested')
   }
   if (action === 'ask' && question) {
     const passages = pickRelevantParagraphs(content, question, budget)
-    return fits ? direct(passages) : shortened(passages, 'rag', 'related')
+    return fits ? direct(passages) : createShortenedPlan(passages, 'rag', 'related')
   }
   if (fits) return direct(input)
   if (action === 'summarize') {
@@ -113,12 +113,12 @@ export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPla
   const beginning = truncateToTokenBudget(input, budget)
   if (!selection && wholeTextActions.has(action)) {
     const chunks = chunkText(input, { maxTokensPerChunk: budget })
-    return { ...shortened(beginning, 'chunked', 'selectFirst'), chunks }
+    return { ...createShortenedPlan(beginning, 'chunked', 'selectFirst'), chunks }
   }
-  return shortened(beginning, 'trimmed', 'beginning')
+  return createShortenedPlan(beginning, 'trimmed', 'beginning')
 }
 
-function shortened(
+function createShortenedPlan(
   promptText: string,
   strategy: AssistPromptPlan['strategy'],
   notice: TextIn<'aiPrompts'>,
@@ -130,12 +130,12 @@ function shortened(
 function buildTitleTagDigest(title: string | undefined, text: string, budget: number): string {
   const content = normalizeWhitespace(text)
   const opening = takeLeadingParagraphs(content, Math.floor(budget / 2))
-  const asList = (items: readonly string[]) => items.map((item) => `- ${item}`).join('\n')
+  const formatList = (items: readonly string[]) => items.map((item) => `- ${item}`).join('\n')
   const sections = [
     ['当前标题：', title ?? ''],
     ['首段/开头：\n', opening],
-    ['主要小标题：\n', asList(extractMarkdownHeadings(content))],
-    ['列表/要点样例：\n', asList(extractMarkdownListItems(content))],
+    ['主要小标题：\n', formatList(extractMarkdownHeadings(content))],
+    ['列表/要点样例：\n', formatList(extractMarkdownListItems(content))],
     ['关键词：', topKeywords(content).join('、')],
   ] as const
   const digest = sections.flatMap(([label, value]) => (value ? label + value : [])).join('\n\n')
@@ -190,29 +190,29 @@ export function chunkText(
   const content = normalizeWhitespace(text)
   const sections = preserveMarkdownStructure ? content.split(/^(?=#{1,3}\s)/m) : [content]
   const chunks: TextChunk[] = []
-  let collected: string[] = []
-  let sum = 0
-  function close(): void {
-    const joined = collected.join('\n\n').trim()
+  let paragraphs: string[] = []
+  let tokenCount = 0
+  function finishChunk(): void {
+    const joined = paragraphs.join('\n\n').trim()
     if (joined) chunks.push({ index: chunks.length, text: joined, tokens: estimateTokens(joined) })
-    collected = []
-    sum = 0
+    paragraphs = []
+    tokenCount = 0
   }
   for (const piece of sections.flatMap(splitParagraphs)) {
     let rest = piece
     let tokens = estimateTokens(rest)
-    if (sum + tokens > maxTokensPerChunk) close()
+    if (tokenCount + tokens > maxTokensPerChunk) finishChunk()
     while (tokens > maxTokensPerChunk) {
       const part = truncateToTokenBudget(rest, maxTokensPerChunk)
-      collected = [part]
-      close()
+      paragraphs = [part]
+      finishChunk()
       rest = rest.slice(part.length).trim()
       tokens = estimateTokens(rest)
     }
     if (!rest) continue
-    collected.push(rest)
-    sum += tokens
+    paragraphs.push(rest)
+    tokenCount += tokens
   }
-  close()
+  finishChunk()
   return chunks
 }

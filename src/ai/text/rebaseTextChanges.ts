@@ -14,31 +14,32 @@ export interface ChangeRange {
  * original text.
  */
 export function areChangesIndependent(
-  answered: readonly ChangeRange[],
-  later: readonly ChangeRange[],
+  answerChanges: readonly ChangeRange[],
+  laterChanges: readonly ChangeRange[],
   hasWords: (from: number, to: number) => boolean,
 ): boolean {
-  const wholes: ChangeRange[] = []
-  for (const { from, to } of [...answered].sort((a, b) => a.from - b.from)) {
-    const last = wholes.at(-1)
+  const groups: ChangeRange[] = []
+  for (const { from, to } of [...answerChanges].sort((a, b) => a.from - b.from)) {
+    const last = groups.at(-1)
     if (last && (from <= last.to || !hasWords(last.to, from))) last.to = Math.max(last.to, to)
-    else wholes.push({ from, to })
+    else groups.push({ from, to })
   }
-  return wholes.every((whole) => later.every((change) => !meet(whole, change)))
+  return groups.every((group) => laterChanges.every((change) => !overlap(group, change)))
 }
 
-function meet(one: ChangeRange, other: ChangeRange): boolean {
+function overlap(one: ChangeRange, other: ChangeRange): boolean {
   return (one.from < other.to && other.from < one.to) || (one.from === other.from && one.to === other.to)
 }
 
 /** Converts an answer to changes of the current text. Returns `null` if others have changed the same words. */
-export function rebaseTextChanges(asked: string, answer: string, now: string): TextChange[] | null {
-  const later = wordChanges(asked, now)
-  const answered = wordChanges(asked, answer)
-  if (!areChangesIndependent(answered, later, (from, to) => /[\p{L}\p{N}]/u.test(asked.slice(from, to)))) return null
-  return answered.map(({ from, to, insert }) => {
-    const before = later.filter((change) => change.to <= from)
-    const grown = before.reduce((sum, change) => sum + change.insert.length - (change.to - change.from), 0)
-    return { from: from + grown, to: to + grown, insert }
+export function rebaseTextChanges(original: string, answer: string, current: string): TextChange[] | null {
+  const laterChanges = wordChanges(original, current)
+  const answerChanges = wordChanges(original, answer)
+  if (!areChangesIndependent(answerChanges, laterChanges, (from, to) => /[\p{L}\p{N}]/u.test(original.slice(from, to))))
+    return null
+  return answerChanges.map(({ from, to, insert }) => {
+    const before = laterChanges.filter((change) => change.to <= from)
+    const shift = before.reduce((sum, change) => sum + change.insert.length - (change.to - change.from), 0)
+    return { from: from + shift, to: to + shift, insert }
   })
 }

@@ -2,10 +2,10 @@ import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, parseTitle, removeReasoningBlocks, stripReasoning } from './answers'
 import { selectAssistContext } from './assistContext'
-import { formatForInsertion, formatForReplacement, hasPlaceInRow, spaceBetween } from './blanks'
-import { withPicturesOf } from './keptPictures'
+import { fitsIntoTableRow, formatForInsertion, formatForReplacement, getSpaceBetween } from './insertionFormat'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
 import { rebaseTextChanges } from './rebaseTextChanges'
+import { restoreMissingPictures } from './restoreMissingPictures'
 import { estimateTokens, truncateToTokenBudget } from './tokens'
 
 describe('answers of a model', () => {
@@ -92,15 +92,15 @@ it('without a selection, "continue" uses the text before the caret, and other ac
   const lines = Array.from({ length: 900 }, (_, index) => `line ${index} of a note`)
   const writing = { selectedText: '', fullText: lines.join('\n'), textBefore: () => lines.slice(0, 800).join('\n') }
   const before = selectAssistContext('continue', writing, 300)
-  expect(before).toMatchObject({ of: 'before', isWhole: false })
+  expect(before).toMatchObject({ source: 'before', isComplete: false })
   expect(before.text).toMatch(/^line \d+ of a note\n[\s\S]*line 799 of a note$/)
-  expect(selectAssistContext('continue', { ...writing, textBefore: () => '\n' }, 300)).toMatchObject({ of: 'note' })
+  expect(selectAssistContext('continue', { ...writing, textBefore: () => '\n' }, 300)).toMatchObject({ source: 'note' })
   const note = selectAssistContext('explain', writing, 300)
-  expect(note).toMatchObject({ of: 'note', isWhole: false, text: expect.stringMatching(/^line 0 /) })
+  expect(note).toMatchObject({ source: 'note', isComplete: false, text: expect.stringMatching(/^line 0 /) })
   expect(selectAssistContext('polish', { ...writing, selectedText: '  a\n' }, 300)).toEqual({
-    of: 'selection',
+    source: 'selection',
     text: '  a\n',
-    isWhole: true,
+    isComplete: true,
   })
 })
 
@@ -128,7 +128,7 @@ it.each([
   ['下雨了。', '后来', ''],
   ['下雨了', 'then', ''],
 ])('parts "%s" and "%s" as a writer would', (before, after, blank) => {
-  expect(spaceBetween(before, after)).toBe(blank)
+  expect(getSpaceBetween(before, after)).toBe(blank)
 })
 
 it.each([
@@ -200,13 +200,13 @@ it.each([
   ['a ', '- one\n- two', '', true],
   ['|x| is ', 'one', '', true],
 ])('a table row "%s" has a place for %j: %s %s', (before, answer, after, hasPlace) => {
-  expect(hasPlaceInRow(before, answer, after)).toBe(hasPlace)
+  expect(fitsIntoTableRow(before, answer, after)).toBe(hasPlace)
 })
 
 it('adds images missing in an answer above it', () => {
   const asked = 'See ![photo 2](/api/attachments/1) and <img src="/api/attachments/2" width="80" />.'
-  expect(withPicturesOf(asked, 'Short.')).toBe(
+  expect(restoreMissingPictures(asked, 'Short.')).toBe(
     '![photo 2](/api/attachments/1)\n\n<img src="/api/attachments/2" width="80" />\n\nShort.',
   )
-  expect(withPicturesOf(asked, asked)).toBe(asked)
+  expect(restoreMissingPictures(asked, asked)).toBe(asked)
 })

@@ -42,18 +42,19 @@ export function takeLeadingParagraphs(text: string, budget: number): string {
   return truncateToTokenBudget(splitParagraphs(normalizeWhitespace(text)).slice(0, 6).join('\n\n'), budget)
 }
 
-export const extractMarkdownHeadings = (text: string, max = 12) => markedLines(text.split('\n'), /^#{1,4}\s+/, max)
+export const extractMarkdownHeadings = (text: string, max = 12) =>
+  getTextAfterMarker(text.split('\n'), /^#{1,4}\s+/, max)
 
 export function extractMarkdownListItems(text: string, max = 10): string[] {
   const lines = text.split('\n').map((line) => line.trim())
-  return markedLines(lines, /^(?:[-*+]|\d+[.)、])\s+/, max)
+  return getTextAfterMarker(lines, /^(?:[-*+]|\d+[.)、])\s+/, max)
 }
 
 /** The text after a mark in each matching line. */
-function markedLines(lines: readonly string[], mark: RegExp, max: number): string[] {
+function getTextAfterMarker(lines: readonly string[], marker: RegExp, max: number): string[] {
   return lines
-    .filter((line) => mark.test(line))
-    .map((line) => line.replace(mark, '').trim())
+    .filter((line) => marker.test(line))
+    .map((line) => line.replace(marker, '').trim())
     .filter(Boolean)
     .slice(0, max)
 }

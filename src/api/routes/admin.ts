@@ -1,23 +1,23 @@
 import { t } from '@/i18n'
 import { callServer } from '../callServer'
-import { changed, type UpdateMergeBase } from '../changed'
 import { saveBlobToDevice } from '../downloadLink'
 import type { SuccessResponse } from '../records'
 import {
-  always,
+  evenIfEmpty,
   getJson,
   getList,
+  ifDefined,
   postEachTime,
   readErrorResponse,
   route,
   sendForm,
   sendJson,
-  whenGiven,
   withQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 import { waitForJob } from '../waitForJob'
-import { packageFilename } from './transfer'
+import { parsePackageFilename } from './transfer'
 
 interface FileCount {
   count: number
@@ -218,7 +218,7 @@ export interface AttachmentHealthReport {
 export const adminRoutes = {
   dataFile: {
     getInfo: () => getJson<DataFileInfo>('/data-file/info'),
-    downloadExport: (sudoToken: string) => downloadWithSudo('/data-file/export', databaseName(), sudoToken),
+    downloadExport: (sudoToken: string) => downloadWithSudo('/data-file/export', databaseFilename(), sudoToken),
     /** Replaces the whole database. The response names the backup that was made before. */
     uploadImport: async (file: File, sudoToken: string) =>
       waitForJob(
@@ -232,7 +232,7 @@ export const adminRoutes = {
         'POST',
         withQuery('/data-file/cleanup-orphans', {
           dryRun: dryRun ? '1' : undefined,
-          graceHours: whenGiven(graceHours),
+          graceHours: ifDefined(graceHours),
         }),
       ),
     vacuum: async () =>
@@ -264,13 +264,13 @@ export const adminRoutes = {
       enabled: boolean,
       intervalHours: number,
       sudoToken: string,
-      more?: Partial<AutoBackupSettings>,
+      otherSettings?: Partial<AutoBackupSettings>,
       base: UpdateMergeBase<AutoBackupSettings> = 'one value',
     ) =>
       sendJson<SuccessResponse & { message?: string }>(
         'POST',
         '/backups/auto',
-        changed({ enabled, intervalHours, ...more }, base),
+        withMergeBase({ enabled, intervalHours, ...otherSettings }, base),
         sudoToken,
       ),
     remove: (filename: string, sudoToken: string) =>
@@ -314,7 +314,7 @@ export const adminRoutes = {
         settings: WebDavSettings,
         base: UpdateMergeBase<WebDavSettings & ConnectionFingerprint>,
         sudoToken: string,
-      ) => sendJson<WebDavConfig>('PUT', '/backups/webdav', changed(settings, base), sudoToken),
+      ) => sendJson<WebDavConfig>('PUT', '/backups/webdav', withMergeBase(settings, base), sudoToken),
       /** Tests the given settings, also before they are saved. */
       test: async (settings: WebDavSettings, sudoToken: string) =>
         waitForJob(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
@@ -332,7 +332,7 @@ export const adminRoutes = {
       settings: SmtpSettingsChange,
       base: UpdateMergeBase<SmtpSettingsChange & ConnectionFingerprint>,
       sudoToken: string,
-    ) => sendJson<SmtpSettings>('PUT', '/email/smtp', changed(settings, base), sudoToken),
+    ) => sendJson<SmtpSettings>('PUT', '/email/smtp', withMergeBase(settings, base), sudoToken),
     testSmtp: async (to: string, sudoToken: string) =>
       waitForJob(
         await sendJson<SuccessResponse & { error?: string; lastResponse?: string }>(
@@ -351,20 +351,26 @@ export const adminRoutes = {
       settings: AttachmentStorageChange,
       base: UpdateMergeBase<AttachmentStorageChange & ConnectionFingerprint>,
       sudoToken: string,
-    ) => sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', changed(settings, base), sudoToken),
+    ) =>
+      sendJson<AttachmentStorageConfig>(
+        'PUT',
+        '/attachments/_storage/config',
+        withMergeBase(settings, base),
+        sudoToken,
+      ),
     /** Restores the setting from the server's environment, or local files. */
     deleteStorageConfig: (sudoToken: string) =>
       sendJson<AttachmentStorageConfig>('DELETE', '/attachments/_storage/config', undefined, sudoToken),
     testStorageConfig: (sudoToken: string) =>
       sendJson<{ ok: boolean; error?: string }>('POST', '/attachments/_storage/test', undefined, sudoToken),
     checkRemoteStorage: (limit = 50) =>
-      getJson<RemoteStorageCheck>(withQuery('/attachments/_storage/remote-check', { limit: always(limit) })),
+      getJson<RemoteStorageCheck>(withQuery('/attachments/_storage/remote-check', { limit: evenIfEmpty(limit) })),
     scanOrphans: (graceHours = 24) =>
-      getJson<OrphanScan>(withQuery('/attachments/_orphans/scan', { graceHours: always(graceHours) })),
+      getJson<OrphanScan>(withQuery('/attachments/_orphans/scan', { graceHours: evenIfEmpty(graceHours) })),
     scanHealth: async (graceHours = 24) =>
       waitForJob(
         await getJson<AttachmentHealthReport>(
-          withQuery('/attachments/_health/report', { graceHours: always(graceHours) }),
+          withQuery('/attachments/_health/report', { graceHours: evenIfEmpty(graceHours) }),
         ),
       ),
     /** Fails with ANOTHER_FILE if the content isn't that of the missing file, unless `force` is set. */
@@ -392,7 +398,7 @@ export const adminRoutes = {
 
 const importFailed = (status: number) => t('api.failed.import', { status })
 
-const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
+const databaseFilename = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
 
 /** Downloads by a request, since a plain link couldn't carry the `sudoToken`. */
 async function downloadWithSudo(
@@ -403,7 +409,7 @@ async function downloadWithSudo(
   const headers = { 'X-Sudo-Token': sudoToken }
   const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
     if (!response.ok) throw await readErrorResponse(response, (status) => t('api.failed.export', { status }))
-    const filename = packageFilename(response.headers.get('content-disposition'), fallback)
+    const filename = parsePackageFilename(response.headers.get('content-disposition'), fallback)
     return { file: await response.blob(), filename }
   })
   await saveBlobToDevice(file, filename)

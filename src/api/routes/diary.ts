@@ -1,10 +1,10 @@
 import { t } from '@/i18n'
 import { registerSignedAttachmentUrls } from '../attachmentAccess'
-import { changed, type UpdateMergeBase } from '../changed'
 import type { NotePermission, SuccessResponse } from '../records'
 import { getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { getCurrentWorkspace } from '../session'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 import { uploadTimeout } from '../upload'
 import { nextWriteStamp } from '../writeStamps'
 import type { DayRange } from './habits'
@@ -62,7 +62,7 @@ export interface DiaryStats {
 
 export const diaryRoutes = {
   postDiary: async (moment: DiaryPostBody, workspaceId = getCurrentWorkspace()) =>
-    registeringMedia(await sendJson<DiaryPost>('POST', withQuery('/diary', workspaceQuery(workspaceId)), moment)),
+    registerMediaUrls(await sendJson<DiaryPost>('POST', withQuery('/diary', workspaceQuery(workspaceId)), moment)),
   getDiaryTimeline: async (
     cursor?: string | null,
     limit?: number,
@@ -70,7 +70,7 @@ export const diaryRoutes = {
     workspaceId = getCurrentWorkspace(),
   ) => {
     const query = { cursor, limit, ...diaryQuery(filters), ...workspaceQuery(workspaceId) }
-    return registeringMedia(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
+    return registerMediaUrls(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
   },
   deleteDiary: (id: string) => sendJson<SuccessResponse>('DELETE', route`/diary/${id}`),
   /** `writer`: id of the form, so that text from an unconfirmed request isn't merged twice. */
@@ -80,11 +80,11 @@ export const diaryRoutes = {
     base: UpdateMergeBase<DiaryPostBody>,
     writer: string,
   ) =>
-    registeringMedia(
+    registerMediaUrls(
       await sendJson<DiaryPost>(
         'PUT',
         route`/diary/${id}`,
-        changed<object>({ ...changes, writer, step: nextWriteStamp() }, base),
+        withMergeBase<object>({ ...changes, writer, step: nextWriteStamp() }, base),
       ),
     ),
   getDiaryStats: (filters: DiaryFilters = {}, workspaceId = getCurrentWorkspace()) => {
@@ -100,7 +100,7 @@ export const diaryRoutes = {
       const path = withQuery('/diary/attachments', workspaceQuery(workspaceId))
       const failure = (status: number) => t('api.failed.picture', { status })
       const options = { failure, timeout: uploadTimeout(file), isStoredLocally: true }
-      return registeringMedia(await sendForm<MomentMedia & WithAccessUrls>(path, [['file', file]], options))
+      return registerMediaUrls(await sendForm<MomentMedia & WithAccessUrls>(path, [['file', file]], options))
     },
     /** Renews the signed URLs of images in restored drafts and long-open pages. */
     refreshAddresses: async (ids: readonly string[]) => {
@@ -125,7 +125,7 @@ function diaryQuery({ mediaType, mood, q, from, to }: DiaryFilters) {
 }
 
 /** Registers the signed URLs of a response. */
-function registeringMedia<T extends WithAccessUrls>(answer: T): T {
+function registerMediaUrls<T extends WithAccessUrls>(answer: T): T {
   registerSignedAttachmentUrls(answer.accessUrls)
   return answer
 }

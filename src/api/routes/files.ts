@@ -1,20 +1,20 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
-import { changed } from '../changed'
 import type { Attachment, Flag, SuccessResponse } from '../records'
 import {
   getJson,
   getJsonWithFolderUnlock,
+  ifDefined,
   readNetworkFirst,
   route,
   sendForm,
   sendJson,
-  whenGiven,
   withQuery,
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { apiServices } from '../services'
+import { withMergeBase } from '../updateBody'
 import { longUploadTimeout } from '../upload'
 
 type AccessUrls = Attachment['accessUrls']
@@ -109,7 +109,7 @@ export interface FileListPage {
 export const fileRoutes = {
   attachments: {
     upload: (noteId: string, file: File) =>
-      registered(
+      registerUrlsOf(
         sendForm<Attachment>(
           '/attachments',
           [
@@ -123,13 +123,13 @@ export const fileRoutes = {
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/attachments/${id}`),
     /** The server downloads an image from the web. `source`: the feature that requested it. */
     importRemoteImage: (noteId: string, url: string, source: string) =>
-      registered(sendJson<Attachment>('POST', '/attachments/import-remote-image', { noteId, url, source })),
+      registerUrlsOf(sendJson<Attachment>('POST', '/attachments/import-remote-image', { noteId, url, source })),
   },
 
   files: {
     stats: () => getJsonWithFolderUnlock<FileStats>(withQuery('/files/stats', workspaceQuery())),
     list: (query: FileListQuery = {}) =>
-      registered(
+      registerUrlsOf(
         getJsonWithFolderUnlock<FileListPage>(
           withQuery('/files', {
             category: query.category,
@@ -142,15 +142,15 @@ export const fileRoutes = {
             q: query.q,
             sort: query.sort,
             order: query.order,
-            page: whenGiven(query.page),
-            pageSize: whenGiven(query.pageSize),
+            page: ifDefined(query.page),
+            pageSize: ifDefined(query.pageSize),
             ...workspaceQuery(),
           }),
         ),
       ),
     get: (id: string) =>
       readNetworkFirst<FileDetails>(
-        () => registered(getJsonWithFolderUnlock(route`/files/${id}`)),
+        () => registerUrlsOf(getJsonWithFolderUnlock(route`/files/${id}`)),
         () => readStoredFile(id),
       ),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/files/${id}`),
@@ -161,10 +161,10 @@ export const fileRoutes = {
       sendJson<{ filename: string; unchanged?: boolean }>(
         'PATCH',
         route`/files/${id}`,
-        changed({ filename }, 'one value'),
+        withMergeBase({ filename }, 'one value'),
       ),
     upload: (file: File, options: { noteId?: string; notebookId?: string; folderId?: string } = {}) =>
-      registered(
+      registerUrlsOf(
         sendForm<LibraryFile>(
           withQuery('/files/upload', workspaceQuery()),
           [
@@ -183,13 +183,13 @@ export const fileRoutes = {
     create: (name: string, parentId?: string | null) =>
       sendJson<AttachmentFolder>('POST', '/attachment-folders', { name, parentId }),
     rename: (id: string, name: string) =>
-      sendJson<SuccessResponse>('PATCH', route`/attachment-folders/${id}`, changed({ name }, 'one value')),
+      sendJson<SuccessResponse>('PATCH', route`/attachment-folders/${id}`, withMergeBase({ name }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/attachment-folders/${id}`),
   },
 }
 
 /** Registers the signed URLs of a response, so that images and links load. */
-async function registered<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
+async function registerUrlsOf<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
   const answer = await request
   registerAccessUrls(answer)
   return answer

@@ -1,6 +1,6 @@
-import { changed, type UpdateMergeBase } from '../changed'
 import type { SuccessResponse } from '../records'
 import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 
 /*
  * To add a field to habits, also change:
@@ -128,9 +128,9 @@ export const habitRoutes = {
   createHabit: (habit: HabitChange & Pick<Habit, 'title'>) =>
     sendJson<Habit>('POST', withQuery('/habits', workspaceQuery()), habit),
   updateHabit: (id: string, changes: HabitChange, base: UpdateMergeBase<HabitChange>) =>
-    sendJson<Habit>('PUT', route`/habits/${id}`, changed(changes, base)),
+    sendJson<Habit>('PUT', route`/habits/${id}`, withMergeBase(changes, base)),
   archiveHabit: (id: string, archived = true) =>
-    sendJson<Habit>('PATCH', route`/habits/${id}/archive`, changed({ archived }, 'one value')),
+    sendJson<Habit>('PATCH', route`/habits/${id}/archive`, withMergeBase({ archived }, 'one value')),
   deleteHabit: (id: string) => sendJson<SuccessResponse>('DELETE', route`/habits/${id}`),
   getHabitCheckins: (id: string, { from, to }: DayRange = {}) =>
     getList<HabitCheckin>(withQuery(route`/habits/${id}/checkins`, { from, to })),
@@ -145,7 +145,7 @@ export const habitRoutes = {
     ),
   /** Replaces an earlier check-in of the same day. */
   checkInHabit: (id: string, checkin: NewCheckin, base: UpdateMergeBase<NewCheckin>) =>
-    sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, changed(checkin, base)),
+    sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, withMergeBase(checkin, base)),
   getHabitStats: (includeArchived = false, checkinDate?: string) =>
     getJson<HabitStats>(withQuery('/habits/stats', habitsQuery(includeArchived, checkinDate))),
 
@@ -153,7 +153,7 @@ export const habitRoutes = {
     get: () => getJson<{ feed: CalendarFeed | null }>('/task-calendar/feed'),
     create: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed'),
     update: (changes: CalendarFeedChange, base: UpdateMergeBase<CalendarFeedChange>) =>
-      sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', changed(changes, base)),
+      sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', withMergeBase(changes, base)),
     /** Replaces the token. The old subscription URL stops working. */
     rotateToken: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed/rotate-token'),
   },
@@ -171,7 +171,7 @@ export const habitRoutes = {
       sendJson<{ target: CalendarExportTarget }>(
         'PUT',
         route`/task-calendar/export-targets/${id}`,
-        changed<object>({ ...changes, ...(secretAccessKey && { secretAccessKey }) }, base),
+        withMergeBase<object>({ ...changes, ...(secretAccessKey && { secretAccessKey }) }, base),
       ),
     delete: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-calendar/export-targets/${id}`),
     test: (id: string) =>

@@ -1,5 +1,4 @@
 import { classifyFailure } from '@/api/failures'
-import { changed, type UpdateMergeBase } from '../changed'
 import type { Notebook, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
 import { retryUntilConfirmed } from '../retryUntilConfirmed'
@@ -15,7 +14,8 @@ import {
 } from '../routeHelpers'
 import { apiServices, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
-import { listedNotebooks } from '../spaceListing'
+import { getListedNotebooks } from '../spaceListing'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 
 type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
 type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
@@ -36,7 +36,7 @@ export interface Reordered extends SuccessResponse {
 }
 
 /** The last request that changed an order. The next one waits for it, since it may have to be repeated. */
-let lastOrder: Promise<unknown> = Promise.resolve()
+let lastOrderRequest: Promise<unknown> = Promise.resolve()
 
 /**
  * Saves the order of a list. `before`: the order that the user saw, as merge base. If the response is lost, the request
@@ -47,16 +47,16 @@ export function sendOrder(
   items: readonly SortPosition[],
   before: readonly { id: string }[],
 ): Promise<Reordered> {
-  const since = changed({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
-  const request = { method: 'PUT', body: JSON.stringify(since), isRetriedByCaller: true }
+  const body = withMergeBase({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
+  const request = { method: 'PUT', body: JSON.stringify(body), isRetriedByCaller: true }
   const send = () =>
     retryUntilConfirmed(
       () => apiRequest<Reordered>(path, request),
       (error) => classifyFailure(error) === 'offline',
     )
-  const sent = lastOrder.then(send, send)
-  lastOrder = sent
-  return sent
+  const response = lastOrderRequest.then(send, send)
+  lastOrderRequest = response
+  return response
 }
 
 export const notebookRoutes = {
@@ -65,7 +65,7 @@ export const notebookRoutes = {
       async () => {
         const listing = await readCurrentSpaceListing(workspaceId)
         return listing
-          ? listedNotebooks(listing.parts)
+          ? getListedNotebooks(listing.parts)
           : getList<Notebook>(withQuery('/notebooks', workspaceQuery(workspaceId)))
       },
       async () => {
@@ -76,12 +76,12 @@ export const notebookRoutes = {
     ),
   createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),
   updateNotebook: (id: string, changes: NotebookChange, base: UpdateMergeBase<NotebookChange>) =>
-    sendJson<Notebook>('PUT', route`/notebooks/${id}`, changed(changes, base)),
+    sendJson<Notebook>('PUT', route`/notebooks/${id}`, withMergeBase(changes, base)),
   /** `trashedNoteIds`: the notes that went to the trash with it. */
   deleteNotebook: (id: string) =>
     sendJson<SuccessResponse & { trashedNoteIds: string[] }>('DELETE', route`/notebooks/${id}`),
   moveNotebook: (id: string, move: NotebookMove) =>
-    sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, changed(move, 'one value')),
+    sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, withMergeBase(move, 'one value')),
   reorderNotebooks: (items: readonly SortPosition[]) =>
-    sendJson<SuccessResponse>('PUT', '/notebooks/reorder/batch', changed({ items }, 'one value')),
+    sendJson<SuccessResponse>('PUT', '/notebooks/reorder/batch', withMergeBase({ items }, 'one value')),
 }

@@ -1,13 +1,12 @@
 import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
-import { changed } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
 import { isBetween, type NoteQuery, selectNotes } from '../listedNotes'
 import type { Note, NoteListItem, SearchHit, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
 import {
-  always,
   cacheNoteAnswer,
+  evenIfEmpty,
   getJson,
   getJsonWithFolderUnlock,
   getList,
@@ -21,12 +20,13 @@ import {
 } from '../routeHelpers'
 import { apiServices, type LocalNote, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
+import { withMergeBase } from '../updateBody'
 import { type SortPosition, sendOrder } from './notebooks'
 
 /** Milliseconds until a new note opens without a response of the server. */
 export const newNoteTimeout = 1000
 /** Upper bound for the characters of `content` and `contentText` in one request. */
-const maxTexts = 20_000_000
+const maxTextLength = 20_000_000
 
 export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
@@ -67,7 +67,7 @@ export interface EmptiedTrash {
   noteIds: string[]
 }
 
-export type NotePick = Pick<SearchHit, 'id' | 'title' | 'notebookId' | 'updatedAt'>
+export type NotePickerItem = Pick<SearchHit, 'id' | 'title' | 'notebookId' | 'updatedAt'>
 
 export interface SubdocumentManifest {
   rootGuid: string
@@ -99,17 +99,17 @@ export const noteRoutes = {
       async () => {
         const { getAllNotes, listCachedWorkspaceIds } = apiServices()
         const found = pickLocalNotes((await getAllNotes?.()) ?? [], query, workspaceId)
-        const isKnown =
+        const isCached =
           found.length > 0 || !listCachedWorkspaceIds || (await listCachedWorkspaceIds()).includes(workspaceId)
-        if (!isKnown) throw new TypeError(t('api.noNetwork'))
+        if (!isCached) throw new TypeError(t('api.noNetwork'))
         return found
       },
       onSlowResponse,
     )
   },
   getNote: (id: string) => {
-    const ask = async () => cacheNoteAnswer(await getJson<Note>(route`/notes/${id}`))
-    return apiServices().getNoteOfflineFirst?.(id, ask) ?? ask()
+    const request = async () => cacheNoteAnswer(await getJson<Note>(route`/notes/${id}`))
+    return apiServices().getNoteOfflineFirst?.(id, request) ?? request()
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
@@ -129,7 +129,7 @@ export const noteRoutes = {
         'PUT',
         route`/notes/${id}`,
         // Distinguishes a move from the outdated `notebookId` that older versions of this page send.
-        changed(
+        withMergeBase(
           { ...withoutLongPlainText(changes), ...(changes.notebookId !== undefined && { isMoved: 1 }) },
           'version',
         ),
@@ -140,7 +140,7 @@ export const noteRoutes = {
     sendOrder('/notes/reorder/batch', items, before),
   getBacklinks: (id: string, limit = 50) =>
     getJsonWithFolderUnlock<{ backlinks: NoteBacklink[] }>(
-      withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) }),
+      withQuery(route`/notes/${id}/backlinks`, { limit: evenIfEmpty(limit) }),
     ),
   getTrashSummary: () =>
     getJsonWithFolderUnlock<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
@@ -151,9 +151,9 @@ export const noteRoutes = {
     }),
 
   search: (query: string) =>
-    getJsonWithFolderUnlock<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
+    getJsonWithFolderUnlock<SearchHit[]>(withQuery('/search', { q: evenIfEmpty(query), ...workspaceQuery() })),
   /** Quick search for pickers. `noteId`: search in the workspace of this note. */
-  searchNotes: async (query: string, limit = 10, noteId?: string): Promise<NotePick[]> => {
+  searchNotes: async (query: string, limit = 10, noteId?: string): Promise<NotePickerItem[]> => {
     const q = query.trim()
     if (!q) return []
     const answer = await getJsonWithFolderUnlock<SearchHit[] | { items?: SearchHit[] }>(
@@ -179,7 +179,7 @@ export const noteRoutes = {
 /** Leaves out `contentText` of very long notes, which would exceed the size of a request. The server derives it. */
 function withoutLongPlainText<T extends Partial<Note>>(note: T): T {
   const length = (note.content?.length ?? 0) + (note.contentText?.length ?? 0)
-  return note.content && length > maxTexts ? { ...note, contentText: undefined } : note
+  return note.content && length > maxTextLength ? { ...note, contentText: undefined } : note
 }
 
 /** Always sorts by date, newest first. Other orders need the server. */

@@ -3,7 +3,7 @@ import { callServer } from '../callServer'
 import { folderUnlockHeaders } from '../folderUnlock'
 import { apiErrorFrom } from '../request'
 import { retryUntilConfirmed } from '../retryUntilConfirmed'
-import { directJson, httpFailure, route, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
+import { directJson, httpFailure, ifDefined, route, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { waitForJob } from '../waitForJob'
 import type { WorkspaceRole } from './accounts'
@@ -148,22 +148,26 @@ export const packageImportRoutes = {
       }
       body.append('file', file)
       const call = { method: 'POST', body, headers: folderUnlockHeaders(), credentials: 'include' as const }
-      const ask = () =>
+      const sendRequest = () =>
         callServer(getBaseUrl() + path, call, async (response) => {
-          const read = (await response.json().catch(() => ({}))) as PackageImportPreview
+          const responseBody = (await response.json().catch(() => ({}))) as PackageImportPreview
           if (!response.ok) {
-            throw apiErrorFrom(response.status, { ...read, error: messageOfImport(read) }, httpFailure(response.status))
+            throw apiErrorFrom(
+              response.status,
+              { ...responseBody, error: messageOfImport(responseBody) },
+              httpFailure(response.status),
+            )
           }
-          return read
+          return responseBody
         })
-      const answer = await (dryRun ? ask() : retryUntilConfirmed(ask))
+      const answer = await (dryRun ? sendRequest() : retryUntilConfirmed(sendRequest))
       const result = await waitForJob<PackageImportPreview>(answer, { onProgress })
       if (result.success === false) throw new Error(messageOfImport(result) ?? httpFailure(200))
       return result
     },
     list: async (limit: number): Promise<ImportBatch[]> => {
       const answer = await directJson<{ items?: ImportBatch[] }>(
-        withQuery('/settings/import-batches', { limit: whenGiven(limit) }),
+        withQuery('/settings/import-batches', { limit: ifDefined(limit) }),
         { credentials: 'include', failure: httpFailure },
       )
       return Array.isArray(answer.items) ? answer.items : []
@@ -173,10 +177,10 @@ export const packageImportRoutes = {
     /** The error's `conflicts` lists what has changed since the import. */
     undo: (id: string) =>
       callServer(getBaseUrl() + route`/settings/import-batches/${id}/undo`, { method: 'POST' }, async (response) => {
-        const read = (await response.json().catch(() => ({}))) as ImportBatch & { conflicts?: string[] }
-        if (response.ok) return read as ImportBatch
-        throw Object.assign(apiErrorFrom(response.status, read, httpFailure(response.status)), {
-          conflicts: read.conflicts,
+        const responseBody = (await response.json().catch(() => ({}))) as ImportBatch & { conflicts?: string[] }
+        if (response.ok) return responseBody as ImportBatch
+        throw Object.assign(apiErrorFrom(response.status, responseBody, httpFailure(response.status)), {
+          conflicts: responseBody.conflicts,
         })
       }),
   },

@@ -33,16 +33,20 @@ export function createMiCloudImportJob(
   noteIds: readonly string[],
   notebookId?: string,
 ): Promise<MiCloudImportJob> {
-  return askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
+  return requestJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
 }
 
-async function askForJob(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob> {
-  const job = await ask(path, failure, body)
+async function requestJob(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob> {
+  const job = await sendJobRequest(path, failure, body)
   if (!job) throw new Error(`${t(`miCloudJobs.${failure}`)}200`)
   return job
 }
 
-async function ask(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
+async function sendJobRequest(
+  path: string,
+  failure: TextIn<'miCloudJobs'>,
+  body?: object,
+): Promise<MiCloudImportJob | null> {
   const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
   return callServer(getBaseUrl() + path, { ...call }, async (response) => {
     const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
@@ -52,12 +56,12 @@ async function ask(path: string, failure: TextIn<'miCloudJobs'>, body?: object):
   })
 }
 
-export const getActiveMiCloudImportJob = () => ask(`${base}/active`, 'read')
+export const getActiveMiCloudImportJob = () => sendJobRequest(`${base}/active`, 'read')
 
-export const cancelMiCloudImportJob = (id: string) => askForJob(route`/micloud/import-jobs/${id}/cancel`, 'cancel', {})
+export const cancelMiCloudImportJob = (id: string) => requestJob(route`/micloud/import-jobs/${id}/cancel`, 'cancel', {})
 
 export function retryFailedMiCloudImport(id: string, cookie: string): Promise<MiCloudImportJob> {
-  return askForJob(route`/micloud/import-jobs/${id}/retry-failed`, 'retry', { cookie })
+  return requestJob(route`/micloud/import-jobs/${id}/retry-failed`, 'retry', { cookie })
 }
 
 type OnJob = (job: MiCloudImportJob) => void
@@ -72,28 +76,28 @@ export async function followMiCloudImportJob(
   signal: AbortSignal,
 ): Promise<MiCloudImportJob> {
   let job = first
-  function take(next: MiCloudImportJob): void {
+  function update(next: MiCloudImportJob): void {
     job = next
     if (!signal.aborted) onJob(next)
   }
-  take(first)
-  let problem: unknown
+  update(first)
+  let lastError: unknown
   for (let attempt = 0; attempt <= maxReconnects; attempt += 1) {
     if (isMiCloudJobFinished(job)) return job
     if (attempt > 0) await wait(Math.min(1000 * attempt, 5000))
     signal.throwIfAborted()
     try {
-      await followJob(job.id, take, signal)
+      await followJob(job.id, update, signal)
       if (isMiCloudJobFinished(job)) return job
-      take(await askForJob(route`/micloud/import-jobs/${job.id}`, 'read'))
+      update(await requestJob(route`/micloud/import-jobs/${job.id}`, 'read'))
     } catch (error) {
       // A restarted server doesn't know the job any more.
       if (signal.aborted || statusOf(error) === 404) throw error
-      problem = error
+      lastError = error
     }
   }
   if (isMiCloudJobFinished(job)) return job
-  throw new Error(t('miCloudJobs.goesOn') + ((problem as Error | undefined)?.message || t('miCloudJobs.network')))
+  throw new Error(t('miCloudJobs.goesOn') + ((lastError as Error | undefined)?.message || t('miCloudJobs.network')))
 }
 
 function followJob(id: string, onJob: OnJob, signal: AbortSignal): Promise<void> {

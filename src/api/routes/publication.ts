@@ -1,11 +1,11 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
 import { callServer, type ServerCall } from '../callServer'
-import { changed, type JsonRequestArguments, type UpdateMergeBase } from '../changed'
 import type { ContentFormat, Flag, SuccessResponse } from '../records'
 import { apiErrorFrom } from '../request'
 import { guestTimeout, route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { type JsonRequestArguments, type UpdateMergeBase, withMergeBase } from '../updateBody'
 import type { NotebookMember } from './sharing'
 
 /*
@@ -174,14 +174,14 @@ interface Call extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
 
 async function request<T>(path: string, { body, failure, ...call }: Call): Promise<T> {
   const headers = body && { 'Content-Type': 'application/json' }
-  const sent: ServerCall = {
+  const serverCall: ServerCall = {
     timeout: guestTimeout,
     ...call,
     cache: 'no-store',
     headers,
     body: body && JSON.stringify(body),
   }
-  return callServer(getBaseUrl() + path, sent, async (response) => {
+  return callServer(getBaseUrl() + path, serverCall, async (response) => {
     const answer: unknown = await response.json().catch(() => ({}))
     if (!response.ok) throw apiErrorFrom(response.status, answer, failure(response.status))
     return answer as T
@@ -197,7 +197,12 @@ export const publicationApi = {
     notebookId: string,
     settings: PublicationSettings,
     base: UpdateMergeBase<PublicationSettings & Pick<NotebookPublication, 'passwordMark'>>,
-  ) => asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', changed<object>(settings, base)),
+  ) =>
+    asUser<NotebookPublication>(
+      route`/notebooks/${notebookId}/publication`,
+      'PUT',
+      withMergeBase<object>(settings, base),
+    ),
   revokePublication: (notebookId: string) =>
     asUser<SuccessResponse>(route`/notebooks/${notebookId}/publication`, 'DELETE'),
   getManagedComments: (notebookId: string) =>
@@ -206,7 +211,7 @@ export const publicationApi = {
     asUser<SuccessResponse>(
       route`/notebooks/${notebookId}/publication/comments/${commentId}`,
       'PATCH',
-      changed(change, 'one value'),
+      withMergeBase(change, 'one value'),
     ),
   deleteManagedComment: (notebookId: string, commentId: string) =>
     asUser<SuccessResponse>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'DELETE'),
@@ -218,7 +223,11 @@ export const publicationApi = {
     rule: PermissionRule,
     base: UpdateMergeBase<PermissionRule>,
   ) =>
-    asUser<SuccessResponse>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', changed(rule, base)),
+    asUser<SuccessResponse>(
+      route`/notebooks/${notebookId}/permission-overrides/${userId}`,
+      'PUT',
+      withMergeBase(rule, base),
+    ),
   /** Sends the rule that was shown: if another user has made it stricter since, it isn't removed. */
   removePermissionOverride: (
     notebookId: string,

@@ -13,7 +13,7 @@ import { mindMapRoutes } from './mindmaps'
 import { sharingRoutes } from './sharing'
 import { tagRoutes } from './tags'
 import { taskRoutes } from './tasks'
-import { packageFilename, transferRoutes } from './transfer'
+import { parsePackageFilename, transferRoutes } from './transfer'
 
 const server = vi.fn<typeof fetch>()
 const answer = (body: unknown, status = 200) => server.mockImplementation(async () => Response.json(body, { status }))
@@ -198,7 +198,7 @@ it.each([
   ["attachment; filename*=UTF-8''%E7%AC%94%E8%AE%B0.zip", '笔记.zip'],
   ['attachment; filename="100% mine.zip"; size=3', '100% mine.zip'],
 ])('reads the filename of %s', (disposition, name) => {
-  expect(packageFilename(disposition)).toBe(name)
+  expect(parsePackageFilename(disposition)).toBe(name)
 })
 
 it('locks all folders if the server rejects their unlock tokens', async () => {

@@ -1,11 +1,10 @@
 import { registerAccessUrls } from '../attachmentAccess'
-import { changed, type UpdateMergeBase } from '../changed'
 import { normalizeSharedCommentName, sendWithGuestName } from '../guestName'
 import type { ContentFormat, Flag, Note, Notebook, SuccessResponse } from '../records'
 import { ApiError } from '../request'
 import {
-  always,
   cacheNoteAnswer,
+  evenIfEmpty,
   getJson,
   getJsonWithFolderUnlock,
   getList,
@@ -16,6 +15,7 @@ import {
   sendJson,
   withQuery,
 } from '../routeHelpers'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 
 type NotebookRole = 'viewer' | 'editor' | 'owner'
 
@@ -224,7 +224,7 @@ export const sharingRoutes = {
     userId: string,
     changes: Pick<NotebookMember, 'role'>,
     base: UpdateMergeBase<Pick<NotebookMember, 'role'>>,
-  ) => sendJson<SuccessResponse>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, base)),
+  ) => sendJson<SuccessResponse>('PATCH', route`/notebooks/${id}/members/${userId}`, withMergeBase(changes, base)),
   /**
    * Sends the role that was shown: if another user has restricted it since, removing the member could give them the
    * higher role of a folder above.
@@ -238,7 +238,7 @@ export const sharingRoutes = {
     id: string,
     changes: NotebookShareLinkChange,
     base: UpdateMergeBase<NotebookShareLinkForm>,
-  ) => sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changed<object>(changes, base)),
+  ) => sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, withMergeBase<object>(changes, base)),
   deleteNotebookShareLink: (id: string) => sendJson<SuccessResponse>('DELETE', route`/notebooks/${id}/share-link`),
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
   joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
@@ -265,13 +265,13 @@ export const sharingRoutes = {
     id: string,
     changes: UpdateNoteShareRequest,
     base: UpdateMergeBase<NoteShareSettings & Pick<NoteShare, 'passwordMark'>>,
-  ) => sendJson<NoteShare>('PUT', route`/shares/${id}`, changed<object>(changes, base)),
+  ) => sendJson<NoteShare>('PUT', route`/shares/${id}`, withMergeBase<object>(changes, base)),
   deleteShare: (id: string) => sendJson<SuccessResponse>('DELETE', route`/shares/${id}`),
   getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 
   getNoteVersions: (noteId: string, limit = 20, offset = 0) =>
     getJson<NoteVersionPage>(
-      withQuery(route`/shares/note/${noteId}/versions`, { limit: always(limit), offset: always(offset) }),
+      withQuery(route`/shares/note/${noteId}/versions`, { limit: evenIfEmpty(limit), offset: evenIfEmpty(offset) }),
     ),
   getNoteVersion: async (noteId: string, versionId: string) => {
     const version = await getJson<NoteVersion>(route`/shares/note/${noteId}/versions/${versionId}`)
@@ -291,7 +291,7 @@ export const sharingRoutes = {
     sendJson<NoteComment>(
       'PATCH',
       route`/shares/note/${noteId}/comments/${commentId}/resolve`,
-      changed({ isResolved }, 'one value'),
+      withMergeBase({ isResolved }, 'one value'),
     ),
 
   // Requests of share pages. `accessToken`: from `verifySharePassword`.
@@ -312,7 +312,7 @@ export const sharingRoutes = {
   updateSharedContent: (token: string, content: SharedNoteUpdate, accessToken?: string) =>
     guestRequest<SharedNoteSaveResult>(route`/shared/${token}/content`, {
       method: 'PUT',
-      body: changed(content, 'version'),
+      body: withMergeBase(content, 'version'),
       accessToken,
       failure: requestFailed,
     }),

@@ -14,7 +14,7 @@ export interface SignInAnswer {
 }
 
 /**
- * After a password or code: `token` and `user`, or the `ticket` for the second factor. For `askWhoIsSignedIn`: the
+ * After a password or code: `token` and `user`, or the `ticket` for the second factor. For `fetchSignedInUser`: the
  * user's fields.
  */
 export interface SignInBody extends Partial<User> {
@@ -35,9 +35,9 @@ interface Credentials {
   deviceId: string
 }
 
-/** `server`: '' for the page's origin. */
-export function sendPassword(server: string, credentials: Credentials): Promise<SignInAnswer> {
-  return post(`${server}/api/auth/login`, credentials)
+/** `serverUrl`: '' for the page's origin. */
+export function sendPassword(serverUrl: string, credentials: Credentials): Promise<SignInAnswer> {
+  return post(`${serverUrl}/api/auth/login`, credentials)
 }
 
 interface SecondFactor {
@@ -46,21 +46,21 @@ interface SecondFactor {
   deviceId: string
 }
 
-export function sendSecondFactor(address: string, { ticket, code, deviceId }: SecondFactor): Promise<SignInAnswer> {
-  return post(address, { ticket, code: code.trim(), deviceId })
+export function sendSecondFactor(endpointUrl: string, { ticket, code, deviceId }: SecondFactor): Promise<SignInAnswer> {
+  return post(endpointUrl, { ticket, code: code.trim(), deviceId })
 }
 
-function post(address: string, body: object): Promise<SignInAnswer> {
+function post(url: string, body: object): Promise<SignInAnswer> {
   const headers = { 'Content-Type': 'application/json' }
-  return ask(address, { method: 'POST', token: null, headers, body: JSON.stringify(body) })
+  return sendRequest(url, { method: 'POST', token: null, headers, body: JSON.stringify(body) })
 }
 
 type SessionCall = Required<Pick<ServerCall, 'token' | 'timeout'>> & Pick<ServerCall, 'cache' | 'signal'>
 
-export const askWhoIsSignedIn = (apiBase: string, call: SessionCall) => ask(`${apiBase}/me`, call)
+export const fetchSignedInUser = (apiBase: string, call: SessionCall) => sendRequest(`${apiBase}/me`, call)
 
-function ask(address: string, call: ServerCall): Promise<SignInAnswer> {
-  return callServer(address, call, async (response) => {
+function sendRequest(url: string, call: ServerCall): Promise<SignInAnswer> {
+  return callServer(url, call, async (response) => {
     const body: SignInBody | null = await response.json().catch((error: unknown) => {
       if (error instanceof SyntaxError) return null
       throw error

@@ -1,6 +1,5 @@
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { changed, type UpdateMergeBase } from '../changed'
 import type {
   LatestReleaseInfo,
   ServerVersionInfo,
@@ -9,8 +8,9 @@ import type {
   User,
   UserPreferences,
 } from '../records'
-import { always, fetchPublic, getJson, getList, route, sendForm, sendJson, withQuery } from '../routeHelpers'
+import { evenIfEmpty, fetchPublic, getJson, getList, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 
 /** Settings that are public, also before signing in. */
 type PublicSiteSettings = Pick<
@@ -86,7 +86,7 @@ export const siteRoutes = {
   },
   getSiteSettings: () => getJson<SiteSettings>('/settings'),
   updateSiteSettings: (settings: SiteSettingsChange, base: UpdateMergeBase<SiteSettingsChange>) =>
-    sendJson<SiteSettings>('PUT', '/settings', changed(settings, base)),
+    sendJson<SiteSettings>('PUT', '/settings', withMergeBase(settings, base)),
 
   getFonts: () => getList<EditorFont>('/fonts'),
   getFontsPublic: async (): Promise<EditorFont[]> => {
@@ -105,25 +105,25 @@ export const siteRoutes = {
   getMe: () => getJson<User>('/me'),
   getUserPreferences: () => getJson<StoredPreferences>('/user-preferences'),
   updateUserPreferences: (preferences: PreferencesChange, base: UpdateMergeBase<PreferencesChange>) =>
-    sendJson<StoredPreferences>('PUT', '/user-preferences', changed(preferences, base)),
+    sendJson<StoredPreferences>('PUT', '/user-preferences', withMergeBase(preferences, base)),
   /** Returns icons by note id. Notes without one are left out. */
   getNoteIcons: (noteIds: readonly string[]) =>
     getJson<{ icons: Record<string, string> }>(
-      withQuery('/user-preferences/note-icons', { ids: always(noteIds.join(',')) }),
+      withQuery('/user-preferences/note-icons', { ids: evenIfEmpty(noteIds.join(',')) }),
     ),
   setNoteIcon: (noteId: string, icon: string | null) =>
     sendJson<{ icon: string | null }>(
       'PUT',
       route`/user-preferences/note-icons/${noteId}`,
-      changed({ icon }, 'one value'),
+      withMergeBase({ icon }, 'one value'),
     ),
 }
 
 /** An old server responds with 404. */
 export async function isServerReachable(): Promise<boolean> {
   try {
-    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeout: probeTimeout })
-    return answer.ok || answer.status === 404
+    const response = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeout: probeTimeout })
+    return response.ok || response.status === 404
   } catch {
     return false
   }

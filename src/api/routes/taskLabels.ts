@@ -1,5 +1,5 @@
-import { changed, type UpdateMergeBase } from '../changed'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 import type { TaskPriority, TaskStatus } from './tasks'
 
 export interface TaskLabel {
@@ -39,23 +39,23 @@ export interface TaskMetadata {
 
 type LabelForm = Pick<TaskLabel, 'name' | 'color'>
 
-const at = '/user-preferences/task-metadata'
+const basePath = '/user-preferences/task-metadata'
 
 export const taskLabelRoutes = {
   taskMetadata: {
-    read: () => getJson<TaskMetadata>(withQuery(at, alwaysWorkspaceQuery())),
+    read: () => getJson<TaskMetadata>(withQuery(basePath, alwaysWorkspaceQuery())),
     createLabel: (label: LabelForm) =>
-      sendJson<{ label: TaskLabel }>('POST', `${at}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
+      sendJson<{ label: TaskLabel }>('POST', `${basePath}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
     updateLabel: (id: string, label: LabelForm, base: UpdateMergeBase<LabelForm>) =>
-      sendJson('PUT', at + route`/labels/${id}`, changed(label, base)),
-    deleteLabel: (id: string) => sendJson('DELETE', at + route`/labels/${id}`),
+      sendJson('PUT', basePath + route`/labels/${id}`, withMergeBase(label, base)),
+    deleteLabel: (id: string) => sendJson('DELETE', basePath + route`/labels/${id}`),
     /** Replaces the labels of a task. `base`: the labels that the user saw. */
     setLabels: (taskId: string, labelIds: readonly string[], base: readonly string[]) =>
-      sendJson('PUT', at + route`/tasks/${taskId}/labels`, changed({ labelIds }, { labelIds: base })),
+      sendJson('PUT', basePath + route`/tasks/${taskId}/labels`, withMergeBase({ labelIds }, { labelIds: base })),
     createView: (view: Pick<TaskSavedView, 'name' | 'filters'>) =>
-      sendJson<{ view: TaskSavedView }>('POST', `${at}/views`, { ...view, ...alwaysWorkspaceQuery() }),
+      sendJson<{ view: TaskSavedView }>('POST', `${basePath}/views`, { ...view, ...alwaysWorkspaceQuery() }),
     updateView: (id: string, filters: TaskSmartFilter, base: TaskSmartFilter) =>
-      sendJson('PUT', at + route`/views/${id}`, changed({ filters }, { filters: base })),
-    deleteView: (id: string) => sendJson('DELETE', at + route`/views/${id}`),
+      sendJson('PUT', basePath + route`/views/${id}`, withMergeBase({ filters }, { filters: base })),
+    deleteView: (id: string) => sendJson('DELETE', basePath + route`/views/${id}`),
   },
 }

@@ -1,6 +1,6 @@
-import { changed, type UpdateBody, type UpdateMergeBase } from '../changed'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
 import { getCurrentWorkspace } from '../session'
+import { type UpdateBody, type UpdateMergeBase, withMergeBase } from '../updateBody'
 import type { Task } from './tasks'
 
 /*
@@ -54,7 +54,7 @@ export const capturePath = `${inbox}/capture`
 
 export const planPaths = {
   day: (date: string, workspaceId = getCurrentWorkspace()) => withQuery(dayPlans, { date, workspaceId }),
-  hours: (range: { from: string; to: string }) => withQuery(blocks, { ...alwaysWorkspaceQuery(), ...range }),
+  timeBlocks: (range: { from: string; to: string }) => withQuery(blocks, { ...alwaysWorkspaceQuery(), ...range }),
   inbox: () => withQuery(inbox, alwaysWorkspaceQuery()),
 }
 
@@ -62,11 +62,11 @@ export const planChanges = {
   saveDay: (plan: DayPlanChange, base: UpdateMergeBase<DayPlanChange>): PlanChange => ({
     method: 'PUT',
     path: dayPlans,
-    body: { ...changed(plan, base) },
+    body: { ...withMergeBase(plan, base) },
   }),
   capture: (body: Record<string, unknown>): PlanChange => ({ method: 'POST', path: capturePath, body }),
   /** Removes a task from the inbox, not the task itself. */
-  organize: (taskId: string): PlanChange => ({ method: 'DELETE', path: inbox + route`/${taskId}` }),
+  removeFromInbox: (taskId: string): PlanChange => ({ method: 'DELETE', path: inbox + route`/${taskId}` }),
 }
 
 export const readPlans = <T>(path: string) => getJson<T>(path)
@@ -74,14 +74,18 @@ export const readPlans = <T>(path: string) => getJson<T>(path)
 export const sendPlanChange = <T>({ method, path, body }: PlanChange) =>
   method === 'PUT' ? sendJson<T>(method, path, body as UpdateBody | undefined) : sendJson<T>(method, path, body)
 
-type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
+type BlockTimes = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
 
-export function createTimeBlock(block: Hours & Pick<TimeBlock, 'taskId'>): Promise<PlannedBlock> {
+export function createTimeBlock(block: BlockTimes & Pick<TimeBlock, 'taskId'>): Promise<PlannedBlock> {
   return sendJson('POST', blocks, block)
 }
 
-export function updateTimeBlock(id: string, hours: Hours, base: UpdateMergeBase<Hours>): Promise<PlannedBlock> {
-  return sendJson('PUT', blocks + route`/${id}`, changed(hours, base))
+export function updateTimeBlock(
+  id: string,
+  times: BlockTimes,
+  base: UpdateMergeBase<BlockTimes>,
+): Promise<PlannedBlock> {
+  return sendJson('PUT', blocks + route`/${id}`, withMergeBase(times, base))
 }
 
 export const deleteTimeBlock = (id: string) => sendJson('DELETE', blocks + route`/${id}`)

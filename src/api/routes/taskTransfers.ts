@@ -1,7 +1,7 @@
-import { changed, type JsonRequestArguments, type UpdateMergeBase } from '../changed'
 import { requestJson } from '../plainRequest'
 import { retryUntilConfirmed } from '../retryUntilConfirmed'
-import { always, route, withQuery, workspaceQuery } from '../routeHelpers'
+import { evenIfEmpty, route, withQuery, workspaceQuery } from '../routeHelpers'
+import { type JsonRequestArguments, type UpdateMergeBase, withMergeBase } from '../updateBody'
 import type { SortPosition } from './notebooks'
 import type { TaskLabel, TaskMetadata } from './taskLabels'
 import type {
@@ -22,36 +22,38 @@ const metadata = '/user-preferences/task-metadata'
  * workspace.
  */
 export function tasksOnServer(workspaceId: string) {
-  const at = (path: string) => withQuery(path, workspaceQuery(workspaceId))
+  const inWorkspace = (path: string) => withQuery(path, workspaceQuery(workspaceId))
   return {
-    tasks: () => ask<Task[]>(at('/tasks')),
-    projects: () => ask<TaskProject[]>(at('/task-projects')),
-    dependencies: () => ask<TaskDependency[]>(at('/task-dependencies')),
-    reminders: (taskId: string) => ask<TaskReminder[]>(route`/task-reminders/${taskId}`),
-    createTask: (task: NewTask & { clientKey: string }) => send<Task>(at('/tasks'), 'POST', task),
+    tasks: () => fetchJson<Task[]>(inWorkspace('/tasks')),
+    projects: () => fetchJson<TaskProject[]>(inWorkspace('/task-projects')),
+    dependencies: () => fetchJson<TaskDependency[]>(inWorkspace('/task-dependencies')),
+    reminders: (taskId: string) => fetchJson<TaskReminder[]>(route`/task-reminders/${taskId}`),
+    createTask: (task: NewTask & { clientKey: string }) => send<Task>(inWorkspace('/tasks'), 'POST', task),
     updateTask: (id: string, changes: TaskChange, base: UpdateMergeBase<TaskChange>) =>
-      send(route`/tasks/${id}`, 'PUT', changed(changes, base)),
+      send(route`/tasks/${id}`, 'PUT', withMergeBase(changes, base)),
     /** `age`: see `deleteTask` in `tasks.ts`. */
-    deleteTask: (id: string, age: number) => send(withQuery(route`/tasks/${id}`, { age: always(age) }), 'DELETE'),
-    reorder: (items: readonly SortPosition[]) => send('/tasks/reorder/batch', 'PUT', changed({ items }, 'one value')),
+    deleteTask: (id: string, age: number) => send(withQuery(route`/tasks/${id}`, { age: evenIfEmpty(age) }), 'DELETE'),
+    reorder: (items: readonly SortPosition[]) =>
+      send('/tasks/reorder/batch', 'PUT', withMergeBase({ items }, 'one value')),
     createProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
-      send<TaskProject>(at('/task-projects'), 'POST', project),
+      send<TaskProject>(inWorkspace('/task-projects'), 'POST', project),
     updateProject: (id: string, changes: TaskProjectChange, base: UpdateMergeBase<TaskProjectChange>) =>
-      send(route`/task-projects/${id}`, 'PUT', changed(changes, base)),
+      send(route`/task-projects/${id}`, 'PUT', withMergeBase(changes, base)),
     deleteProject: (id: string) => send(route`/task-projects/${id}`, 'DELETE'),
-    createDependency: (edge: Omit<TaskDependency, 'id'>) => send<TaskDependency>('/task-dependencies', 'POST', edge),
+    createDependency: (dependency: Omit<TaskDependency, 'id'>) =>
+      send<TaskDependency>('/task-dependencies', 'POST', dependency),
     deleteDependency: (id: string) => send(route`/task-dependencies/${id}`, 'DELETE'),
     createReminder: (taskId: string, offsetMinutes: number) =>
       send<TaskReminder>(route`/task-reminders/${taskId}`, 'POST', { offsetMinutes }),
     updateReminder: (id: string, changes: ReminderChange, base: UpdateMergeBase<ReminderChange>) =>
-      send(route`/task-reminders/${id}`, 'PUT', changed(changes, base)),
+      send(route`/task-reminders/${id}`, 'PUT', withMergeBase(changes, base)),
     deleteReminder: (id: string) => send(route`/task-reminders/${id}`, 'DELETE'),
-    metadata: () => ask<TaskMetadata>(withQuery(metadata, { workspaceId: always(workspaceId) })),
+    metadata: () => fetchJson<TaskMetadata>(withQuery(metadata, { workspaceId: evenIfEmpty(workspaceId) })),
     createLabel: (label: Pick<TaskLabel, 'name' | 'color'>) =>
       send<{ label: TaskLabel }>(`${metadata}/labels`, 'POST', { ...label, workspaceId }),
     deleteLabel: (id: string) => send(metadata + route`/labels/${id}`, 'DELETE'),
     setLabels: (taskId: string, labelIds: readonly string[]) =>
-      send(metadata + route`/tasks/${taskId}/labels`, 'PUT', changed({ labelIds }, { labelIds: [] })),
+      send(metadata + route`/tasks/${taskId}/labels`, 'PUT', withMergeBase({ labelIds }, { labelIds: [] })),
   }
 }
 
@@ -61,7 +63,7 @@ export function tasksOnServer(workspaceId: string) {
  */
 const requestTimeout = 30_000
 
-const ask = <T>(path: string) => retryUntilConfirmed(() => requestJson<T>(path, { timeout: requestTimeout }))
+const fetchJson = <T>(path: string) => retryUntilConfirmed(() => requestJson<T>(path, { timeout: requestTimeout }))
 
 function send<T>(path: string, ...[method, body]: JsonRequestArguments): Promise<T> {
   const call = { method, timeout: requestTimeout, ...(body && { body: JSON.stringify(body) }) }

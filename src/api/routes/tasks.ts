@@ -1,21 +1,21 @@
 import { t } from '@/i18n'
 import type { ServerCall } from '../callServer'
-import { changed, type UpdateMergeBase } from '../changed'
 import type { Flag, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
 import {
-  always,
   directJson,
+  evenIfEmpty,
   getJson,
   getList,
+  ifDefined,
   route,
   sendForm,
   sendJson,
-  whenGiven,
   withQuery,
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { type UpdateMergeBase, withMergeBase } from '../updateBody'
 import { longUploadTimeout } from '../upload'
 import { type SortPosition, sendOrder } from './notebooks'
 
@@ -215,15 +215,15 @@ export const taskRoutes = {
   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
   updateTask: (id: string, changes: TaskChange, base: UpdateMergeBase<TaskChange>) =>
-    sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changed(changes, base)),
-  reorderTasks: (items: readonly SortPosition[], before: readonly { id: string }[]) =>
-    sendOrder('/tasks/reorder/batch', items, before),
+    sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, withMergeBase(changes, base)),
+  reorderTasks: (items: readonly SortPosition[], previousOrder: readonly { id: string }[]) =>
+    sendOrder('/tasks/reorder/batch', items, previousOrder),
   /** `isCompleted`: the new state. Without it, the state is toggled. */
   toggleTask: (id: string, isCompleted?: boolean) =>
     sendJson<TaskUpdateResult>(
       'PATCH',
       route`/tasks/${id}/toggle`,
-      isCompleted === undefined ? undefined : changed({ isCompleted }, 'one value'),
+      isCompleted === undefined ? undefined : withMergeBase({ isCompleted }, 'one value'),
     ),
   /** No time limit, since AI providers are slow. */
   aiBreakdownTask: (id: string, lang: string) =>
@@ -238,7 +238,7 @@ export const taskRoutes = {
    */
   deleteTask: (id: string, age?: number) =>
     // Completes even if the page is closed.
-    apiRequest<SuccessResponse>(withQuery(route`/tasks/${id}`, { age: whenGiven(age) }), {
+    apiRequest<SuccessResponse>(withQuery(route`/tasks/${id}`, { age: ifDefined(age) }), {
       method: 'DELETE',
       keepalive: true,
     }),
@@ -250,14 +250,14 @@ export const taskRoutes = {
   createTaskProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
     sendJson<TaskProject>('POST', withQuery('/task-projects', workspaceQuery()), project),
   updateTaskProject: (id: string, changes: TaskProjectChange, base: UpdateMergeBase<TaskProjectChange>) =>
-    sendJson<TaskProject>('PUT', route`/task-projects/${id}`, changed(changes, base)),
+    sendJson<TaskProject>('PUT', route`/task-projects/${id}`, withMergeBase(changes, base)),
   deleteTaskProject: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-projects/${id}`),
 
   getTaskTemplates: () => getList<TaskTemplate>(withQuery('/task-templates', workspaceQuery())),
   createTaskTemplate: (template: Omit<TaskTemplate, 'id'>) =>
     sendJson<TaskTemplate>('POST', withQuery('/task-templates', workspaceQuery()), template),
   updateTaskTemplate: (id: string, changes: TaskTemplateChange, base: UpdateMergeBase<TaskTemplateChange>) =>
-    sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, changed(changes, base)),
+    sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, withMergeBase(changes, base)),
   deleteTaskTemplate: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-templates/${id}`),
   applyTaskTemplate: (id: string, options: { projectId: string | null; baseDate: string | null }) =>
     sendJson<SuccessResponse>('POST', route`/task-templates/${id}/apply`, options),
@@ -271,13 +271,13 @@ export const taskRoutes = {
   /** `since`: milliseconds since the epoch. */
   getRecentReminders: (since: number) =>
     getJson<{ reminders: ReminderNotice[]; now?: number }>(
-      withQuery('/task-reminders/recent', { since: always(since) }),
+      withQuery('/task-reminders/recent', { since: evenIfEmpty(since) }),
     ),
   getTaskReminders: (taskId: string) => getList<TaskReminder>(route`/task-reminders/${taskId}`),
   createTaskReminder: (taskId: string, offsetMinutes: number) =>
     sendJson<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),
   updateTaskReminder: (reminderId: string, changes: ReminderChange, base: UpdateMergeBase<ReminderChange>) =>
-    sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, changed(changes, base)),
+    sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, withMergeBase(changes, base)),
   deleteTaskReminder: (reminderId: string) => sendJson<SuccessResponse>('DELETE', route`/task-reminders/${reminderId}`),
   getReminderOverview: (days?: number) =>
     getJson<ReminderOverview>(withQuery('/task-reminders/overview', { ...workspaceQuery(), days })),
@@ -294,7 +294,7 @@ export const taskRoutes = {
         { failure: (status) => t('api.failed.taskFile', { status }), timeout: longUploadTimeout(file), ...call },
       ),
     bind: (id: string, taskId: string) =>
-      sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, changed({ taskId }, 'one value')),
+      sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, withMergeBase({ taskId }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-attachments/${id}`),
     /** `taskId`: responds with 404 unless this task may show the file to all its readers. */
     urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),

@@ -1,8 +1,8 @@
 import { callServer } from '../callServer'
-import { changed, type JsonRequestArguments, type UpdateMergeBase } from '../changed'
 import { apiErrorFrom } from '../request'
 import { route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { type JsonRequestArguments, type UpdateMergeBase, withMergeBase } from '../updateBody'
 import type { NewAccessToken, TokenNotebookOption } from './accounts'
 
 export interface CreatedToken {
@@ -12,12 +12,12 @@ export interface CreatedToken {
 
 /** The notebooks that a new token can be limited to. */
 export async function getTokenNotebookOptions(): Promise<TokenNotebookOption[]> {
-  const { notebooks } = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
+  const { notebooks } = await sendTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
   return notebooks ?? []
 }
 
 /** The response is the only place where the token's text appears. */
-export const createAccessToken = (token: NewAccessToken) => accessTokenRequest<CreatedToken>('/tokens', 'POST', token)
+export const createAccessToken = (token: NewAccessToken) => sendTokenRequest<CreatedToken>('/tokens', 'POST', token)
 
 type TokenNotebooks = Pick<NewAccessToken, 'resourceMode' | 'notebookResources'>
 
@@ -27,11 +27,11 @@ export function changeTokenNotebooks(
   notebooks: TokenNotebooks,
   base: UpdateMergeBase<TokenNotebooks>,
 ): Promise<Required<Pick<TokenNotebooks, 'notebookResources'>>> {
-  return accessTokenRequest(route`/tokens/${id}/resources`, 'PATCH', changed(notebooks, base))
+  return sendTokenRequest(route`/tokens/${id}/resources`, 'PATCH', withMergeBase(notebooks, base))
 }
 
 /** Never queued. */
-function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: JsonRequestArguments): Promise<T> {
+function sendTokenRequest<T>(path: string, ...[method = 'GET', body]: JsonRequestArguments): Promise<T> {
   const call = {
     method,
     credentials: 'include' as const,
@@ -40,8 +40,8 @@ function accessTokenRequest<T>(path: string, ...[method = 'GET', body]: JsonRequ
   }
   return callServer(`${getBaseUrl()}${path}`, call, async (response) => {
     // Ignores bodies that aren't JSON, as from a proxy.
-    const answer: unknown = await response.json().catch(() => ({}))
-    if (!response.ok) throw apiErrorFrom(response.status, answer, `HTTP ${response.status}`)
-    return answer as T
+    const responseBody: unknown = await response.json().catch(() => ({}))
+    if (!response.ok) throw apiErrorFrom(response.status, responseBody, `HTTP ${response.status}`)
+    return responseBody as T
   })
 }

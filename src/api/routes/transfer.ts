@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { callServer } from '../callServer'
-import { followDownloadLink } from '../downloadLink'
+import { clickDownloadLink } from '../downloadLink'
 import { folderUnlockHeaders, lockAllFolders } from '../folderUnlock'
 import { newIdempotencyKey } from '../idempotencyKeys'
 import {
@@ -19,11 +19,11 @@ import {
   directRequest,
   getJson,
   httpFailure,
+  ifDefined,
   readErrorResponse,
   route,
   sendForm,
   sendJson,
-  whenGiven,
   withQuery,
   workspaceQuery,
 } from '../routeHelpers'
@@ -166,11 +166,11 @@ const folderSyncCall = { credentials: 'include', failure: httpFailure } as const
  * Reads the filename of a `Content-Disposition` header. Names that can't be decoded are used as they are, such as
  * "100%.zip".
  */
-export function packageFilename(disposition: string | null, otherwise = 'sorna-package.sorna.zip'): string {
+export function parsePackageFilename(disposition: string | null, defaultName = 'sorna-package.sorna.zip'): string {
   const header = disposition ?? ''
   const match = /filename\*=(?:UTF-8'')?([^;\r\n]+)/i.exec(header) ?? /filename=([^;\r\n]+)/i.exec(header)
   const name = match?.[1]?.replaceAll('"', '').trim()
-  if (!name) return otherwise
+  if (!name) return defaultName
   try {
     return decodeURIComponent(name)
   } catch {
@@ -186,7 +186,7 @@ export const transferRoutes = {
     return callServer(getBaseUrl() + path, call, async (response) => {
       if (!response.ok) throw await readErrorResponse(response, httpFailure)
       const lockedCount = response.headers.get('x-locked-notes')
-      return { notes: await readRows(response), ...(lockedCount !== null && { lockedCount: Number(lockedCount) }) }
+      return { notes: await readNotes(response), ...(lockedCount !== null && { lockedCount: Number(lockedCount) }) }
     })
   },
   /**
@@ -197,14 +197,14 @@ export const transferRoutes = {
     notes: readonly ExportNoteRecord[] | Blob,
     { workspaceId, inlineImages, layout, filenameBase }: MarkdownExportOptions = {},
   ) => {
-    const rest = JSON.stringify({ inlineImages: !!inlineImages, layout, filenameBase })
-    const records = notes instanceof Blob ? notes : notes.map((note) => JSON.stringify(note)).join()
+    const optionsJson = JSON.stringify({ inlineImages: !!inlineImages, layout, filenameBase })
+    const notesJson = notes instanceof Blob ? notes : notes.map((note) => JSON.stringify(note)).join()
     return directRequest<{ job: MarkdownExportJob }>(
       withQuery('/export/markdown-package/jobs', workspaceQuery(workspaceId ?? null)),
       {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
-        body: new Blob(['{"notes":[', records, '],', rest.slice(1)]),
+        body: new Blob(['{"notes":[', notesJson, '],', optionsJson.slice(1)]),
         credentials: 'include',
         failure: httpFailure,
       },
@@ -213,7 +213,7 @@ export const transferRoutes = {
   getMarkdownExportJob: (id: string) => getJson<{ job: MarkdownExportJob }>(route`/export/markdown-package/jobs/${id}`),
   /** The download token in the URL grants access. */
   downloadMarkdownExport: async (downloadToken: string, filename?: string): Promise<void> =>
-    followDownloadLink(getBaseUrl() + route`/export/download/${downloadToken}`, filename || 'sorna-note.zip'),
+    clickDownloadLink(getBaseUrl() + route`/export/download/${downloadToken}`, filename || 'sorna-note.zip'),
   /** Uploads a generated file to the server, so that every platform can download it. */
   stageGeneratedExport: (file: Blob, filename: string) =>
     directRequest<{ downloadToken: string; filename: string }>('/export/download-jobs', {
@@ -241,7 +241,7 @@ export const transferRoutes = {
       withQuery('/export/sorna-package', {
         ...workspaceQuery(options.workspaceId),
         notebookId: options.notebookId,
-        includeSubNotebooks: whenGiven(options.includeSubNotebooks),
+        includeSubNotebooks: ifDefined(options.includeSubNotebooks),
         includeTrashed: options.includeTrashed ? 'true' : undefined,
       }),
     ),
@@ -302,19 +302,19 @@ export const transferRoutes = {
     room = notes.length,
   ): Promise<ImportBatchResult> => {
     const path = withQuery('/export/import', workspaceQuery(workspaceId))
-    const places = new Map(notes.map((note, index) => [note, index]))
-    let first: number | undefined
+    const indexes = new Map(notes.map((note, index) => [note, index]))
+    let firstSortOrder: number | undefined
 
     /** Continues the order of the first batch. Otherwise each batch would be placed above the one before. */
-    function placed(note: ImportNote): ImportNote {
-      return first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
+    function withSortOrder(note: ImportNote): ImportNote {
+      return firstSortOrder === undefined ? note : { sortOrder: firstSortOrder + (indexes.get(note) ?? 0), ...note }
     }
 
     async function send(batch: readonly ImportNote[]): Promise<Partial<ImportBatchResult>> {
-      const body = { notes: batch.map(placed), notebookId, notebookName }
-      const isPart = first === undefined && room > batch.length
-      const answer = await sendJson<ImportBatchAnswer>('POST', path, { ...body, ...(isPart && { room }) })
-      first ??= answer.notes?.[0]?.sortOrder
+      const body = { notes: batch.map(withSortOrder), notebookId, notebookName }
+      const hasMoreNotes = firstSortOrder === undefined && room > batch.length
+      const answer = await sendJson<ImportBatchAnswer>('POST', path, { ...body, ...(hasMoreNotes && { room }) })
+      firstSortOrder ??= answer.notes?.[0]?.sortOrder
       return answer
     }
 
@@ -384,7 +384,7 @@ interface DownloadedPackage {
 }
 
 /** Downloads a package. No time limit, since large workspaces take long. */
-function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
+function fetchPackage(path: string, defaultFilename?: string): Promise<DownloadedPackage> {
   const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
   return callServer(getBaseUrl() + path, call, async (response) => {
     if (!response.ok) {
@@ -393,7 +393,7 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
       if (codeOf(error) === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
       throw error
     }
-    const filename = packageFilename(response.headers.get('content-disposition'), name)
+    const filename = parsePackageFilename(response.headers.get('content-disposition'), defaultFilename)
     const missing = response.headers.get('x-missing-files')
     return {
       blob: await response.blob(),
@@ -404,29 +404,29 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
 }
 
 /** Parses the response line by line, since parsing a long list at once would block the page. */
-async function readRows(response: Response): Promise<ExportedNote[]> {
+async function readNotes(response: Response): Promise<ExportedNote[]> {
   const rows: ExportedNote[] = []
-  let isWhole = false
-  function take(line: string): void {
+  let isComplete = false
+  function parseLine(line: string): void {
     const record = line.replace(/,\s*$/, '').trim()
-    if (record) isWhole = record.endsWith(']')
+    if (record) isComplete = record.endsWith(']')
     if (record.startsWith('{')) rows.push(JSON.parse(record))
     else if (record.length > 2) rows.push(...JSON.parse(record))
   }
   if (!response.body) return response.json()
   let line: string[] = []
   const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
-  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
-    const [end = '', ...lines] = piece.value.split('\n')
+  for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
+    const [end = '', ...lines] = chunk.value.split('\n')
     line.push(end)
     for (const next of lines) {
-      take(line.join(''))
+      parseLine(line.join(''))
       line = [next]
     }
   }
-  take(line.join(''))
+  parseLine(line.join(''))
   // A proxy may end an incomplete response without an error.
-  if (!isWhole) throw new TypeError(t('api.noNetwork'))
+  if (!isComplete) throw new TypeError(t('api.noNetwork'))
   return rows
 }
 
@@ -440,23 +440,23 @@ async function importMemos(
   notebookId?: string,
 ): Promise<ServiceImportAnswer> {
   const target = withQuery(path, workspaceQuery())
-  const lists: (typeof notes)[number][][] = [[]]
+  const batches: (typeof notes)[number][][] = [[]]
   let size = 0
   for (const note of notes) {
     size += note.content.length
-    if (size > maxMemosLength && lists.at(-1)?.length) {
-      lists.push([])
+    if (size > maxMemosLength && batches.at(-1)?.length) {
+      batches.push([])
       size = note.content.length
     }
-    lists.at(-1)?.push(note)
+    batches.at(-1)?.push(note)
   }
-  const whole: ServiceImportAnswer = { success: true, count: 0 }
-  for (const notes of lists.reverse()) {
+  const result: ServiceImportAnswer = { success: true, count: 0 }
+  for (const notes of batches.reverse()) {
     const sent = await sendJson<ServiceImportAnswer | { job: BackgroundJob }>('POST', target, { notes, notebookId })
     const { success, count, errors = [] } = await waitForJob<ServiceImportAnswer>(sent)
-    whole.success &&= success
-    whole.count += count
-    if (errors.length > 0) whole.errors = [...(whole.errors ?? []), ...errors]
+    result.success &&= success
+    result.count += count
+    if (errors.length > 0) result.errors = [...(result.errors ?? []), ...errors]
   }
-  return whole
+  return result
 }

@@ -1,9 +1,9 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from '../callServer'
-import { changed, type JsonRequestArguments } from '../changed'
 import { folderUnlockHeaders } from '../folderUnlock'
-import { always, alwaysWorkspaceQuery, route, withQuery } from '../routeHelpers'
+import { alwaysWorkspaceQuery, evenIfEmpty, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { type JsonRequestArguments, withMergeBase } from '../updateBody'
 import { newNoteTimeout } from './notes'
 
 export interface NewTreeNode {
@@ -53,53 +53,71 @@ interface TreeAnswer {
 /** Plain requests. `knowledgeTreeApi` (`src/tree`) adds sorting and uses the listing of the open workspace. */
 export const treeRequests = {
   list: (workspaceId: string, includeDeleted: boolean) =>
-    ask<TreeAnswer>(withQuery('/', { workspaceId: always(workspaceId), includeDeleted: includeDeleted ? 1 : 0 })),
+    request<TreeAnswer>(
+      withQuery('/', { workspaceId: evenIfEmpty(workspaceId), includeDeleted: includeDeleted ? 1 : 0 }),
+    ),
   /** The roots that others share with the user, and everything below them. */
   listShared: (workspaceId: string) =>
-    ask<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: always(workspaceId) })),
+    request<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: evenIfEmpty(workspaceId) })),
 
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
     // Only documents in folders can be created offline (`src/tree/withoutServer.ts`).
     const isStoredLocally = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
     const options = isStoredLocally ? { isStoredLocally, timeout: newNoteTimeout } : {}
-    return send<Node>(withQuery('/nodes', { workspaceId: always(workspaceId) }), options, 'POST', body)
+    return requestWithOptions<Node>(
+      withQuery('/nodes', { workspaceId: evenIfEmpty(workspaceId) }),
+      options,
+      'POST',
+      body,
+    )
   },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
-    ask<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', changed(patch, 'one value')),
+    request<unknown>(
+      withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()),
+      'PATCH',
+      withMergeBase(patch, 'one value'),
+    ),
   move: (id: string, body: { parentId: string | null }) =>
-    ask<unknown>(route`/nodes/${id}/move`, 'PUT', changed(body, 'one value')),
-  reorder: (items: readonly object[]) => ask<unknown>('/reorder', 'PUT', changed({ items }, 'one value')),
+    request<unknown>(route`/nodes/${id}/move`, 'PUT', withMergeBase(body, 'one value')),
+  reorder: (items: readonly object[]) => request<unknown>('/reorder', 'PUT', withMergeBase({ items }, 'one value')),
   /** `promote` deletes only the node and moves its children up. */
-  remove: (id: string, mode: 'subtree' | 'promote') => ask<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
-  restore: (id: string, includeSubtree = true) => ask<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
-  history: (id: string) => ask<unknown>(route`/nodes/${id}/history`),
+  remove: (id: string, mode: 'subtree' | 'promote') =>
+    request<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
+  restore: (id: string, includeSubtree = true) =>
+    request<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
+  history: (id: string) => request<unknown>(route`/nodes/${id}/history`),
 
   getPermissions: (id: string) =>
-    ask<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
-  /** `before`: the role that the user saw, as merge base. null adds a new member. */
-  setPermission: (id: string, subject: string, rolePreset: NodeRole, before: NodeMember['rolePreset'] | null) =>
-    ask<unknown>(
+    request<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
+  /** `previousRole`: the role that the user saw, as merge base. null adds a new member. */
+  setPermission: (id: string, subject: string, rolePreset: NodeRole, previousRole: NodeMember['rolePreset'] | null) =>
+    request<unknown>(
       route`/nodes/${id}/permissions`,
       'PUT',
-      changed<object>({ subject, rolePreset }, { rolePreset: before }),
+      withMergeBase<object>({ subject, rolePreset }, { rolePreset: previousRole }),
     ),
-  /** `before`: as above. Not needed to leave. */
-  clearPermission: (id: string, subject: string, before?: NodeMember['rolePreset']) =>
-    ask<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE', before && { base: { rolePreset: before } }),
+  /** `previousRole`: as above. Not needed to leave. */
+  clearPermission: (id: string, subject: string, previousRole?: NodeMember['rolePreset']) =>
+    request<unknown>(
+      route`/nodes/${id}/permissions/${subject}`,
+      'DELETE',
+      previousRole && { base: { rolePreset: previousRole } },
+    ),
 
   unlockFolder: (id: string, password: string) =>
-    ask<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
+    request<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
   /** Omit `currentPassword` if the folder has no password. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
-    ask<unknown>(route`/nodes/${id}/password`, 'PUT', changed(body, 'one value')),
+    request<unknown>(route`/nodes/${id}/password`, 'PUT', withMergeBase(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
-    ask<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
+    request<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
 }
 
 /** Tree requests are never queued and never repeated. */
-const ask = <T>(path: string, ...sent: JsonRequestArguments) => send<T>(path, {}, ...sent)
+const request = <T>(path: string, ...methodAndBody: JsonRequestArguments) =>
+  requestWithOptions<T>(path, {}, ...methodAndBody)
 
-function send<T>(
+function requestWithOptions<T>(
   path: string,
   options: Pick<ServerCall, 'isStoredLocally' | 'timeout'>,
   ...[method = 'GET', body]: JsonRequestArguments

@@ -1,20 +1,20 @@
-import { changed, type JsonCall, type JsonRequestArguments } from '../changed'
 import type { Note } from '../records'
 import { type DirectJsonOptions, directJson, httpFailure, route, workspaceQuery } from '../routeHelpers'
+import { type JsonCall, type JsonRequestArguments, withMergeBase } from '../updateBody'
 import type { NewNote, NoteChange } from './notes'
 
 type Call = Pick<DirectJsonOptions, 'signal' | 'timeout'>
 
 /** Requests for the import of a Word document. They are never queued: without the server, the import fails. */
 export const importedNoteRequests = {
-  create: (note: NewNote, call: Call) => ask<Note>(call, '/notes', 'POST', { ...workspaceQuery(), ...note }),
+  create: (note: NewNote, call: Call) => sendRequest<Note>(call, '/notes', 'POST', { ...workspaceQuery(), ...note }),
   update: (id: string, changes: NoteChange, call: Call) =>
-    ask<Note>(call, route`/notes/${id}`, 'PUT', changed(changes, 'version')),
-  read: (id: string, call: Call) => ask<Note>(call, route`/notes/${id}`),
-  remove: (id: string, call: Call) => ask<unknown>(call, route`/notes/${id}`, 'DELETE'),
+    sendRequest<Note>(call, route`/notes/${id}`, 'PUT', withMergeBase(changes, 'version')),
+  read: (id: string, call: Call) => sendRequest<Note>(call, route`/notes/${id}`),
+  remove: (id: string, call: Call) => sendRequest<unknown>(call, route`/notes/${id}`, 'DELETE'),
 }
 
-function ask<T>(call: Call, path: string, ...[method, body]: JsonRequestArguments): Promise<T> {
+function sendRequest<T>(call: Call, path: string, ...[method, body]: JsonRequestArguments): Promise<T> {
   return directJson<T>(path, {
     ...call,
     ...({ method, body } as JsonCall),

@@ -7,7 +7,7 @@ import { useAppActions } from '@/shell/store'
 export function AiChatPage() {
   const app = useAppActions()
   const openNote = useOpenNote()
-  const show = useCallback(
+  const leaveAndOpenNote = useCallback(
     (noteId: string) => {
       app.setViewMode('all')
       openNote(noteId)
@@ -17,7 +17,7 @@ export function AiChatPage() {
   return (
     <ReliableContextChat
       onClose={() => app.setViewMode('all')}
-      onNavigateToNote={show}
+      onNavigateToNote={leaveAndOpenNote}
       lockedNotebookIds={useLockedNotebookIds()}
     />
   )

@@ -1,6 +1,6 @@
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { getMountedEditors, type MountedEditor } from '@/editor/focusedEditor'
 import { readSelectedText, selectWholeText } from '@/editor/selectedText'
 import { openSelectionMenus } from '@/editor/ui/selectionMenus'
 import { clamp } from '@/lib/clamp'
@@ -16,28 +16,28 @@ export function AndroidSelectionToolbar() {
   const { t } = useTranslation()
   const hasOtherMenu = useObservableValue(openSelectionMenus) > 0
   const [selected, scheduleRead] = useEditorSelection()
-  const [result, setResult] = useState<'copied' | 'failed' | null>(null)
+  const [copyResult, setCopyResult] = useState<'copied' | 'failed' | null>(null)
   const [isDismissed, setDismissed] = useState(false)
   const toolbar = useRef<HTMLDivElement>(null)
   const isShown = selected !== null && !hasOtherMenu && !isDismissed
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new selection resets the result of the last copy
   useEffect(() => {
-    setResult(null)
+    setCopyResult(null)
     setDismissed(false)
   }, [selected?.text])
 
   useEffect(() => {
-    if (!result) return
-    const done = () => (result === 'copied' ? setDismissed(true) : setResult(null))
-    const timer = setTimeout(done, result === 'copied' ? 700 : 1200)
+    if (!copyResult) return
+    const resetResult = () => (copyResult === 'copied' ? setDismissed(true) : setCopyResult(null))
+    const timer = setTimeout(resetResult, copyResult === 'copied' ? 700 : 1200)
     return () => clearTimeout(timer)
-  }, [result])
+  }, [copyResult])
 
   useLayoutEffect(() => {
     const { current } = toolbar
     if (!current || !selected) return
-    const { top, left } = placeSelectionToolbar(current.getBoundingClientRect(), selected.rect, visibleArea())
+    const { top, left } = placeSelectionToolbar(current.getBoundingClientRect(), selected.rect, getVisibleArea())
     Object.assign(current.style, { top: `${top}px`, left: `${left}px` })
   })
 
@@ -49,7 +49,7 @@ export function AndroidSelectionToolbar() {
 
   const copy = async (event: MouseEvent) => {
     event.stopPropagation()
-    setResult((await copyTextToClipboard(selected.text)) ? 'copied' : 'failed')
+    setCopyResult((await copyTextToClipboard(selected.text)) ? 'copied' : 'failed')
   }
 
   const selectAll = (event: MouseEvent) => {
@@ -70,7 +70,7 @@ export function AndroidSelectionToolbar() {
       className="ui-panel fixed z-[90] flex select-none gap-0.5 p-1"
     >
       <button type="button" aria-label={t('androidSelection.copyLabel')} onClick={copy} className={classes}>
-        {t(`androidSelection.${result ?? 'copy'}`)}
+        {t(`androidSelection.${copyResult ?? 'copy'}`)}
       </button>
       <button type="button" aria-label={t('androidSelection.selectAllLabel')} onClick={selectAll} className={classes}>
         {t('androidSelection.selectAll')}
@@ -123,7 +123,7 @@ function readEditorSelection(): EditorSelection | null {
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null
   const containsSelection = (root: HTMLElement) =>
     [selection.anchorNode, selection.focusNode, document.activeElement].every((node) => root.contains(node))
-  const editor = mountedEditors().find(({ root }) => root.isContentEditable && containsSelection(root))
+  const editor = getMountedEditors().find(({ root }) => root.isContentEditable && containsSelection(root))
   const text = editor ? readSelectedText(editor) : ''
   if (!editor || !text.trim()) return null
   const range = selection.getRangeAt(0)
@@ -137,7 +137,7 @@ interface Area {
   height: number
 }
 
-function visibleArea(): Area {
+function getVisibleArea(): Area {
   const { visualViewport: viewport } = window
   if (!viewport) return { top: 0, left: 0, width: innerWidth, height: innerHeight }
   return { top: viewport.offsetTop, left: viewport.offsetLeft, width: viewport.width, height: viewport.height }

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { createRetryBackoff } from '@/lib/retryBackoff'
 import { whenIdle } from '@/lib/whenIdle'
 import { toast } from '@/shell/feedback'
-import { BelowPageTitle } from '@/shell/PageHeader'
+import { PageSubtitleContext } from '@/shell/PageHeader'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { isNoteListFolded, useLayoutFallback } from '@/shell/useLayoutFallback'
@@ -19,7 +19,7 @@ import { CurrentSpaceButton } from './CurrentSpaceButton'
 import { MobileViewHeader } from './MobileViewHeader'
 import { ModulePage } from './ModulePage'
 import { resolvePanelVisibility } from './panels'
-import { appWideComponents, columns, pageOf, preloaders } from './screens'
+import { appWideComponents, columns, getPage, preloaders } from './screens'
 import { useAppEventHandlers } from './useAppEventHandlers'
 import { useDesktopMenuBridge } from './useDesktopMenuBridge'
 import { useEdgeSwipe } from './useEdgeSwipe'
@@ -31,7 +31,7 @@ import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
 
 const PhoneDrawer = lazyComponent(async () => (await import('./PhoneDrawer')).PhoneDrawer, { isOptional: true })
 
-const spaceOfPage = <CurrentSpaceButton />
+const currentSpaceButton = <CurrentSpaceButton />
 
 /** The screen of a signed-in user: rail, sidebar, and the main area that the view mode chooses. */
 export function AppLayout() {
@@ -54,10 +54,10 @@ export function AppLayout() {
   useFullscreenEditorInLandscape()
   useDesktopMenuBridge(isPhone)
   useWindowTitle()
-  useLoadingAhead()
+  usePreloading()
 
   const { Sidebar } = columns
-  const Page = pageOf(view.viewMode)
+  const Page = getPage(view.viewMode)
   return (
     <div className="app-layout flex h-(--page-height) w-full overflow-hidden bg-bg">
       {isPhone && <DrawerWithSwipe />}
@@ -80,7 +80,7 @@ export function AppLayout() {
           <SidebarResizer />
         </>
       )}
-      <BelowPageTitle value={isPhone ? spaceOfPage : null}>
+      <PageSubtitleContext value={isPhone ? currentSpaceButton : null}>
         <MainArea>
           {Page ? (
             <div className="flex min-w-0 flex-1 flex-col md:pt-(--safe-area-top)">
@@ -92,11 +92,11 @@ export function AppLayout() {
             <ListAndEditor isNoteListShown={panels.isNoteListShown} isSearching={view.viewMode === 'search'} />
           )}
         </MainArea>
-      </BelowPageTitle>
-      {appWideComponents.map((Companion, index) => (
+      </PageSubtitleContext>
+      {appWideComponents.map((Component, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <ErrorBoundary key={index} Failed={CompanionFailed}>
-          <Companion />
+        <ErrorBoundary key={index} Failed={ComponentFailed}>
+          <Component />
         </ErrorBoundary>
       ))}
     </div>
@@ -114,7 +114,7 @@ function PageFailed(failure: ErrorFallbackProps) {
 }
 
 /** If dialogs or indicators fail to load, nothing is shown. They are loaded again when used next. */
-function CompanionFailed({ onRetry }: ErrorFallbackProps) {
+function ComponentFailed({ onRetry }: ErrorFallbackProps) {
   useEffect(() => {
     toast.error(t('app.partFailed.text'))
     const controller = new AbortController()
@@ -227,22 +227,22 @@ function DrawerWithSwipe() {
 }
 
 /** Loads other screens in advance, since the server may be unavailable when they are needed. */
-function useLoadingAhead(): void {
+function usePreloading(): void {
   useEffect(() => {
-    const tries = createRetryBackoff()
+    const retries = createRetryBackoff()
     const load = async () => {
-      let isWhole = true
-      for (const module of preloaders) {
-        await module().catch(() => {
-          isWhole = false
+      let hasLoadedAll = true
+      for (const preload of preloaders) {
+        await preload().catch(() => {
+          hasLoadedAll = false
         })
       }
-      if (!isWhole) tries.tryLater(load)
+      if (!hasLoadedAll) retries.tryLater(load)
     }
     const stop = whenIdle(load, 10_000, 2000)
     return () => {
       stop()
-      tries.end()
+      retries.end()
     }
   }, [])
 }

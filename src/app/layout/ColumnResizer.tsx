@@ -36,30 +36,30 @@ interface ColumnResizerProps {
 /** Resizes a column by dragging or with the arrow keys. A double click restores the default width. */
 function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerProps) {
   const { t } = useTranslation()
-  const start = useRef({ x: 0, width: 0 })
+  const dragStart = useRef({ x: 0, width: 0 })
   const [isDragging, setDragging] = useState(false)
 
-  const begin = (event: PointerEvent<HTMLElement>) => {
+  const startDrag = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     event.preventDefault()
     event.currentTarget.setPointerCapture(event.pointerId)
-    start.current = { x: event.clientX, width }
+    dragStart.current = { x: event.clientX, width }
     setDragging(true)
     document.body.style.cursor = 'col-resize'
     document.body.style.userSelect = 'none'
   }
 
-  const move = (event: PointerEvent) => {
-    if (isDragging) onChange(start.current.width + event.clientX - start.current.x)
+  const drag = (event: PointerEvent) => {
+    if (isDragging) onChange(dragStart.current.width + event.clientX - dragStart.current.x)
   }
 
-  const end = () => {
+  const endDrag = () => {
     setDragging(false)
     document.body.style.cursor = ''
     document.body.style.userSelect = ''
   }
 
-  const moveByKey = (event: KeyboardEvent) => {
+  const resizeByKey = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -keyStep, ArrowRight: keyStep }[event.key]
     if (!step) return
     event.preventDefault()
@@ -74,11 +74,11 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
       aria-label={title ?? t('app.layout.resizeList')}
       title={title}
       tabIndex={0}
-      onPointerDown={begin}
-      onPointerMove={move}
-      onLostPointerCapture={end}
+      onPointerDown={startDrag}
+      onPointerMove={drag}
+      onLostPointerCapture={endDrag}
       onDoubleClick={() => onChange(defaultWidth)}
-      onKeyDown={moveByKey}
+      onKeyDown={resizeByKey}
       className={clsx(
         'relative z-10 w-px shrink-0 cursor-col-resize touch-none bg-line',
         'before:absolute before:inset-y-0 before:-left-1 before:w-[9px] before:content-[""]',

@@ -1,12 +1,12 @@
 import { useTranslation } from 'react-i18next'
 import { useAppActions } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
-import { useShownSpace } from '@/workspace/workspaces'
+import { useCurrentSpace } from '@/workspace/workspaces'
 
 /** Shows the current space in page headers on phones. Opens the drawer, where the user can switch. */
 export function CurrentSpaceButton() {
   const { t } = useTranslation()
-  const { icon, name, hasOthers } = useShownSpace()
+  const { icon, name, hasOthers } = useCurrentSpace()
   const { setMobileSidebar } = useAppActions()
   if (!hasOthers) return null
   return (

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react'
 import { resolveAttachmentUrl } from '@/api'
-import { answerFileRequests, type FileRequest } from '@/files/fileDialogs'
+import { type FileRequest, registerFileDialogHost } from '@/files/fileDialogs'
 import { isDocxName } from '@/files/word/docxFile'
 import { on } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
 
-const nothing = { Waiting: () => null }
+const showNothingWhileLoading = { Waiting: () => null }
 const AttachmentLibraryPicker = lazyDialog(
   async () => (await import('@/files/AttachmentLibraryPicker')).AttachmentLibraryPicker,
 )
@@ -22,24 +22,27 @@ const DocxAttachmentPreview = lazyComponent(
 
 const WordImportProgressDialog = lazyComponent(
   async () => (await import('@/files/wordImport/WordImportProgressDialog')).WordImportProgressDialog,
-  nothing,
+  showNothingWhileLoading,
 )
 
 export function FileDialogHost() {
   const openNote = useOpenNote()
   const [request, setRequest] = useState<FileRequest | null>(null)
-  const [hasImport, setImport] = useState(false)
-  useEffect(() => answerFileRequests((next) => (next.kind === 'word-import' ? setImport(true) : setRequest(next))), [])
+  const [isWordImportOpen, setWordImportOpen] = useState(false)
+  useEffect(
+    () => registerFileDialogHost((next) => (next.kind === 'word-import' ? setWordImportOpen(true) : setRequest(next))),
+    [],
+  )
   useEffect(
     () =>
-      on(SYNC_SNAPSHOT_APPLIED_EVENT, (news) => {
-        if (news && 'offlineWorkspace' in news) loadViewersOfKeptFiles().catch(() => {}) // tried again after the next run
+      on(SYNC_SNAPSHOT_APPLIED_EVENT, (detail) => {
+        if (detail && 'offlineWorkspace' in detail) loadViewersOfKeptFiles().catch(() => {}) // tried again after the next run
       }),
     [],
   )
 
   const close = () => {
-    if (request?.kind === 'choose') request.answer(null)
+    if (request?.kind === 'choose') request.onChoose(null)
     setRequest(null)
   }
   return (
@@ -49,7 +52,7 @@ export function FileDialogHost() {
           open
           onClose={close}
           onSelect={(file) => {
-            request.answer(file)
+            request.onChoose(file)
             setRequest(null)
           }}
         />
@@ -74,9 +77,10 @@ export function FileDialogHost() {
           }
         />
       )}
-      {hasImport && <WordImportProgressDialog />}
+      {isWordImportOpen && <WordImportProgressDialog />}
     </>
   )
 }
 
-const loadViewersOfKeptFiles = async () => (await import('@/files/preview/AttachmentPreview')).loadViewersOfKeptFiles()
+const loadViewersOfKeptFiles = async () =>
+  (await import('@/files/preview/AttachmentPreview')).preloadViewersForOffline()

@@ -11,12 +11,12 @@ import '@/editor/nodes/code/codeThemes.css'
 export function FilesPage() {
   const app = useAppActions()
   const openNote = useOpenNote()
-  const show = useCallback(
+  const leaveAndOpenNote = useCallback(
     (noteId: string) => {
       app.setViewMode('all')
       openNote(noteId)
     },
     [app, openNote],
   )
-  return <FileManager onOpenNote={show} />
+  return <FileManager onOpenNote={leaveAndOpenNote} />
 }

@@ -10,26 +10,26 @@ import { MobileViewHeader } from './MobileViewHeader'
 /** The page of a module. If the module is switched off meanwhile, a message covers the page, which keeps its input. */
 export function ModulePage({ mode, Page }: { mode: ViewMode; Page: ComponentType }) {
   const { t } = useTranslation()
-  const { feature, isOfNotes } = RAIL_ITEMS.find((item) => item.mode === mode) ?? {}
+  const { feature, isNotesFeature } = RAIL_ITEMS.find((item) => item.mode === mode) ?? {}
   const features = useWorkspaceFeatures()
-  const areNotesOff = features?.notes === false && isOfNotes
-  const isOff = areNotesOff || (feature !== undefined && features?.[feature] === false)
+  const areNotesDisabled = features?.notes === false && isNotesFeature
+  const isDisabled = areNotesDisabled || (feature !== undefined && features?.[feature] === false)
   const wasShown = useRef(false)
-  wasShown.current ||= !isOff
+  wasShown.current ||= !isDisabled
   return (
     <>
-      {isOff && (
+      {isDisabled && (
         <>
           <MobileViewHeader />
           <EmptyState
             icon={<ToggleLeft />}
-            title={t(areNotesOff ? 'workspaceSwitcher.notesOff' : 'workspaceSwitcher.moduleOff')}
+            title={t(areNotesDisabled ? 'workspaceSwitcher.notesOff' : 'workspaceSwitcher.moduleOff')}
             className="flex-1"
           />
         </>
       )}
       {wasShown.current && (
-        <Activity mode={isOff ? 'hidden' : 'visible'}>
+        <Activity mode={isDisabled ? 'hidden' : 'visible'}>
           <Page />
         </Activity>
       )}

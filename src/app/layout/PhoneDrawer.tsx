@@ -23,7 +23,7 @@ function Drawer({ isClosing, onClosed }: { isClosing: boolean; onClosed(): void 
   const { setMobileSidebar } = useAppActions()
   const panel = useRef<HTMLDivElement>(null)
   const close = () => setMobileSidebar(false)
-  const backdropHandlers = useBackdropPress(close)
+  const backdropHandlers = useBackdropTap(close)
   useLayer(!isClosing, close)
 
   useEffect(() => {
@@ -66,17 +66,17 @@ function Drawer({ isClosing, onClosed }: { isClosing: boolean; onClosed(): void 
 }
 
 /** Pointer handlers that call `close` on a tap, but not after a drag or a press that began on another element. */
-export function useBackdropPress(close: () => void) {
+export function useBackdropTap(close: () => void) {
   const start = useRef<{ x: number; y: number } | null>(null)
   return {
     onPointerDown: (event: PointerEvent) => {
       start.current = event.target === event.currentTarget ? { x: event.clientX, y: event.clientY } : null
     },
     onPointerUp: (event: PointerEvent) => {
-      const from = start.current
+      const pressStart = start.current
       start.current = null
-      if (!from || event.target !== event.currentTarget) return
-      if ((event.clientX - from.x) ** 2 + (event.clientY - from.y) ** 2 <= maxTapDistance ** 2) close()
+      if (!pressStart || event.target !== event.currentTarget) return
+      if ((event.clientX - pressStart.x) ** 2 + (event.clientY - pressStart.y) ** 2 <= maxTapDistance ** 2) close()
     },
     onPointerCancel: () => {
       start.current = null

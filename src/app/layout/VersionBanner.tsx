@@ -10,10 +10,10 @@ import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { dismissalKey, findVersionNews, type PageVersion } from './serverVersion'
+import { findVersionNotice, getDismissalKey, type PageVersion } from './serverVersion'
 import './texts'
 
-const checkEvery = 5 * 60_000
+const checkInterval = 5 * 60_000
 const dismissedKey = 'sorna-update-dismissed-version'
 
 /** Offers a reload if the server has a newer version than this page. */
@@ -21,39 +21,39 @@ export function VersionBanner() {
   const server = useServerVersion()
   const [dismissed, setDismissed] = useState(readDismissedUpdateVersion)
   const [page] = useState(readPageVersion)
-  const news = server && findVersionNews(server, page, dismissed)
-  if (!news) return null
-  if (news.kind === 'too-old') return <TooOld needed={news.version} />
+  const notice = server && findVersionNotice(server, page, dismissed)
+  if (!notice) return null
+  if (notice.kind === 'too-old') return <UnsupportedVersionDialog needed={notice.version} />
 
-  const remember = () => rememberDismissedUpdateVersion(dismissalKey(server, page))
+  const rememberDismissal = () => rememberDismissedUpdateVersion(getDismissalKey(server, page))
   return (
-    <NewerVersion
-      version={news.version}
+    <NewVersionNotice
+      version={notice.version}
       onRefresh={async () => {
         if (!(await saveBeforeLeaving())) return
-        remember()
+        rememberDismissal()
         location.reload()
       }}
       onLater={() => {
-        remember()
-        setDismissed(dismissalKey(server, page))
+        rememberDismissal()
+        setDismissed(getDismissalKey(server, page))
       }}
     />
   )
 }
 
-interface NewerVersionProps {
+interface NewVersionNoticeProps {
   version: string
   onRefresh(): Promise<void>
   onLater(): void
 }
 
-function NewerVersion({ version, onRefresh, onLater }: NewerVersionProps) {
+function NewVersionNotice({ version, onRefresh, onLater }: NewVersionNoticeProps) {
   const { t } = useTranslation()
-  const [isLeaving, setLeaving] = useState(false)
+  const [isReloading, setReloading] = useState(false)
   const refresh = async () => {
-    setLeaving(true)
-    await onRefresh().finally(() => setLeaving(false))
+    setReloading(true)
+    await onRefresh().finally(() => setReloading(false))
   }
   return (
     <div className="pointer-events-none fixed inset-x-0 top-[calc(var(--safe-area-top,0px)+8px)] z-question flex justify-center">
@@ -66,7 +66,7 @@ function NewerVersion({ version, onRefresh, onLater }: NewerVersionProps) {
           {t('versionBanner.newVersion')} <code className="text-sm">v{version}</code>
           {t('versionBanner.current')} <code className="text-sm">v{APP_VERSION}</code>
         </span>
-        <Button size="sm" busy={isLeaving} onClick={refresh}>
+        <Button size="sm" busy={isReloading} onClick={refresh}>
           {t('versionBanner.refresh')}
         </Button>
         <IconButton label={t('versionBanner.later')} onClick={onLater}>
@@ -78,9 +78,9 @@ function NewerVersion({ version, onRefresh, onLater }: NewerVersionProps) {
 }
 
 /** Blocks an app that the server no longer supports. Can't be closed, since its requests could damage data. */
-function TooOld({ needed }: { needed: string }) {
+function UnsupportedVersionDialog({ needed }: { needed: string }) {
   const { t } = useTranslation()
-  const address = useLatestRelease().lastFound?.htmlUrl
+  const releaseUrl = useLatestRelease().lastAvailableRelease?.htmlUrl
   useLayer(true, () => {})
   return (
     <Radix.Root open>
@@ -92,10 +92,10 @@ function TooOld({ needed }: { needed: string }) {
             <Radix.Description className="mt-1.5 text-secondary leading-normal">
               {t('versionBanner.tooOldText', { current: APP_VERSION, needed })}
             </Radix.Description>
-            {address ? (
+            {releaseUrl ? (
               <>
                 <a
-                  href={address}
+                  href={releaseUrl}
                   target="_blank"
                   rel="noopener noreferrer"
                   data-variant="default"
@@ -125,7 +125,7 @@ function useServerVersion(): ServerVersionInfo | null {
       if (document.visibilityState === 'visible') check()
     }
     check()
-    const timer = setInterval(check, checkEvery)
+    const timer = setInterval(check, checkInterval)
     document.addEventListener('visibilitychange', checkOnReturn)
     return () => {
       clearInterval(timer)
@@ -146,21 +146,22 @@ function readPageVersion(): PageVersion {
   }
 }
 
-const readDismissedUpdateVersion = () => readFrom(() => localStorage) || readFrom(() => sessionStorage)
+const readDismissedUpdateVersion = () =>
+  readDismissedVersion(() => localStorage) || readDismissedVersion(() => sessionStorage)
 
 function rememberDismissedUpdateVersion(key: string): void {
-  for (const open of [() => sessionStorage, () => localStorage]) {
+  for (const getStorage of [() => sessionStorage, () => localStorage]) {
     try {
-      open().setItem(dismissedKey, key)
+      getStorage().setItem(dismissedKey, key)
     } catch {
       // Storage is blocked: it is offered again after the next start.
     }
   }
 }
 
-function readFrom(open: () => Storage): string {
+function readDismissedVersion(getStorage: () => Storage): string {
   try {
-    return open().getItem(dismissedKey) ?? ''
+    return getStorage().getItem(dismissedKey) ?? ''
   } catch {
     return '' // as above
   }

@@ -8,30 +8,31 @@ import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { hasWorkspaceLayouts, type WorkspaceLayoutMode, workspaceLayouts } from '@/shell/workspaceLayout'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuLabel, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
-import { pageOf } from './screens'
+import { getPage } from './screens'
 
-const looks: Record<WorkspaceLayoutMode, { icon: LucideIcon; name: TextKey; hint: TextKey; columns: number }> = {
-  standard: {
-    icon: Columns2,
-    name: 'workspaceLayout.standard',
-    hint: 'workspaceLayout.standardDescription',
-    columns: 2,
-  },
-  'three-column': {
-    icon: Columns3,
-    name: 'workspaceLayout.threeColumn',
-    hint: 'workspaceLayout.threeColumnDescription',
-    columns: 3,
-  },
-  focus: {
-    icon: RectangleHorizontal,
-    name: 'workspaceLayout.focus',
-    hint: 'workspaceLayout.focusDescription',
-    columns: 1,
-  },
-}
+const layoutDetails: Record<WorkspaceLayoutMode, { icon: LucideIcon; name: TextKey; hint: TextKey; columns: number }> =
+  {
+    standard: {
+      icon: Columns2,
+      name: 'workspaceLayout.standard',
+      hint: 'workspaceLayout.standardDescription',
+      columns: 2,
+    },
+    'three-column': {
+      icon: Columns3,
+      name: 'workspaceLayout.threeColumn',
+      hint: 'workspaceLayout.threeColumnDescription',
+      columns: 3,
+    },
+    focus: {
+      icon: RectangleHorizontal,
+      name: 'workspaceLayout.focus',
+      hint: 'workspaceLayout.focusDescription',
+      columns: 1,
+    },
+  }
 
-const fallbackNotes = {
+const fallbackTexts = {
   viewport: 'workspaceLayout.narrowFallback',
   'right-split': 'workspaceLayout.splitFallback',
 } as const
@@ -41,21 +42,21 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
   const { t } = useTranslation()
   const { setEditorFullscreen, toggleNoteListCollapsed } = useAppActions()
   const view = useAppValue(({ viewMode, noteListCollapsed, activeNote }) => ({
-    hasColumns: !pageOf(viewMode),
+    hasColumns: !getPage(viewMode),
     mode: noteListCollapsed ? ('standard' as const) : ('three-column' as const),
     hasNote: activeNote !== null,
   }))
   const fallback = useLayoutFallback()
   if (!view.hasColumns || !hasWorkspaceLayouts()) return null
 
-  const choose = (mode: WorkspaceLayoutMode) => {
+  const selectLayout = (mode: WorkspaceLayoutMode) => {
     if (mode === 'focus') setEditorFullscreen(true)
     else if (mode !== view.mode) toggleNoteListCollapsed()
   }
 
   const surface = detectPlatformSurface()
-  const { icon: Icon } = looks[view.mode]
-  const note = view.mode === 'three-column' && fallback && fallback !== 'focus' && fallbackNotes[fallback]
+  const { icon: Icon } = layoutDetails[view.mode]
+  const fallbackText = view.mode === 'three-column' && fallback && fallback !== 'focus' && fallbackTexts[fallback]
   return (
     <Menu
       align={isOnRail ? 'start' : 'end'}
@@ -75,22 +76,22 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
     >
       <div data-testid="note-workspace-layout-menu" data-note-workspace-surface={surface}>
         <MenuLabel>{t('workspaceLayout.title')}</MenuLabel>
-        <MenuRadioGroup value={view.mode} onValueChange={(mode) => choose(mode as WorkspaceLayoutMode)}>
+        <MenuRadioGroup value={view.mode} onValueChange={(mode) => selectLayout(mode as WorkspaceLayoutMode)}>
           {workspaceLayouts.map((mode) => (
             <MenuRadioItem
               key={mode}
               value={mode}
               disabled={mode === 'focus' && !view.hasNote}
-              icon={<ColumnStrip count={looks[mode].columns} />}
+              icon={<ColumnStrip count={layoutDetails[mode].columns} />}
             >
-              <span className="block font-medium text-primary">{t(looks[mode].name)}</span>
-              <span className="block whitespace-normal text-tertiary text-xs">{t(looks[mode].hint)}</span>
+              <span className="block font-medium text-primary">{t(layoutDetails[mode].name)}</span>
+              <span className="block whitespace-normal text-tertiary text-xs">{t(layoutDetails[mode].hint)}</span>
             </MenuRadioItem>
           ))}
         </MenuRadioGroup>
-        {note && (
+        {fallbackText && (
           <p role="note" className="mx-2 mt-1 mb-1.5 border-line border-t pt-2 text-tertiary text-xs">
-            {t(note)}
+            {t(fallbackText)}
           </p>
         )}
       </div>

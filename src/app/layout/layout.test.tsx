@@ -6,9 +6,9 @@ import { realtimeClient } from '@/api/realtime'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { AppProvider, useApp, useAppActions, type ViewMode } from '@/shell/store'
 import { isNoteListFolded } from '@/shell/useLayoutFallback'
-import { getLayoutFallbackReason, startWorkspaceLayout } from '@/shell/workspaceLayout'
+import { getLayoutFallbackReason, initWorkspaceLayout } from '@/shell/workspaceLayout'
 import { groupRailItems } from '../rail/railItems'
-import { useBackdropPress } from './PhoneDrawer'
+import { useBackdropTap } from './PhoneDrawer'
 import { resolvePanelVisibility } from './panels'
 import { useAppEventHandlers } from './useAppEventHandlers'
 import { useEdgeSwipe } from './useEdgeSwipe'
@@ -20,7 +20,7 @@ vi.mock('@/offline', () => ({
   deleteNotes: async () => {},
   startCopyNotices: () => () => {},
   openUnsentStore: () => ({}),
-  isServerSilent: async () => false,
+  isServerSlow: async () => false,
   syncNow: async () => {},
   subscribeOfflineQueue(listener: (length: number) => void) {
     queue.tell = listener
@@ -58,7 +58,7 @@ it('folds the note list while there is no room for it, and never where the view 
 it('starts with the columns that were chosen, and without a choice with the list folded', () => {
   const start = (layout: string) => {
     localStorage.setItem('sorna-note-workspace-layout', layout)
-    startWorkspaceLayout()
+    initWorkspaceLayout()
     return localStorage.getItem('sorna-notelist-collapsed')
   }
   expect([start('three-column'), start('standard'), start('')]).toEqual(['0', '1', '1'])
@@ -85,7 +85,7 @@ it('opens the drawer on a swipe from the edge, and on no other, nor in a dialog'
 
 it('closes the drawer on a tap, not on a drag', () => {
   const close = vi.fn()
-  const { result } = renderHook(() => useBackdropPress(close))
+  const { result } = renderHook(() => useBackdropTap(close))
   const event = (clientX: number) => {
     const backdrop = document.body
     return { target: backdrop, currentTarget: backdrop, clientX, clientY: 0 } as never

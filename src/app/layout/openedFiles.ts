@@ -1,22 +1,22 @@
 import { announce, type SornaEvents } from '@/lib/events'
 import { onDesktopFileOpen } from '@/platform/desktopBridge'
 
-const waiting: SornaEvents['sorna:open-file'][] = []
-let isAnswered = false
+const bufferedFiles: SornaEvents['sorna:open-file'][] = []
+let isDelivering = false
 
 /** Call at the start of the page, since opening a file may have started the program. */
 export function bufferOpenedFiles(): void {
   onDesktopFileOpen((file) => {
-    if (isAnswered) announce('sorna:open-file', file)
-    else waiting.push(file)
+    if (isDelivering) announce('sorna:open-file', file)
+    else bufferedFiles.push(file)
   })
 }
 
 /** Call after sign-in. Returns the function that buffers later files again. */
 export function deliverOpenedFiles(): () => void {
-  isAnswered = true
-  for (const file of waiting.splice(0)) announce('sorna:open-file', file)
+  isDelivering = true
+  for (const file of bufferedFiles.splice(0)) announce('sorna:open-file', file)
   return () => {
-    isAnswered = false
+    isDelivering = false
   }
 }

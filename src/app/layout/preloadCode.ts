@@ -3,10 +3,10 @@
  * module, to keep the first load small.
  */
 
-type Load = () => Promise<unknown>
+type ModuleLoader = () => Promise<unknown>
 
 /** Everything needed to open and edit a note, including unsent text. */
-const ofNotes: readonly Load[] = [
+const noteModules: readonly ModuleLoader[] = [
   async () => (await import('@/offline/preloadOfflineModules')).preloadOfflineModules(),
   () => import('@/offline/shared'),
   () => import('@/pane/controller/resumeTyping'),
@@ -17,9 +17,9 @@ const ofNotes: readonly Load[] = [
   () => import('@/tree/TreeNodeMenuHost'),
 ]
 
-const ofAllElse: readonly Load[] = [
+const remainingModules: readonly ModuleLoader[] = [
   () => import('@/pane/tabs/NoteTabsBar'),
-  () => import('@/markdown/large/MarkdownEditorOfSize'),
+  () => import('@/markdown/large/MarkdownEditorBySize'),
   () => import('@/tasks/offline/api'),
   () => import('@/tasks/model/repeat'),
   () => import('@/tasks/detail/TaskDescriptionPreview'),
@@ -35,10 +35,10 @@ const ofAllElse: readonly Load[] = [
   () => import('@/api/routes/admin'),
 ]
 
-export const preloadNoteCode = () => loadAll(ofNotes)
-export const preloadRemainingCode = () => loadAll(ofAllElse)
+export const preloadNoteCode = () => loadAll(noteModules)
+export const preloadRemainingCode = () => loadAll(remainingModules)
 
-async function loadAll(list: readonly Load[]): Promise<void> {
+async function loadAll(list: readonly ModuleLoader[]): Promise<void> {
   const failures: unknown[] = []
   for (const load of list) await load().catch((error) => failures.push(error))
   if (failures.length > 0) throw failures[0]

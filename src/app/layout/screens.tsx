@@ -46,22 +46,22 @@ import { VersionWatch } from './VersionWatch'
  */
 
 const SearchCenter = lazyComponent(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
-  WayOut: MobileViewHeader,
+  Header: MobileViewHeader,
 })
 
 /** Sidebar, note list and editor. In the view mode "search", the search replaces list and editor. */
 export const columns = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
 const Tasks = lazyComponent(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost, {
-  WayOut: MobileViewHeader,
+  Header: MobileViewHeader,
 })
 
 const MindMaps = lazyComponent(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, {
-  WayOut: MobileViewHeader,
+  Header: MobileViewHeader,
 })
 
 const Diary = lazyComponent(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
-  WayOut: MobileViewHeader,
+  Header: MobileViewHeader,
 })
 
 /** Views that fill the main area. */
@@ -69,10 +69,10 @@ const pages: Record<PageViewMode, ComponentType> = {
   tasks: Tasks,
   mindmaps: MindMaps,
   shares: lazyComponent(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
-    WayOut: MobileViewHeader,
+    Header: MobileViewHeader,
   }),
-  'ai-chat': lazyComponent(async () => (await import('./AiChatPage')).AiChatPage, { WayOut: MobileViewHeader }),
-  files: lazyComponent(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
+  'ai-chat': lazyComponent(async () => (await import('./AiChatPage')).AiChatPage, { Header: MobileViewHeader }),
+  files: lazyComponent(async () => (await import('./FilesPage')).FilesPage, { Header: MobileViewHeader }),
   diary: Diary,
 }
 
@@ -81,11 +81,11 @@ export const appWideComponents: readonly ComponentType[] = [
   WorkspaceWatch,
   OfflineIndicator,
   VersionWatch,
-  NewNotes,
+  NewNoteHandler,
   SharedNotebookWatch,
-  ShownAtStart,
-  RequestedNotes,
-  InPhoneApp,
+  StartupViewRestorer,
+  OpenNoteHandler,
+  PhoneAppIntegration,
   FolderSyncScheduler,
   NoteIconDialogHost,
   FileDialogHost,
@@ -110,26 +110,26 @@ const PhoneShell = lazyComponent(async () => (await import('./PhoneShell')).Phon
 const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
 
 /** The last entry of the rail. */
-export function Spaces(place: Omit<ComponentProps<typeof SpacesMenu>, 'actions'>) {
-  return <SpacesMenu {...place} actions={spaceActions} />
+export function SpacesEntry(props: Omit<ComponentProps<typeof SpacesMenu>, 'actions'>) {
+  return <SpacesMenu {...props} actions={spaceActions} />
 }
 
-function NewNotes() {
+function NewNoteHandler() {
   useNewNote()
   return null
 }
 
-function ShownAtStart() {
+function StartupViewRestorer() {
   useShownAtStart()
   return null
 }
 
-function InPhoneApp() {
+function PhoneAppIntegration() {
   return isNativeApp() && <PhoneShell />
 }
 
 /** Handles `sorna:open-note`, and leaves pages that fill the main area. */
-function RequestedNotes() {
+function OpenNoteHandler() {
   const openNote = useOpenNote()
   const { setViewMode } = useAppActions()
   const getState = useAppSnapshot()
@@ -137,7 +137,7 @@ function RequestedNotes() {
     () =>
       on('sorna:open-note', (request) => {
         if (!request?.noteId) return
-        if (pageOf(getState().viewMode)) setViewMode('all')
+        if (getPage(getState().viewMode)) setViewMode('all')
         openNote(request.noteId)
       }),
     [openNote, setViewMode, getState],
@@ -175,4 +175,4 @@ export const preloaders: readonly (() => Promise<unknown>)[] = [
   async () => (await import('./preloadCode')).preloadRemainingCode(),
 ]
 
-export const pageOf = (viewMode: ViewMode) => (isPageViewMode(viewMode) ? pages[viewMode] : undefined)
+export const getPage = (viewMode: ViewMode) => (isPageViewMode(viewMode) ? pages[viewMode] : undefined)

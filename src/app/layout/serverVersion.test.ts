@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ServerVersionInfo } from '@/api/records'
 import { compareVersions } from '@/lib/compareVersions'
-import { dismissalKey, findVersionNews } from './serverVersion'
+import { findVersionNotice, getDismissalKey } from './serverVersion'
 
 it('compares versions by their numbers', () => {
   const pairs = [
@@ -17,13 +17,13 @@ it('offers what is newer, once for each build', () => {
   const page = { version: '1.4.5', bundleId: 'index-a.js', isAndroidApp: false }
   const app = { ...page, isAndroidApp: true }
   const news = (server: Partial<ServerVersionInfo>, dismissed = '', at = page) =>
-    findVersionNews(server as ServerVersionInfo, at, dismissed)?.kind
+    findVersionNotice(server as ServerVersionInfo, at, dismissed)?.kind
   for (const appVersion of ['1.4.5', '1.4.4', '0.0.0', undefined]) expect(news({ appVersion })).toBeUndefined()
 
   const newer = { appVersion: '1.5.0', frontendBuildId: 'index-b.js' }
   expect(news(newer)).toBe('newer')
-  expect(news(newer, dismissalKey(newer, page))).toBeUndefined()
-  expect(news({ ...newer, frontendBuildId: 'index-c.js' }, dismissalKey(newer, page))).toBe('newer')
+  expect(news(newer, getDismissalKey(newer, page))).toBeUndefined()
+  expect(news({ ...newer, frontendBuildId: 'index-c.js' }, getDismissalKey(newer, page))).toBe('newer')
   expect(news({ appVersion: '1.5.0' }, '1.5.0')).toBeUndefined()
 
   const strict = { appVersion: '1.5.0', minClientVersion: '1.5.0' }

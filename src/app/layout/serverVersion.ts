@@ -9,22 +9,26 @@ export interface PageVersion {
 }
 
 /** Identifies a dismissed offer. Another build of the same version is a new offer. */
-export function dismissalKey({ frontendBuildId, appVersion }: ServerVersionInfo, { bundleId }: PageVersion): string {
+export function getDismissalKey({ frontendBuildId, appVersion }: ServerVersionInfo, { bundleId }: PageVersion): string {
   return frontendBuildId && bundleId && frontendBuildId !== bundleId ? `build:${frontendBuildId}` : appVersion
 }
 
-type VersionNews =
+type VersionNotice =
   /** The server has a newer version. A reload loads it. */
   | { kind: 'newer'; version: string }
   /** The server no longer supports this version of the app. */
   | { kind: 'too-old'; version: string }
 
-export function findVersionNews(server: ServerVersionInfo, page: PageVersion, dismissed: string): VersionNews | null {
+export function findVersionNotice(
+  server: ServerVersionInfo,
+  page: PageVersion,
+  dismissedKey: string,
+): VersionNotice | null {
   const { appVersion, minClientVersion } = server
   if (page.isAndroidApp && minClientVersion && compareVersions(page.version, minClientVersion) < 0) {
     return { kind: 'too-old', version: minClientVersion }
   }
   if (!appVersion || appVersion === '0.0.0' || appVersion === page.version) return null
-  if (compareVersions(page.version, appVersion) > 0 || dismissalKey(server, page) === dismissed) return null
+  if (compareVersions(page.version, appVersion) > 0 || getDismissalKey(server, page) === dismissedKey) return null
   return { kind: 'newer', version: appVersion }
 }

@@ -3,7 +3,7 @@ import { announce } from '@/lib/events'
 import { exitNativeApp, isHarmonyOS, isNativeApp, onBackButton } from '@/platform/nativeApp'
 import { closeTopLayer } from '@/ui/layers'
 
-interface Place {
+interface BackButtonOptions {
   mobileView: 'list' | 'editor'
   onBackToList(): void
 }
@@ -11,7 +11,7 @@ interface Place {
 const maxPressGap = 2000
 
 /** The phone's back button closes dialogs, then goes to the list. Two quick presses there close the app. */
-export function useAndroidBackButton({ mobileView, onBackToList }: Place): void {
+export function useAndroidBackButton({ mobileView, onBackToList }: BackButtonOptions): void {
   /** false: there is nothing to go back to. */
   const goBack = useEffectEvent(() => {
     if (mobileView === 'editor') onBackToList()

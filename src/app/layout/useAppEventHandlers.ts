@@ -9,9 +9,9 @@ import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { focusNoteList } from '@/notes/noteListFocus'
 import { sharedNoteLoadController } from '@/notes/noteLoadController'
 import { notifyKnowledgeTreeChanged, refreshOnReturn } from '@/notes/refreshSpace'
-import { focusNoteList } from '@/notes/useNoteListKeys'
 import { deleteNotes, startCopyNotices, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
 import {
@@ -24,7 +24,7 @@ import {
 } from '@/shell/store'
 
 /** Toast duration: until the user closes it. */
-const untilRead = 0
+const untilClosed = 0
 
 /** Handles events from the server, other windows and the offline queue. */
 export function useAppEventHandlers(): void {
@@ -32,9 +32,9 @@ export function useAppEventHandlers(): void {
   const getState = useAppSnapshot()
 
   useEffect(() => {
-    const unsubscribe = [
+    const unsubscribers = [
       on('sorna:offline-queued', () => actions.setSyncStatus('queued')),
-      on('sorna:workspace-changed', () => startOver(actions, getState)),
+      on('sorna:workspace-changed', () => resetForNewSpace(actions, getState)),
       on('sorna:notes-changed', () => {
         actions.refreshNotes()
         void actions.refreshNotebooks()
@@ -61,11 +61,11 @@ export function useAppEventHandlers(): void {
         return tags !== null
       }),
       realtimeClient.on('note:deleted', (message) => closeDeletedNote(actions, getState, message)),
-      realtimeClient.on('notes:deleted', (message) => forgetDeletedNotes(actions, getState, message)),
+      realtimeClient.on('notes:deleted', (message) => removeDeletedNotes(actions, getState, message)),
     ]
     realtimeClient.connect()
     return () => {
-      for (const stop of unsubscribe) stop()
+      for (const stop of unsubscribers) stop()
     }
   }, [actions, getState])
 
@@ -74,30 +74,30 @@ export function useAppEventHandlers(): void {
     if (isFullscreenWithoutNote) actions.setEditorFullscreen(false)
   }, [isFullscreenWithoutNote, actions])
 
-  useLostNotebook(actions, getState)
+  useCloseInaccessibleNotebooks(actions, getState)
   useEffect(refreshOnReturn, [])
   useEffect(startCopyNotices, [])
 }
 
 /** Leaves the selected folder if it was deleted or locked, or is no longer shared. Closes notes in locked folders. */
-function useLostNotebook(actions: AppActions, getState: () => AppState): void {
-  const own = useAppValue(({ notebooks }) => notebooks)
+function useCloseInaccessibleNotebooks(actions: AppActions, getState: () => AppState): void {
+  const ownNotebooks = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const locked = useLockedNotebookIds()
-  const open = useMemo(
-    () => new Set([...own, ...shared].map(({ id }) => id).filter((id) => !locked.has(id))),
-    [own, shared, locked],
+  const lockedIds = useLockedNotebookIds()
+  const accessibleIds = useMemo(
+    () => new Set([...ownNotebooks, ...shared].map(({ id }) => id).filter((id) => !lockedIds.has(id))),
+    [ownNotebooks, shared, lockedIds],
   )
 
-  const before = useRef(open)
+  const previousIds = useRef(accessibleIds)
   useEffect(() => {
     const { selectedNotebookId: id, viewMode } = getState()
-    const isLost = id !== null && before.current.has(id) && !open.has(id)
-    before.current = open
+    const isLost = id !== null && previousIds.current.has(id) && !accessibleIds.has(id)
+    previousIds.current = accessibleIds
     if (!isLost) return
     actions.setSelectedNotebook(null)
     if (viewMode === 'notebook') actions.setViewMode('all')
-  }, [open, actions, getState])
+  }, [accessibleIds, actions, getState])
 
   /** The password was set by another user or device. */
   const hasNewPassword = useRef(false)
@@ -113,27 +113,27 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     [actions],
   )
 
-  const hasLockedItself = useRef(false)
+  const wasAutoLocked = useRef(false)
   useEffect(
     () =>
       on('sorna:knowledge-tree-password-locked', (lock) => {
-        hasLockedItself.current = lock?.reason === 'expired' || lock?.reason === 'idle' || lock?.reason === 'background'
+        wasAutoLocked.current = lock?.reason === 'expired' || lock?.reason === 'idle' || lock?.reason === 'background'
       }),
     [],
   )
 
   useEffect(() => {
     const { activeNote, editorSplit, openNoteTabs } = getState()
-    if (locked.has(editorSplit?.note?.notebookId ?? '')) actions.closeEditorSplit()
-    if (activeNote && locked.has(activeNote.notebookId)) {
+    if (lockedIds.has(editorSplit?.note?.notebookId ?? '')) actions.closeEditorSplit()
+    if (activeNote && lockedIds.has(activeNote.notebookId)) {
       closeNote({ app: actions, getState })
       const name = getState().notebooks.find(({ id }) => id === activeNote.notebookId)?.name ?? ''
-      if (hasLockedItself.current) toast.info(t('noteList.folderLockedItself', { name }), untilRead)
-      else if (hasNewPassword.current) toast.info(t('noteList.folderHasPassword', { name }), untilRead)
+      if (wasAutoLocked.current) toast.info(t('noteList.folderLockedItself', { name }), untilClosed)
+      else if (hasNewPassword.current) toast.info(t('noteList.folderHasPassword', { name }), untilClosed)
       hasNewPassword.current = false
     }
-    for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
-  }, [locked, actions, getState])
+    for (const tab of openNoteTabs) if (lockedIds.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
+  }, [lockedIds, actions, getState])
 }
 
 function goToNoteList(actions: AppActions, getState: () => AppState): void {
@@ -149,7 +149,7 @@ function goToNoteList(actions: AppActions, getState: () => AppState): void {
   if (!focusNoteList()) announce('sorna:focus-knowledge-tree')
 }
 
-function startOver(actions: AppActions, getState: () => AppState): void {
+function resetForNewSpace(actions: AppActions, getState: () => AppState): void {
   // Cancels loading, or a note of the previous space would open in the next one.
   sharedNoteLoadController.cancel()
   actions.closeEditorSplit()
@@ -181,17 +181,17 @@ function closeDeletedNote(
   if (noteId === editorSplit?.noteId) actions.closeEditorSplit()
   if (noteId === activeNote?.id) closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
-  if (!isFromHere(message)) {
+  if (!isFromThisWindow(message)) {
     toast.info(t(message.trashed ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
   }
 }
 
 /** The deletion came from this window, so no message is needed. */
-function isFromHere({ actorConnectionId }: { actorConnectionId?: string | null }): boolean {
+function isFromThisWindow({ actorConnectionId }: { actorConnectionId?: string | null }): boolean {
   return !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
 }
 
-function forgetDeletedNotes(
+function removeDeletedNotes(
   actions: AppActions,
   getState: () => AppState,
   message: RealtimeMessages['notes:deleted'],
@@ -199,12 +199,12 @@ function forgetDeletedNotes(
   const state = getState()
   const ids = new Set((message.noteIds ?? []).filter((id) => typeof id === 'string' && id !== ''))
   if (ids.size === 0) return
-  const isBeside = ids.has(state.editorSplit?.noteId ?? '')
+  const isInSplit = ids.has(state.editorSplit?.noteId ?? '')
   const isOpen = ids.has(state.activeNote?.id ?? '')
-  if (isBeside) actions.closeEditorSplit()
+  if (isInSplit) actions.closeEditorSplit()
   if (isOpen) closeNote({ app: actions, getState })
-  if (isBeside || isOpen) {
-    if (!isFromHere(message)) toast.info(t('noteList.noteDeleted'))
+  if (isInSplit || isOpen) {
+    if (!isFromThisWindow(message)) toast.info(t('noteList.noteDeleted'))
   }
   actions.setNotes(state.notes.filter((note) => !ids.has(note.id)))
   actions.setNoteTabs(state.openNoteTabs.filter((tab) => !ids.has(tab.id)))

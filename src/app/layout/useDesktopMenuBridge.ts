@@ -11,7 +11,7 @@ export function useDesktopMenuBridge(hasDrawer: boolean): void {
   useEffect(() => {
     const newNote = () => announce('sorna:new-note')
     const search = () => announce('sorna:open-command-palette')
-    const stops = [
+    const unsubscribers = [
       onDesktopEvent('menu:new-note', newNote),
       onDesktopEvent('dock:new-note', newNote),
       onDesktopEvent('menu:search', search),
@@ -26,7 +26,7 @@ export function useDesktopMenuBridge(hasDrawer: boolean): void {
       deliverOpenedFiles(),
     ]
     return () => {
-      for (const stop of stops) stop()
+      for (const stop of unsubscribers) stop()
     }
   }, [hasDrawer, toggleSidebar, setMobileSidebar, getState])
 }

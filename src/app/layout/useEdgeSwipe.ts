@@ -6,17 +6,17 @@ interface EdgeSwipe {
   mobileSidebarOpen: boolean
 }
 
-const edge = 30
+const edgeWidth = 30
 const minDistance = 60
 /** Steeper movements are scrolling. */
 const maxSlope = 0.6
 /** Elements with their own gestures, and dialogs. */
-const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
+const ignoredElements = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 
 /** Reports swipes from the left edge while the drawer is closed, and to the left while it is open. */
 export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: EdgeSwipe): void {
   const isOpen = useEffectEvent(() => mobileSidebarOpen)
-  const swipe = useEffectEvent((dx: number, isFromEdge: boolean) => {
+  const reportSwipe = useEffectEvent((dx: number, isFromEdge: boolean) => {
     if (dx > minDistance && isFromEdge && !mobileSidebarOpen) onSwipeRight()
     else if (dx < -minDistance && mobileSidebarOpen) onSwipeLeft()
   })
@@ -25,8 +25,8 @@ export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: E
     let start: { x: number; y: number } | null = null
     const begin = (event: TouchEvent) => {
       const touch = event.touches[0]
-      const isBlocked = event.target instanceof Element && event.target.closest(elsewhere) !== null
-      const isTracked = touch && !isBlocked && (touch.clientX <= edge || isOpen())
+      const isBlocked = event.target instanceof Element && event.target.closest(ignoredElements) !== null
+      const isTracked = touch && !isBlocked && (touch.clientX <= edgeWidth || isOpen())
       start = isTracked ? { x: touch.clientX, y: touch.clientY } : null
     }
     const end = (event: TouchEvent) => {
@@ -34,18 +34,18 @@ export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: E
       if (!start || !touch) return
       const dx = touch.clientX - start.x
       const dy = touch.clientY - start.y
-      const isFromEdge = start.x <= edge
+      const isFromEdge = start.x <= edgeWidth
       start = null
-      if (Math.abs(dy) <= maxSlope * Math.abs(dx)) swipe(dx, isFromEdge)
+      if (Math.abs(dy) <= maxSlope * Math.abs(dx)) reportSwipe(dx, isFromEdge)
     }
     const cancel = () => {
       start = null
     }
-    const listening = new AbortController()
-    const { signal } = listening
+    const abortController = new AbortController()
+    const { signal } = abortController
     document.addEventListener('touchstart', begin, { passive: true, signal })
     document.addEventListener('touchend', end, { passive: true, signal })
     document.addEventListener('touchcancel', cancel, { passive: true, signal })
-    return () => listening.abort()
+    return () => abortController.abort()
   }, [])
 }

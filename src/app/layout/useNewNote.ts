@@ -27,12 +27,12 @@ type OpenedFile = SornaEvents['sorna:open-file']
 
 async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
   if (!file) {
-    await createNote(context, { title: t('common.untitledNote') }, { showsFolder: true })
+    await createNote(context, { title: t('common.untitledNote') }, { showsFolderInList: true })
     return
   }
   const { name, content } = file
   const fields = { title: titleOfFile(name), content, contentText: content, contentFormat: 'markdown' } as const
-  const options = { showsFolder: true, isWritten: true, failureKey: 'noteList.openFileFailed' } as const
+  const options = { showsFolderInList: true, hasText: true, failureKey: 'noteList.openFileFailed' } as const
   if (await createNote(context, fields, options)) toast.success(t('noteList.openFileSuccess', { name }))
 }
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { countQueuedMoments } from '@/diary/moments/unsentMoments'
+import { countQueuedMoments } from '@/diary/moments/unsentMomentStore'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { wait } from '@/lib/wait'
@@ -11,7 +11,7 @@ import { type AppState, useAppSnapshot } from '@/shell/store'
 import { hasUnsentTaskChanges, taskOffline } from '@/tasks/offline/install'
 
 const saveTimeout = 4000
-const step = 50
+const pollInterval = 50
 
 export function useSaveBeforeLeaving(): void {
   const getState = useAppSnapshot()
@@ -23,16 +23,16 @@ export function useSaveBeforeLeaving(): void {
 async function saveAll(getState: () => AppState): Promise<boolean> {
   announce('sorna:before-note-switch')
   const deadline = Date.now() + saveTimeout
-  do await wait(step)
+  do await wait(pollInterval)
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
   // The connection may be back without the queue having noticed.
   if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), wait(deadline - Date.now())])
-  const tasks = hasUnsentTaskChanges() ? ((await taskOffline())?.pending() ?? 0) : 0
-  const waiting = countQueuedWrites() + tasks + countUnsentMindMaps() + countQueuedMoments()
-  if (waiting === 0) return true
+  const unsentTasks = hasUnsentTaskChanges() ? ((await taskOffline())?.pending() ?? 0) : 0
+  const unsentChanges = countQueuedWrites() + unsentTasks + countUnsentMindMaps() + countQueuedMoments()
+  if (unsentChanges === 0) return true
   return showConfirmDialog({
     title: t('app.leaving.title'),
-    description: t('app.leaving.text', { count: waiting }),
+    description: t('app.leaving.text', { count: unsentChanges }),
     confirmText: t('app.leaving.leave'),
   })
 }

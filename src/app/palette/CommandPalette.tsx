@@ -17,66 +17,66 @@ import type { SearchHit } from '@/api/records'
 import { clamp } from '@/lib/clamp'
 import { isComposing } from '@/lib/isComposing'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { setFoundWords } from '@/notes/foundWords'
 import { Highlighted } from '@/notes/highlight'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { isOutsideFolders } from '@/notes/notebookPaths'
+import { setNoteSearchQuery } from '@/notes/noteSearchQuery'
 import { useSearch } from '@/notes/useSearch'
 import { useApp, useAppActions } from '@/shell/store'
 import { KeyCap } from '@/ui/KeyCap'
 import { useLayer } from '@/ui/layers'
 import { useReturnFocus } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
-import { findPaletteCommands, type OfferedCommand } from './paletteCommands'
+import { type AvailableCommand, findPaletteCommands } from './paletteCommands'
 import './texts'
 
 interface RowProps {
   id: string
   index: number
-  active: boolean
+  isActive: boolean
 }
 
 /** Searches notes and commands. With ">" or "》" at the start, only commands. */
 export function CommandPalette({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const id = useId()
-  const [typed, setTyped] = useState('')
-  const query = typed.trim()
+  const [input, setInput] = useState('')
+  const query = input.trim()
   const isForCommands = /^[>＞》]/.test(query)
-  const { hits, foundBy, isLoading, error, commands } = useAnswers(query, isForCommands)
+  const { hits, hitsQuery, isLoading, error, commands } = useResults(query, isForCommands)
 
   const actions = useActions(onClose, query)
   const rows = [...commands.map((command) => () => actions.run(command)), ...hits.map((hit) => () => actions.open(hit))]
   // In a search for notes, the first note is selected, although commands are listed above it.
-  const first = isForCommands ? 0 : commands.length
+  const defaultIndex = isForCommands ? 0 : commands.length
   // New results reset the selection.
-  const [chosen, setChosen] = useState({ index: 0, query: '', hits })
-  const active = chosen.query === query && chosen.hits === hits ? chosen.index : first
+  const [selection, setSelection] = useState({ index: 0, query: '', hits })
+  const activeIndex = selection.query === query && selection.hits === hits ? selection.index : defaultIndex
 
   const list = useRef<HTMLDivElement>(null)
-  const choose = (index: number) => {
-    setChosen({ index, query, hits })
+  const select = (index: number) => {
+    setSelection({ index, query, hits })
     list.current?.querySelector(`[data-row="${index}"]`)?.scrollIntoView({ block: 'nearest' })
   }
 
   // The results may still belong to the previous query: Enter waits for the new ones.
   const [isEnterWaiting, setEnterWaiting] = useState(false)
-  const enter = useEffectEvent(() => {
+  const runActiveRow = useEffectEvent(() => {
     setEnterWaiting(false)
-    rows[active]?.()
+    rows[activeIndex]?.()
   })
 
   useEffect(() => {
-    if (isEnterWaiting && !isLoading) enter()
+    if (isEnterWaiting && !isLoading) runActiveRow()
   }, [isEnterWaiting, isLoading])
 
-  const walk = (event: KeyboardEvent) => {
+  const handleKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (event.key === 'Enter') {
-      if (isLoading && active >= commands.length) setEnterWaiting(true)
-      else rows[active]?.()
-    } else if (step && rows.length > 0) choose(clamp(active + step, 0, rows.length - 1))
+      if (isLoading && activeIndex >= commands.length) setEnterWaiting(true)
+      else rows[activeIndex]?.()
+    } else if (step && rows.length > 0) select(clamp(activeIndex + step, 0, rows.length - 1))
     else return
     event.preventDefault()
   }
@@ -86,7 +86,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
   const rowProps = (index: number) => ({
     id: `${id}-${index}`,
     index,
-    active: index === active,
+    isActive: index === activeIndex,
   })
   return (
     <Radix.Root open onOpenChange={onClose}>
@@ -109,17 +109,17 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
                 role="combobox"
                 aria-expanded={rows.length > 0}
                 aria-controls={`${id}-list`}
-                aria-activedescendant={rows[active] && `${id}-${active}`}
+                aria-activedescendant={rows[activeIndex] && `${id}-${activeIndex}`}
                 aria-label={t('palette.placeholder')}
-                value={typed}
+                value={input}
                 placeholder={t('palette.placeholder')}
                 autoComplete="off"
                 spellCheck={false}
                 onChange={(event) => {
                   setEnterWaiting(false)
-                  setTyped(event.target.value)
+                  setInput(event.target.value)
                 }}
-                onKeyDown={walk}
+                onKeyDown={handleKeyDown}
                 className="h-full min-w-0 flex-1 bg-transparent text-[16px] text-primary outline-none placeholder:text-faint"
               />
               {isLoading && <Spinner />}
@@ -133,10 +133,10 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               aria-label={t('palette.title')}
               tabIndex={-1}
               onMouseMove={({ target }) => {
-                const index = rowAt(target)
-                if (index !== -1 && index !== active) setChosen({ index, query, hits })
+                const index = getRowIndex(target)
+                if (index !== -1 && index !== activeIndex) setSelection({ index, query, hits })
               }}
-              onClick={({ target }) => rows[rowAt(target)]?.()}
+              onClick={({ target }) => rows[getRowIndex(target)]?.()}
               className="max-h-[56vh] min-h-0 overflow-y-auto overscroll-contain p-1.5 outline-none"
             >
               {commands.length > 0 && (
@@ -149,11 +149,11 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               {hits.length > 0 && (
                 <Group label={t('palette.notes')}>
                   {hits.map((hit, index) => (
-                    <HitRow key={hit.id} hit={hit} query={foundBy} {...rowProps(commands.length + index)} />
+                    <HitRow key={hit.id} hit={hit} query={hitsQuery} {...rowProps(commands.length + index)} />
                   ))}
                 </Group>
               )}
-              <Note isAlert={error !== ''}>
+              <Message isAlert={error !== ''}>
                 {error || (query === '' && t('palette.hint'))}
                 {isForCommands && commands.length === 0 && t('palette.noCommand')}
                 {query !== '' &&
@@ -161,8 +161,8 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
                   !isLoading &&
                   !error &&
                   rows.length === 0 &&
-                  t('palette.nothing', { query: typed })}
-              </Note>
+                  t('palette.nothing', { query: input })}
+              </Message>
             </div>
           </Radix.Content>
         </Radix.Overlay>
@@ -172,7 +172,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
 }
 
 /** Search results without notes of locked folders. */
-function useAnswers(query: string, isForCommands: boolean) {
+function useResults(query: string, isForCommands: boolean) {
   const { state } = useApp()
   const found = useSearch(isForCommands ? '' : query)
   const locked = useLockedNotebookIds()
@@ -185,7 +185,7 @@ function useActions(onClose: () => void, query: string) {
   const { state } = useApp()
   const openNote = useOpenNote()
   return {
-    run: (command: OfferedCommand) => {
+    run: (command: AvailableCommand) => {
       onClose()
       command.run(app, state)
     },
@@ -194,7 +194,7 @@ function useActions(onClose: () => void, query: string) {
       onClose()
       app.setSelectedNotebook(isOutsideFolders(hit) ? null : notebookId)
       app.clearSelectedTags()
-      setFoundWords(id, query)
+      setNoteSearchQuery(id, query)
       app.setSearchQuery('')
       app.setViewMode('all')
       app.setMobileSidebar(false)
@@ -216,7 +216,7 @@ function Group({ label, children }: { label: string; children: ReactNode }) {
   )
 }
 
-function Note({ isAlert, children }: { isAlert: boolean; children: ReactNode }) {
+function Message({ isAlert, children }: { isAlert: boolean; children: ReactNode }) {
   return (
     <p
       role={isAlert ? 'alert' : undefined}
@@ -228,9 +228,10 @@ function Note({ isAlert, children }: { isAlert: boolean; children: ReactNode }) 
 }
 
 /** Events are handled by the list: handlers on each row would render hundreds of them again for each key press. */
-const rowAt = (target: EventTarget) => Number((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row ?? -1)
+const getRowIndex = (target: EventTarget) =>
+  Number((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row ?? -1)
 
-function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand }) {
+function CommandRow({ command, ...row }: RowProps & { command: AvailableCommand }) {
   const { icon: Icon, label, description, shortcut } = command
   return (
     <Row {...row} icon={<Icon />} end={shortcut && <KeyCap className="max-md:hidden">{shortcut}</KeyCap>}>
@@ -270,7 +271,7 @@ const HitRow = memo(function HitRow({ hit, query, ...row }: RowProps & { hit: Se
 function Row({
   id,
   index,
-  active,
+  isActive,
   icon,
   end,
   children,
@@ -281,20 +282,20 @@ function Row({
       role="option"
       id={id}
       data-row={index}
-      aria-selected={active}
+      aria-selected={isActive}
       // The focus stays in the field, whose arrow keys select a row.
       tabIndex={-1}
       className={clsx(
         // Only visible rows are laid out and painted.
         '[contain-intrinsic-height:auto_50px] [content-visibility:auto]',
         'flex w-full items-center gap-3 rounded-button px-3 text-left [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-tertiary',
-        active && 'bg-active',
+        isActive && 'bg-active',
       )}
     >
       {icon}
       <span className="min-w-0 flex-1">{children}</span>
       {end}
-      <CornerDownLeft className={clsx('size-3.5! text-faint!', !active && 'invisible')} />
+      <CornerDownLeft className={clsx('size-3.5! text-faint!', !isActive && 'invisible')} />
     </button>
   )
 }

@@ -10,11 +10,11 @@ interface PaletteCommand {
   /** More search terms in both languages. */
   keywords: string[]
   /** The current label and icon. null: not available now. */
-  offer(state: AppState): { label: TextKey; description: TextKey; icon: LucideIcon } | null
+  getAppearance(state: AppState): { label: TextKey; description: TextKey; icon: LucideIcon } | null
   run(app: AppActions, state: AppState): void
 }
 
-export interface OfferedCommand {
+export interface AvailableCommand {
   id: string
   label: string
   description: string
@@ -29,7 +29,7 @@ const paletteCommands: readonly PaletteCommand[] = [
   {
     id: 'toggle-editor-fullscreen',
     keywords: ['全屏', '专注', '编辑器', 'fullscreen', 'focus', 'editor'],
-    offer(state) {
+    getAppearance(state) {
       if (!isNoteOnScreen(state)) return null
       return state.editorFullscreen
         ? { label: 'palette.fullscreen.leave', description: 'palette.fullscreen.leaveHint', icon: Minimize }
@@ -40,7 +40,7 @@ const paletteCommands: readonly PaletteCommand[] = [
   {
     id: 'split-right',
     keywords: ['分屏', '右侧', '左右', 'split'],
-    offer: (state) =>
+    getAppearance: (state) =>
       isNoteOnScreen(state)
         ? { label: 'palette.split.right', description: 'palette.split.rightHint', icon: Columns2 }
         : null,
@@ -49,7 +49,7 @@ const paletteCommands: readonly PaletteCommand[] = [
   {
     id: 'split-down',
     keywords: ['分屏', '下方', '上下', 'split'],
-    offer: (state) =>
+    getAppearance: (state) =>
       isNoteOnScreen(state)
         ? { label: 'palette.split.down', description: 'palette.split.downHint', icon: Rows2 }
         : null,
@@ -58,7 +58,7 @@ const paletteCommands: readonly PaletteCommand[] = [
   {
     id: 'close-split',
     keywords: ['分屏', '关闭', 'split'],
-    offer: (state) =>
+    getAppearance: (state) =>
       state.editorSplit && isNoteOnScreen(state)
         ? { label: 'palette.split.close', description: 'palette.split.closeHint', icon: X }
         : null,
@@ -67,15 +67,15 @@ const paletteCommands: readonly PaletteCommand[] = [
 ]
 
 /** Available commands with `filter` in their name, description or search terms. */
-export function findPaletteCommands(state: AppState, filter: string): OfferedCommand[] {
-  const wanted = filter.trim().toLowerCase()
-  return paletteCommands.flatMap(({ id, keywords, offer, run }) => {
-    const look = offer(state)
-    if (!look) return []
-    const label = t(look.label)
-    const description = t(look.description)
-    if (![label, description, ...keywords].join(' ').toLowerCase().includes(wanted)) return []
-    return [{ id, label, description, icon: look.icon, shortcut: getShortcutLabel(id), run }]
+export function findPaletteCommands(state: AppState, filter: string): AvailableCommand[] {
+  const query = filter.trim().toLowerCase()
+  return paletteCommands.flatMap(({ id, keywords, getAppearance, run }) => {
+    const appearance = getAppearance(state)
+    if (!appearance) return []
+    const label = t(appearance.label)
+    const description = t(appearance.description)
+    if (![label, description, ...keywords].join(' ').toLowerCase().includes(query)) return []
+    return [{ id, label, description, icon: appearance.icon, shortcut: getShortcutLabel(id), run }]
   })
 }
 

@@ -41,32 +41,32 @@ export function createEditorPerformanceCollector(
     sectionCount: Number.NaN,
     peakMountedSections: Number.NaN,
   }
-  function raise(peak: 'peakDomNodes' | 'peakNodeViews' | 'peakMountedSections', value: number): void {
+  function raisePeak(peak: 'peakDomNodes' | 'peakNodeViews' | 'peakMountedSections', value: number): void {
     if (isNonNegativeFinite(value)) run[peak] = Number.isNaN(run[peak]) ? value : Math.max(run[peak], value)
   }
 
-  const timed = (durations: number[]) => () => {
+  const createTimer = (durations: number[]) => () => {
     const start = clock()
     return () => void durations.push(Math.max(0, clock() - start))
   }
   return {
     isLongTaskObservationSupported: longTasks.isSupported,
     /** These start a measurement, and return the function that ends it. */
-    inputStarted: timed(run.inputLatencyMs),
-    noteSwitchStarted: timed(run.noteSwitchMs),
+    inputStarted: createTimer(run.inputLatencyMs),
+    noteSwitchStarted: createTimer(run.noteSwitchMs),
     recordFirstInteractive(milliseconds: number) {
       run.firstInteractiveMs = milliseconds
     },
     recordHeap(phase: HeapPhase, bytes: number) {
       if (isNonNegativeFinite(bytes)) run[`heap${phase}Bytes`] = bytes
     },
-    recordDomNodes: (count: number) => raise('peakDomNodes', count),
-    recordNodeViews: (count: number) => raise('peakNodeViews', count),
+    recordDomNodes: (count: number) => raisePeak('peakDomNodes', count),
+    recordNodeViews: (count: number) => raisePeak('peakNodeViews', count),
     recordEditorWindow(window: EditorWindowMetrics) {
       if (!isEditorWindow(window)) return
       run.editorMode = window.editorMode
       run.sectionCount = window.sectionCount
-      raise('peakMountedSections', window.mountedSections)
+      raisePeak('peakMountedSections', window.mountedSections)
     },
     recordLifecycleBaseline(snapshot: EditorLifecycleSnapshot) {
       run.lifecycleBaseline = { ...snapshot }
@@ -78,7 +78,7 @@ export function createEditorPerformanceCollector(
       run.activeMediaRequestsAfterClose = mediaRequests
     },
     finish(markdownRenderMatches?: boolean): EditorPerformanceRun {
-      longTasks.takeLast()
+      longTasks.flush()
       return structuredClone({ ...run, markdownRenderMatches })
     },
     dispose: longTasks.stop,
@@ -108,7 +108,7 @@ function observeLongTasks() {
     durations,
     isSupported,
     /** Reads entries that the browser hasn't reported yet. */
-    takeLast: () => add(observer?.takeRecords?.() ?? []),
+    flush: () => add(observer?.takeRecords?.() ?? []),
     stop: () => observer?.disconnect(),
   }
 }

@@ -19,7 +19,7 @@ export async function runEditorPerformanceScenario(
   const { platform, scenario, driver } = options
   const memory = options.memoryAdapter ?? createMemoryMetricsAdapter(platform)
   if (typeof memory.getMemoryMetrics !== 'function') throw new Error('memoryAdapter.getMemoryMetrics is required')
-  const clock = monotonic(options.clock ?? (() => performance.now()))
+  const clock = requireMonotonic(options.clock ?? (() => performance.now()))
   const collector = createEditorPerformanceCollector(platform, scenario, clock)
   let isOpen = false
 
@@ -36,20 +36,20 @@ export async function runEditorPerformanceScenario(
   }
 
   async function sampleEditor(): Promise<void> {
-    const [domNodes, nodeViews, mountedSections] = await Promise.all([
+    const [domNodes, nodeViews, editorWindow] = await Promise.all([
       driver.readDomNodeCount(),
       driver.readNodeViewCount(),
       driver.readEditorWindow(),
     ])
     if (!isNonNegativeFinite(domNodes)) throw new Error('DOM node count is missing or invalid')
     if (!isNonNegativeFinite(nodeViews)) throw new Error('NodeView count is missing or invalid')
-    if (!isEditorWindow(mountedSections)) throw new Error('editor window metrics are missing or invalid')
+    if (!isEditorWindow(editorWindow)) throw new Error('editor window metrics are missing or invalid')
     collector.recordDomNodes(domNodes)
     collector.recordNodeViews(nodeViews)
-    collector.recordEditorWindow(mountedSections)
+    collector.recordEditorWindow(editorWindow)
   }
 
-  const countLiveResources = async () => validateLifecycleSnapshot(await driver.readLifecycleSnapshot())
+  const readLifecycle = async () => validateLifecycleSnapshot(await driver.readLifecycleSnapshot())
 
   try {
     if (!collector.isLongTaskObservationSupported) throw new Error('Long Task observation is unavailable')
@@ -74,12 +74,12 @@ export async function runEditorPerformanceScenario(
     await sampleEditor()
 
     if (scenario === 'switch-20-and-close') {
-      collector.recordLifecycleBaseline(await countLiveResources())
+      collector.recordLifecycleBaseline(await readLifecycle())
       for (let index = 0; index < noteSwitches; index += 1) {
         const stop = collector.noteSwitchStarted()
         await driver.switchNote?.(index)
         stop()
-        collector.recordSwitchLifecycle(await countLiveResources())
+        collector.recordSwitchLifecycle(await readLifecycle())
         await sampleEditor()
       }
     }
@@ -92,7 +92,7 @@ export async function runEditorPerformanceScenario(
 
     await close()
     await sampleHeap('After')
-    collector.recordLifecycle(await countLiveResources())
+    collector.recordLifecycle(await readLifecycle())
     return collector.finish(isMarkdownRenderCorrect)
   } catch (error) {
     await close().catch(() => {}) // the first failure is reported
@@ -102,7 +102,7 @@ export async function runEditorPerformanceScenario(
   }
 }
 
-function monotonic(clock: () => number): () => number {
+function requireMonotonic(clock: () => number): () => number {
   let last = Number.NEGATIVE_INFINITY
   return () => {
     const now = clock()

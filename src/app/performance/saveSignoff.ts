@@ -122,12 +122,12 @@ function createRecorder(): SaveSignoffRecorder {
         })
       })
     }
-    const answer = next(input, init)
-    answer.then(
+    const response = next(input, init)
+    response.then(
       ({ status }) => sample(status),
       () => sample(0),
     )
-    return answer
+    return response
   }
   wrapApiMember(window as { fetch: typeof fetch }, 'fetch', watchSaves)
 
@@ -161,8 +161,8 @@ function createRecorder(): SaveSignoffRecorder {
       if (run?.platform !== platform) throw new Error(`performance run platform must match ${platform}`)
       // As in the exported JSON: missing measurements become null.
       const copy = JSON.parse(JSON.stringify(run)) as EditorPerformanceRun
-      const known = performanceRuns.findIndex(({ scenario }) => scenario === run.scenario)
-      if (known !== -1) performanceRuns[known] = copy
+      const existingIndex = performanceRuns.findIndex(({ scenario }) => scenario === run.scenario)
+      if (existingIndex !== -1) performanceRuns[existingIndex] = copy
       else performanceRuns.push(copy)
     },
     snapshot,
@@ -173,9 +173,9 @@ function createRecorder(): SaveSignoffRecorder {
 }
 
 /** Includes earlier entries. undefined if the browser doesn't support it. */
-function observe(type: string, take: (entry: PerformanceEntry) => void): PerformanceObserver | undefined {
+function observe(type: string, onEntry: (entry: PerformanceEntry) => void): PerformanceObserver | undefined {
   if (typeof PerformanceObserver === 'undefined') return undefined
-  const observer = new PerformanceObserver((list) => list.getEntries().forEach(take))
+  const observer = new PerformanceObserver((list) => list.getEntries().forEach(onEntry))
   try {
     observer.observe({ type, buffered: true })
     return observer

@@ -1,4 +1,4 @@
-type Answer<T> = T | Promise<T>
+type MaybePromise<T> = T | Promise<T>
 
 export interface EditorWindowMetrics {
   editorMode: 'monolithic' | 'windowed'
@@ -14,23 +14,23 @@ export interface EditorLifecycleSnapshot {
 
 /** The external test operates the page through these functions. The page only measures. */
 export interface EditorPerformanceDriver {
-  openScenario(scenario: PerformanceScenario): Answer<unknown>
-  waitUntilInteractive(): Answer<unknown>
-  performInput(index: number): Answer<unknown>
-  scrollToEnd(): Answer<unknown>
-  closeScenario(): Answer<unknown>
-  readDomNodeCount(): Answer<number>
-  readNodeViewCount(): Answer<number>
-  readEditorWindow(): Answer<EditorWindowMetrics>
-  readLifecycleSnapshot(): Answer<EditorLifecycleSnapshot>
+  openScenario(scenario: PerformanceScenario): MaybePromise<unknown>
+  waitUntilInteractive(): MaybePromise<unknown>
+  performInput(index: number): MaybePromise<unknown>
+  scrollToEnd(): MaybePromise<unknown>
+  closeScenario(): MaybePromise<unknown>
+  readDomNodeCount(): MaybePromise<number>
+  readNodeViewCount(): MaybePromise<number>
+  readEditorWindow(): MaybePromise<EditorWindowMetrics>
+  readLifecycleSnapshot(): MaybePromise<EditorLifecycleSnapshot>
   /** For "switch-20-and-close". */
-  switchNote?(index: number): Answer<unknown>
+  switchNote?(index: number): MaybePromise<unknown>
   /** For "markdown-2.4mb". */
-  readMarkdownRenderMatches?(): Answer<boolean>
+  readMarkdownRenderMatches?(): MaybePromise<boolean>
 }
 
 export interface MemoryMetricsAdapter {
-  getMemoryMetrics(): Answer<{ heapBytes: number }>
+  getMemoryMetrics(): MaybePromise<{ heapBytes: number }>
 }
 
 export interface EditorPerformanceScenarioOptions {
@@ -87,7 +87,7 @@ export type PerformanceScenario = (typeof scenarios)[number]
 
 const defaultInputSamples = 20
 
-const alwaysNeeded = [
+const requiredMethods = [
   'openScenario',
   'waitUntilInteractive',
   'performInput',
@@ -107,7 +107,7 @@ export function validatePerformanceScenario(options: EditorPerformanceScenarioOp
   if (!Number.isInteger(inputSampleCount) || inputSampleCount <= 0) {
     throw new Error('inputSampleCount must be a positive integer')
   }
-  for (const name of alwaysNeeded) assertDriverMethod(driver, name)
+  for (const name of requiredMethods) assertDriverMethod(driver, name)
   if (scenario === 'switch-20-and-close') assertDriverMethod(driver, 'switchNote')
   if (scenario === 'markdown-2.4mb') assertDriverMethod(driver, 'readMarkdownRenderMatches')
   return inputSampleCount

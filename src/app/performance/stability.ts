@@ -63,8 +63,8 @@ function childIndexPath(root: Element, node: Node | null): string | null {
 
 function findScrollContainer(element: Element | null): Element | null {
   for (let current = element?.parentElement; current; current = current.parentElement) {
-    const scrolls = /^(?:auto|scroll|overlay)$/.test(getComputedStyle(current).overflowY)
-    if (scrolls && current.scrollHeight > current.clientHeight + 1) return current
+    const isScrollable = /^(?:auto|scroll|overlay)$/.test(getComputedStyle(current).overflowY)
+    if (isScrollable && current.scrollHeight > current.clientHeight + 1) return current
   }
   return document.scrollingElement
 }

@@ -12,8 +12,8 @@ import { lazyComponent } from '@/ui/lazyComponent'
 import { useAreNotesOff } from '@/workspace/NotesOff'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
-import { useShownSpace } from '@/workspace/workspaces'
-import { Spaces } from '../layout/screens'
+import { useCurrentSpace } from '@/workspace/workspaces'
+import { SpacesEntry } from '../layout/screens'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
@@ -32,7 +32,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures())
   const areNotesOff = useAreNotesOff()
-  const { hasOthers } = useShownSpace()
+  const { hasOthers } = useCurrentSpace()
 
   const open = (mode: ViewMode) => {
     setViewMode(mode)
@@ -56,21 +56,21 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
         {groups.map((items, index) => (
           <Fragment key={items[0]?.group}>
             {index > 0 && <Divider />}
-            {items.map(({ mode, labelKey, icon, isOfNotes }) => (
+            {items.map(({ mode, labelKey, icon, isNotesFeature }) => (
               <RailButton
                 key={mode}
                 icon={icon}
                 name={t(labelKey)}
                 isLabelShown={isLabelShown}
                 isCurrent={mode === viewMode}
-                whyNot={isOfNotes && areNotesOff ? t('workspaceSwitcher.notesOff') : undefined}
+                disabledReason={isNotesFeature && areNotesOff ? t('workspaceSwitcher.notesOff') : undefined}
                 onClick={() => open(mode)}
                 className={clsx(mode === 'trash' && mode !== viewMode && '[&_svg]:opacity-70')}
               />
             ))}
           </Fragment>
         ))}
-        <Spaces isLabelShown={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
+        <SpacesEntry isLabelShown={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
         {isTreeFolded && (
           <>
             <Divider />
@@ -97,7 +97,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
         isLabelShown={isLabelShown}
         onClick={() => announce('sorna:open-settings')}
       />
-      {isAccountHistoryAvailable() && <Accounts isLabelShown={isLabelShown} />}
+      {isAccountHistoryAvailable() && <AccountsButton isLabelShown={isLabelShown} />}
       {isDesktopApp() && <SwitchToLocal isLabelShown={isLabelShown} />}
       {/* Signing out needs no confirmation. The gap prevents accidental clicks. */}
       <Divider isApart />
@@ -112,7 +112,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
   )
 }
 
-function Accounts({ isLabelShown }: { isLabelShown: boolean }) {
+function AccountsButton({ isLabelShown }: { isLabelShown: boolean }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   return (
@@ -158,6 +158,6 @@ function MobileHead() {
   )
 }
 
-function Divider({ isApart = false }) {
-  return <hr className={clsx('w-6 shrink-0 border-line', isApart ? 'my-4' : 'my-1.5')} />
+function Divider({ isApart: hasWideGap = false }) {
+  return <hr className={clsx('w-6 shrink-0 border-line', hasWideGap ? 'my-4' : 'my-1.5')} />
 }

@@ -12,7 +12,7 @@ interface RailButtonProps extends ComponentProps<'button'> {
   isLabelShown?: boolean
   isCurrent?: boolean
   /** The reason why the entry is disabled. */
-  whyNot?: string
+  disabledReason?: string
 }
 
 export function RailButton({
@@ -21,28 +21,28 @@ export function RailButton({
   label = name,
   isLabelShown,
   isCurrent,
-  whyNot,
+  disabledReason,
   onClick,
   className,
   ...rest
 }: RailButtonProps) {
   return (
-    <Tooltip content={whyNot ?? (isLabelShown ? '' : name)} side="right">
+    <Tooltip content={disabledReason ?? (isLabelShown ? '' : name)} side="right">
       <button
         {...rest}
         type="button"
         aria-label={name}
         aria-current={isCurrent ? 'page' : undefined}
-        aria-disabled={whyNot ? true : undefined}
+        aria-disabled={disabledReason ? true : undefined}
         // Touch screens have no tooltips, so the reason is a toast.
-        onClick={whyNot ? () => toast.info(whyNot) : onClick}
+        onClick={disabledReason ? () => toast.info(disabledReason) : onClick}
         data-mobile-drawer-rail-item
         className={clsx(
           'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
           isLabelShown ? 'min-h-11 w-14 py-1' : 'size-9 pointer-coarse:h-10',
           isCurrent
             ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
-            : whyNot
+            : disabledReason
               ? 'cursor-not-allowed text-tertiary opacity-50'
               : 'text-tertiary hover:bg-hover hover:text-primary',
           className,

@@ -7,17 +7,17 @@ import { RailButton } from './RailButton'
 /** Switches back to the desktop program's own account. */
 export function SwitchToLocal({ isLabelShown }: { isLabelShown: boolean }) {
   const { t } = useTranslation()
-  const [isElsewhere, setElsewhere] = useState(false)
+  const [isCloudAccount, setCloudAccount] = useState(false)
   useEffect(() => {
     let isCurrent = true
     if (!hasLocalAccount()) return
-    void isDesktopCloudAccount().then((answer) => isCurrent && setElsewhere(answer))
+    void isDesktopCloudAccount().then((answer) => isCurrent && setCloudAccount(answer))
     return () => {
       isCurrent = false
     }
   }, [])
   return (
-    isElsewhere && (
+    isCloudAccount && (
       <RailButton
         icon={MonitorDown}
         name={t('sidebar.switchToLocal')}

@@ -25,18 +25,18 @@ export async function isDesktopCloudAccount(): Promise<boolean> {
     getDesktopAppInfo().catch(() => null),
     getDesktopDiagnostics().catch(() => null),
   ])
-  const page = location.origin.startsWith('http') ? location.origin : ''
-  return isElsewhere(getServerUrl(), page, { ...appInfo, ...diagnostics })
+  const pageOrigin = location.origin.startsWith('http') ? location.origin : ''
+  return isOnOtherServer(getServerUrl(), pageOrigin, { ...appInfo, ...diagnostics })
 }
 
-function isElsewhere(
+function isOnOtherServer(
   server: string,
-  page: string,
+  pageOrigin: string,
   { mode, backendPort }: Pick<DesktopAppInfo, 'mode' | 'backendPort'>,
 ): boolean {
   if (mode === 'lite') return true
   if (!server || (backendPort && addressKey(server) === `http://127.0.0.1:${backendPort}`)) return false
-  return !isLoopbackServerUrl(server) || (page !== '' && addressKey(page) !== addressKey(server))
+  return !isLoopbackServerUrl(server) || (pageOrigin !== '' && addressKey(pageOrigin) !== addressKey(server))
 }
 
 /** false for older shells. */

@@ -19,7 +19,7 @@ interface RailItem {
   mode: ViewMode
   feature?: keyof WorkspaceFeatures
   /** Disabled if notes are switched off. */
-  isOfNotes?: true
+  isNotesFeature?: true
   group: 'workspace' | 'modules' | 'tools'
 }
 
@@ -28,16 +28,16 @@ export const RAIL_ITEMS: readonly RailItem[] = [
     mode: 'favorites',
     group: 'workspace',
     feature: 'favorites',
-    isOfNotes: true,
+    isNotesFeature: true,
     labelKey: 'sidebar.favorites',
     icon: Star,
   },
   { mode: 'files', group: 'workspace', feature: 'files', labelKey: 'sidebar.fileManager', icon: Folder },
-  { mode: 'trash', group: 'workspace', isOfNotes: true, labelKey: 'sidebar.trash', icon: Trash2 },
+  { mode: 'trash', group: 'workspace', isNotesFeature: true, labelKey: 'sidebar.trash', icon: Trash2 },
   { mode: 'diary', group: 'modules', feature: 'diaries', labelKey: 'sidebar.dailyRecords', icon: CalendarDays },
   { mode: 'tasks', group: 'modules', feature: 'tasks', labelKey: 'sidebar.tasks', icon: SquareCheck },
   { mode: 'mindmaps', group: 'modules', feature: 'mindmaps', labelKey: 'sidebar.mindMaps', icon: Network },
-  { mode: 'ai-chat', group: 'tools', isOfNotes: true, labelKey: 'sidebar.aiChat', icon: Sparkles },
+  { mode: 'ai-chat', group: 'tools', isNotesFeature: true, labelKey: 'sidebar.aiChat', icon: Sparkles },
   { mode: 'shares', group: 'tools', labelKey: 'sidebar.shareManagement', icon: Share2 },
 ]
 

@@ -10,7 +10,7 @@ import { middlewareInstallers } from './middleware'
 
 /** Run once, in this order, before the first render. */
 export const installers: readonly (() => void)[] = [
-  removeNamedServers,
+  removeOldServerProfiles,
   ...middlewareInstallers,
   () => installEditorPerfRunner(),
   chooseDefaultTheme,
@@ -23,7 +23,7 @@ export const installers: readonly (() => void)[] = [
 ]
 
 /** Only loads the clean-up code on devices that still have old server profiles. */
-function removeNamedServers(): void {
+function removeOldServerProfiles(): void {
   const names = Object.keys({ ...localStorage, ...sessionStorage })
   if (!names.some((name) => /^sorna-.*(profile|cloud-login)/.test(name))) return
   import('@/auth/removedServerProfileCleanup').then((module) => module.removedServerProfileCleanup(), console.error)

@@ -13,12 +13,12 @@ function define(target: object, name: string, value: unknown): void {
 function findLast<T>(
   this: ArrayLike<T>,
   test: (element: T, index: number, list: ArrayLike<T>) => unknown,
-  testThis?: unknown,
+  thisArg?: unknown,
 ): T | undefined {
   if (this === null || this === undefined || typeof test !== 'function') throw new TypeError('Nothing to search')
   for (let index = Math.trunc(Number(this.length)) - 1; index >= 0; index -= 1) {
     const element = this[index] as T
-    if (test.call(testThis, element, index, this)) return element
+    if (test.call(thisArg, element, index, this)) return element
   }
   return undefined
 }

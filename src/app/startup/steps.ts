@@ -3,7 +3,7 @@ import { startApi } from '@/api/start'
 import { startEditorRuntime } from '@/content/runtime'
 import { startMoments } from '@/diary/moments/start'
 import { startI18n } from '@/i18n'
-import { forgetMiCloudCookieOfOthers } from '@/import/xiaomi/cookie'
+import { clearMiCloudCookieOnUserChange } from '@/import/xiaomi/cookie'
 import { startMindMaps } from '@/mindmap/start'
 import { offlineServices, startOffline } from '@/offline'
 import { startTypingBufferDelivery } from '@/pane/controller/typingBuffer'
@@ -11,31 +11,31 @@ import { getNativePlatform, isAndroidApp, isHarmonyOS } from '@/platform/nativeA
 import { startComments } from '@/share/comments/start'
 import { toast } from '@/shell/feedback'
 import { provideMindMaps } from '@/shell/mindMaps'
-import { startWorkspaceLayout } from '@/shell/workspaceLayout'
+import { initWorkspaceLayout } from '@/shell/workspaceLayout'
 import { installTaskOfflineApi } from '@/tasks/offline/install'
 import { installPolyfills } from './polyfills'
 
 /** Run once, in this order, before the installers. Later steps may depend on earlier ones. */
 export const startupSteps: readonly (() => void)[] = [
-  startWorkspaceLayout,
+  initWorkspaceLayout,
   installPolyfills,
-  lendServicesToApi,
+  registerServicesForApi,
   startOffline,
   startApi,
   startI18n,
   markNativePlatform,
-  makeRoomForKeyboards,
+  resizePageForKeyboard,
   startEditorRuntime,
-  lendMindMaps,
+  registerMermaidImport,
   startMoments,
   startComments,
   startMindMaps,
   startTypingBufferDelivery,
-  forgetMiCloudCookieOfOthers,
+  clearMiCloudCookieOnUserChange,
 ]
 
 /** Passes functions of upper layers to `src/api`, which can't import them. */
-function lendServicesToApi(): void {
+function registerServicesForApi(): void {
   registerApiServices({
     ...offlineServices,
     installTaskOfflineApi,
@@ -46,8 +46,8 @@ function lendServicesToApi(): void {
   })
 }
 
-function lendMindMaps(): void {
-  provideMindMaps(async (mermaid) => (await import('@/mindmap/import/fromMermaid')).makeMapOfMermaid(mermaid))
+function registerMermaidImport(): void {
+  provideMindMaps(async (mermaid) => (await import('@/mindmap/import/fromMermaid')).createMapFromMermaid(mermaid))
 }
 
 function markNativePlatform(): void {
@@ -57,7 +57,7 @@ function markNativePlatform(): void {
 }
 
 /** Makes phone browsers shrink the page for the keyboard, instead of covering fields and buttons. */
-function makeRoomForKeyboards(): void {
+function resizePageForKeyboard(): void {
   const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
   if (viewport) viewport.content += ', interactive-widget=resizes-content'
 }

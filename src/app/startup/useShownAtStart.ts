@@ -4,27 +4,31 @@ import { openNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { useAreNotebooksLoaded } from '@/notes/useNoteRows'
 import { isNoteInaccessible } from '@/offline'
-import { keepShownAtStart, readShownAtStart } from '@/shell/shownAtStart'
+import { readStartupView, saveStartupView } from '@/shell/startupView'
 import { useAppValue } from '@/shell/store'
 
 /** After a reload, opens the window's last note. After joining a shared folder, selects it: "All notes" lacks it. */
 export function useShownAtStart(): void {
   const context = useNoteContext()
-  const [wanted] = useState(readShownAtStart)
-  const isSettled = useRef(!wanted.note)
-  const [joined] = useState(() =>
-    wanted.notebook ? [{ ...wanted.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }] : [],
+  const [restoredView] = useState(readStartupView)
+  const isRestored = useRef(!restoredView.note)
+  const [joinedNotebooks] = useState(() =>
+    restoredView.notebook
+      ? [{ ...restoredView.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }]
+      : [],
   )
-  const locked = useLockedNotebookIds()
+  const lockedIds = useLockedNotebookIds()
   // Folders have to load first: the note may be in a locked one.
-  const areOwnKnown = useAreNotebooksLoaded()
-  const areSharedKnown = useAppValue(({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joined)
-  const areNotebooksKnown = areOwnKnown || areSharedKnown
+  const areOwnLoaded = useAreNotebooksLoaded()
+  const areSharedLoaded = useAppValue(
+    ({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joinedNotebooks,
+  )
+  const areNotebooksLoaded = areOwnLoaded || areSharedLoaded
   const notebook = useAppValue(({ viewMode, selectedNotebookId, sharedNotebooks }) => {
     const shown = viewMode === 'notebook' && sharedNotebooks.find(({ id }) => id === selectedNotebookId)
     return shown ? { id: shown.id, name: shown.name, icon: shown.icon, canCreate: shown.canCreate } : undefined
   })
-  const open = useAppValue(({ activeNote, mobileView }) => ({
+  const openedNote = useAppValue(({ activeNote, mobileView }) => ({
     id: activeNote?.id,
     title: activeNote?.title,
     notebookId: activeNote?.notebookId,
@@ -32,28 +36,28 @@ export function useShownAtStart(): void {
   }))
 
   useEffect(() => {
-    const { id, title = '', notebookId = '', isInFront } = open
-    if (id) isSettled.current = true
-    if (!isSettled.current) return
-    keepShownAtStart({ note: id ? { id, title, notebookId, isInFront } : undefined, notebook })
-  }, [open, notebook])
+    const { id, title = '', notebookId = '', isInFront } = openedNote
+    if (id) isRestored.current = true
+    if (!isRestored.current) return
+    saveStartupView({ note: id ? { id, title, notebookId, isInFront } : undefined, notebook })
+  }, [openedNote, notebook])
 
   useEffect(() => {
-    const [first] = joined
+    const [first] = joinedNotebooks
     if (!first) return
     const { app } = context
-    app.setSharedNotebooks(joined)
+    app.setSharedNotebooks(joinedNotebooks)
     app.setSelectedNotebook(first.id)
     app.setViewMode('notebook')
-  }, [joined, context])
+  }, [joinedNotebooks, context])
 
   useEffect(() => {
-    const { note } = wanted
-    if (!note || isSettled.current || !areNotebooksKnown) return
-    isSettled.current = true
+    const { note } = restoredView
+    if (!note || isRestored.current || !areNotebooksLoaded) return
+    isRestored.current = true
     const { app, getState, loader } = context
-    const isElsewhere = getState().noteLoadingState.pendingNoteId !== null
-    if (isElsewhere || locked.has(note.notebookId)) return
+    const isOpeningOtherNote = getState().noteLoadingState.pendingNoteId !== null
+    if (isOpeningOtherNote || lockedIds.has(note.notebookId)) return
     openNote(context, note.id, {
       summary: note,
       onError: (error) => {
@@ -63,5 +67,5 @@ export function useShownAtStart(): void {
       },
     })
     if (!note.isInFront) app.setMobileView('list')
-  }, [wanted, context, locked, areNotebooksKnown])
+  }, [restoredView, context, lockedIds, areNotebooksLoaded])
 }

@@ -3,7 +3,7 @@ import { toCanonicalForm } from './canonicalForm'
 import { applyBlockOperation, type BlockPatchOperation, blockIdOf, simpleListItem } from './operations'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
-const positions: ReadonlyMap<string, readonly unknown[]> = new Map([
+const allowedPositions: ReadonlyMap<string, readonly unknown[]> = new Map([
   ['create listItem', ['before', 'after']],
   ['move listItem', ['inside', 'before', 'after']],
   ['lift listItem', ['before', 'after']],
@@ -44,13 +44,13 @@ function checkOperation(received: unknown): BlockPatchOperation {
   const { type, scope, blockId, targetBlockId, position, node, text } = operation as Record<string, unknown>
   const kind = scope === undefined ? String(type) : `${type} ${scope}`
   if (!isBlockId(blockId)) throw new RichTextPatchError('INVALID_BLOCK_ID')
-  if (positions.get(kind)?.includes(position) === false) throw new RichTextPatchError('INVALID_PATCH')
+  if (allowedPositions.get(kind)?.includes(position) === false) throw new RichTextPatchError('INVALID_PATCH')
   if (kind === 'move' || kind === 'move listItem' || kind === 'create listItem') {
     if (!isBlockId(targetBlockId)) throw new RichTextPatchError('INVALID_BLOCK_ID')
     if (targetBlockId === blockId) throw new RichTextPatchError('BLOCK_MOVE_SELF')
   }
   if (kind === 'replace' || kind === 'create listItem') {
-    const clean = kind === 'replace' ? sanitizePatchNode(node, blockId) : cleanItem(node, blockId)
+    const clean = kind === 'replace' ? sanitizePatchNode(node, blockId) : sanitizeItem(node, blockId)
     if (!clean) throw new RichTextPatchError('INVALID_BLOCK_NODE')
     return { ...operation, node: clean } as BlockPatchOperation
   }
@@ -62,7 +62,7 @@ function checkOperation(received: unknown): BlockPatchOperation {
   return operation
 }
 
-function cleanItem(node: unknown, blockId: string): RichTextNode | null {
+function sanitizeItem(node: unknown, blockId: string): RichTextNode | null {
   const item = node as RichTextNode | null
   if (typeof item !== 'object' || !item || !Array.isArray(item.content)) return null
   return item.attrs && blockIdOf(item) === blockId ? simpleListItem(item) : null

@@ -18,7 +18,7 @@ export const editorAttributes: Record<string, Attributes> = {
   highlight: { color: null },
 }
 
-const order = ['type', 'attrs', 'content', 'marks', 'text']
+const keyOrder = ['type', 'attrs', 'content', 'marks', 'text']
 
 const attributeNames = Object.fromEntries(
   Object.entries(editorAttributes).map(([type, attributes]) => [type, Object.keys(attributes)]),
@@ -55,9 +55,9 @@ export function toCanonicalForm<T extends RichTextNode | RichTextDocument>(node:
 function isInOrder(node: RichTextNode): boolean {
   let last = -1
   for (const name in node) {
-    const position = order.indexOf(name)
+    const position = keyOrder.indexOf(name)
     if (position !== -1 && position < last) return false
-    last = position !== -1 ? position : order.length
+    last = position !== -1 ? position : keyOrder.length
   }
   return true
 }
@@ -95,11 +95,11 @@ function withAllAttributes(type: string, attrs: Attributes | null | undefined): 
 }
 
 /** Removes attributes that patches can't contain, if they have their default value. */
-export function inPatchForm(node: RichTextNode): RichTextNode {
+export function toPatchForm(node: RichTextNode): RichTextNode {
   const { content, marks } = node
   return {
     ...withoutUnsent(node),
-    ...(content && { content: content.map(inPatchForm) }),
+    ...(content && { content: content.map(toPatchForm) }),
     ...(marks && { marks: marks.map(withoutUnsent) }),
   }
 }

@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
 import { namesOfKinds } from '../nodeKinds'
-import { inPatchForm } from './canonicalForm'
+import { toPatchForm } from './canonicalForm'
 import { isSameJson } from './isSameJson'
 import { type BlockPatchOperation, blockIdOf, isTextBlock } from './operations'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
@@ -38,10 +38,10 @@ const topLevelTypes = new Set<string>(namesOfKinds(({ hasId, holds }) => hasId =
 
 export function createPlan(kind: BlockPatchPlan['kind'], operations: BlockPatchOperation[]): BlockPatchPlan | null {
   if (operations.length < 1 || operations.length > maxOperations) return null
-  return { operations, kind, affectedBlockIds: [...new Set(operations.flatMap(touchedBlocks))] }
+  return { operations, kind, affectedBlockIds: [...new Set(operations.flatMap(affectedBlocksOf))] }
 }
 
-function touchedBlocks(operation: BlockPatchOperation): string[] {
+function affectedBlocksOf(operation: BlockPatchOperation): string[] {
   const { type, scope, blockId } = operation
   if (type === 'move') return [blockId, operation.targetBlockId]
   if (type !== 'create' || scope !== 'listItem') return [blockId]
@@ -52,7 +52,7 @@ function touchedBlocks(operation: BlockPatchOperation): string[] {
 /** Returns the block as a patch would contain it, or null if patches can't. */
 export function patchNodeOf(node: RichTextNode): RichTextNode | null {
   const blockId = blockIdOf(node)
-  return isBlockId(blockId) ? sanitizePatchNode(inPatchForm(node), blockId) : null
+  return isBlockId(blockId) ? sanitizePatchNode(toPatchForm(node), blockId) : null
 }
 
 /** Whether the document contains no blocks, or only an empty paragraph without an id. */
@@ -82,7 +82,7 @@ export function planTopLevelTableReplace({ old, next }: DocumentChange): BlockPa
 
 export function planEmptyDocument({ old, next, before, after }: DocumentChange): BlockPatchPlan | null {
   const blocks = !before && !after && isEmptyDocument(next) ? collectBlocks(old) : null
-  return blocks && createPlan('empty-document', [...blocks.keys()].map(deletion))
+  return blocks && createPlan('empty-document', [...blocks.keys()].map(toDeleteOperation))
 }
 
 interface Block {
@@ -103,7 +103,7 @@ function collectBlocks({ content = [] }: RichTextDocument): Map<string, Block> |
   return blocks
 }
 
-const deletion = (blockId: string) => ({ type: 'delete', blockId }) as const
+const toDeleteOperation = (blockId: string) => ({ type: 'delete', blockId }) as const
 
 /** Finds changed, removed, added and moved top-level blocks. */
 export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan | null {
@@ -111,14 +111,14 @@ export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan |
   const next = collectBlocks(change.next)
   if (!old || !next || (next.size === 0 && !change.before && !change.after)) return null
   const added = [...next.values()].filter(({ id }) => !old.has(id))
-  const creations = added.map(creationOf)
+  const creations = added.map(toCreateOperation)
   if (!creations.every((creation) => creation !== null)) return null
   const changes = [...next.values()].flatMap((block) => {
     const before = old.get(block.id)
-    return before && !isSameJson(before.node, block.node) ? [changeOf(before, block)] : []
+    return before && !isSameJson(before.node, block.node) ? [toChangeOperation(before, block)] : []
   })
   const kept = [...old.keys()].filter((id) => next.has(id))
-  const deletions = [...old.keys()].filter((id) => !next.has(id)).map(deletion)
+  const deletions = [...old.keys()].filter((id) => !next.has(id)).map(toDeleteOperation)
   // The server appends new blocks at the end of the note, so they have to move before the block after the range.
   const following = change.after && blockIdOf(change.after)
   const end = isBlockId(following) ? [following] : []
@@ -126,7 +126,7 @@ export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan |
   return createPlan('top-level-structural', [...changes, ...deletions, ...creations, ...moves])
 }
 
-function changeOf(before: Block, { id: blockId, node, text }: Block): BlockPatchOperation {
+function toChangeOperation(before: Block, { id: blockId, node, text }: Block): BlockPatchOperation {
   const isOnlyText =
     before.text !== null &&
     text !== null &&
@@ -137,7 +137,7 @@ function changeOf(before: Block, { id: blockId, node, text }: Block): BlockPatch
 }
 
 /** The server can only create blocks with a text and default attributes. */
-function creationOf({ id: blockId, node, text }: Block): BlockPatchOperation | null {
+function toCreateOperation({ id: blockId, node, text }: Block): BlockPatchOperation | null {
   const { type: blockType, attrs } = node
   const { blockId: _, level = 2, ...others } = attrs ?? {}
   if (text === null || level !== 2 || !Object.values(others).every(isDefault)) return null
@@ -210,9 +210,10 @@ export function planNodeReplace({ old, next }: DocumentChange): BlockPatchPlan |
   if (!before || !after || !isSameJson(before.skeleton, after.skeleton)) return null
   const operations: BlockPatchOperation[] = []
   for (const [blockId, { value: node, parentType }] of after.blocks) {
-    const known = before.blocks.get(blockId)
-    if (known?.parentType !== parentType || (parentType !== 'doc' && known.value.type !== node.type)) return null
-    if (!isSameJson(known.value, node)) operations.push({ type: 'replace', blockId, node })
+    const counterpart = before.blocks.get(blockId)
+    if (counterpart?.parentType !== parentType || (parentType !== 'doc' && counterpart.value.type !== node.type))
+      return null
+    if (!isSameJson(counterpart.value, node)) operations.push({ type: 'replace', blockId, node })
   }
   return createPlan('node-replace', operations)
 }

@@ -84,12 +84,20 @@ function findChange({ content: old = [] }: RichTextDocument, { content: next = [
   const shorter = Math.min(old.length, next.length)
   let from = 0
   while (from < shorter && isSameBlock(old[from], next[from])) from += 1
-  let same = 0
-  while (same < shorter - from && isSameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
-  const part = (blocks: readonly RichTextNode[]) =>
-    toCanonicalForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
-  const to = old.length - same
-  return { old: part(old), next: part(next), before: next[from - 1], after: next[next.length - same], from, to }
+  let sameAtEnd = 0
+  while (sameAtEnd < shorter - from && isSameBlock(old[old.length - 1 - sameAtEnd], next[next.length - 1 - sameAtEnd]))
+    sameAtEnd += 1
+  const changedPart = (blocks: readonly RichTextNode[]) =>
+    toCanonicalForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - sameAtEnd) })
+  const to = old.length - sameAtEnd
+  return {
+    old: changedPart(old),
+    next: changedPart(next),
+    before: next[from - 1],
+    after: next[next.length - sameAtEnd],
+    from,
+    to,
+  }
 }
 
 /** Imported notes may lack attributes that the editor adds. */
@@ -134,6 +142,7 @@ function hasValidIds(document: RichTextDocument): boolean {
 /** Whether the plan's ids also occur elsewhere in the note: the server might change the wrong block. */
 function hasDuplicateIds(plan: BlockPatchPlan, { content = [] }: RichTextDocument, { from, to }: FoundChange): boolean {
   const ids = new Set<unknown>(plan.affectedBlockIds)
-  const holdsOne = (node: RichTextNode): boolean => ids.has(blockIdOf(node)) || (node.content?.some(holdsOne) ?? false)
-  return content.some((block, index) => (index < from - 1 || index > to) && holdsOne(block))
+  const containsId = (node: RichTextNode): boolean =>
+    ids.has(blockIdOf(node)) || (node.content?.some(containsId) ?? false)
+  return content.some((block, index) => (index < from - 1 || index > to) && containsId(block))
 }

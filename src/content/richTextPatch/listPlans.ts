@@ -49,10 +49,10 @@ export function planListStructure(old: RichTextDocument, next: RichTextDocument)
   const candidates: BlockPatchOperation[] = item
     ? [
         ...(item.previous && before.items.has(item.previous)
-          ? [creation(changed[0] as RichTextNode, item.previous, 'after')]
+          ? [toCreateOperation(changed[0] as RichTextNode, item.previous, 'after')]
           : []),
         ...(item.next && before.items.has(item.next)
-          ? [creation(changed[0] as RichTextNode, item.next, 'before')]
+          ? [toCreateOperation(changed[0] as RichTextNode, item.next, 'before')]
           : []),
       ]
     : removed.map(({ id: blockId }) => ({ type: 'delete', scope: 'listItem', blockId }))
@@ -66,8 +66,8 @@ function missingFrom<T>(keys: Iterable<T>, known: { has(key: T): boolean }): T[]
 
 /** Whether `ids` are exactly the ids of these simple items and their paragraphs. */
 function areIdsOf(ids: readonly string[], items: readonly (RichTextNode | null)[]): items is RichTextNode[] {
-  const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
-  return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
+  const expected = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
+  return items.every((item) => item !== null) && ids.length === expected.size && ids.every((id) => expected.has(id))
 }
 
 interface ListModel {
@@ -96,22 +96,26 @@ function readLists(document: RichTextDocument): ListModel | null {
       const isOk = children.every((child) => walk(child, depth, itemTypes.has(node.type) ? id : parent))
       return isOk
     }
-    const inList = children.map(blockIdOf)
-    const areItems = children.every(({ type }, index) => type === itemTypeOf(node) && isBlockId(inList[index]))
+    const childIds = children.map(blockIdOf)
+    const areItems = children.every(({ type }, index) => type === itemTypeOf(node) && isBlockId(childIds[index]))
     if (!areItems) return false
-    const areRead = children.every((child, index) => {
-      const [itemId, previous = null, next = null] = [inList[index], inList[index - 1], inList[index + 1]] as string[]
+    const areValid = children.every((child, index) => {
+      const [itemId, previous = null, next = null] = [
+        childIds[index],
+        childIds[index - 1],
+        childIds[index + 1],
+      ] as string[]
       const location = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
       model.items.set(itemId as string, { id: itemId as string, node: child, ...location })
       return walk(child, depth + 1, parent)
     })
     model.lists.push(node)
-    return areRead
+    return areValid
   }
   return walk(document, 0, null) ? model : null
 }
 
-function creation(node: RichTextNode, targetBlockId: string, position: 'before' | 'after'): ListItemCreate {
+function toCreateOperation(node: RichTextNode, targetBlockId: string, position: 'before' | 'after'): ListItemCreate {
   const blockId = String(blockIdOf(node))
   return { type: 'create', scope: 'listItem', clientId: blockId, blockId, targetBlockId, position, node }
 }
@@ -196,8 +200,8 @@ function addItems(batch: Batch, added: readonly Item[], nodes: readonly RichText
   let pending = added.map((item, index) => ({ item, node: nodes[index] as RichTextNode }))
   while (pending.length > 0) {
     const remaining = pending.filter(({ item: { previous, next }, node }) => {
-      if (previous && batch.listOf(previous)) return !batch.add(creation(node, previous, 'after'))
-      if (next && batch.listOf(next)) return !batch.add(creation(node, next, 'before'))
+      if (previous && batch.listOf(previous)) return !batch.add(toCreateOperation(node, previous, 'after'))
+      if (next && batch.listOf(next)) return !batch.add(toCreateOperation(node, next, 'before'))
       return true
     })
     if (remaining.length === pending.length || batch.operations.length > 100) return false
@@ -209,9 +213,9 @@ function addItems(batch: Batch, added: readonly Item[], nodes: readonly RichText
 function orderItems(batch: Batch, list: RichTextNode): boolean {
   const expected = (list.content ?? []).map(blockIdOf) as string[]
   if (expected.length < 2) return true
-  const known = expected.find((id) => batch.listOf(id))
-  if (!known) return false
-  const order = () => (batch.listOf(known)?.content ?? []).map(blockIdOf) as string[]
+  const existingId = expected.find((id) => batch.listOf(id))
+  if (!existingId) return false
+  const order = () => (batch.listOf(existingId)?.content ?? []).map(blockIdOf) as string[]
   let current = order()
   return expected.every((blockId, index) => {
     const targetBlockId = current[index] ?? current.at(-1)

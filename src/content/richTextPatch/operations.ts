@@ -1,5 +1,5 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
-import { inPatchForm, toCanonicalForm } from './canonicalForm'
+import { toCanonicalForm, toPatchForm } from './canonicalForm'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
 /*
@@ -89,18 +89,18 @@ export function applyBlockOperation(document: RichTextDocument, operation: Block
 type OperationOf<T extends BlockPatchOperation['type']> = Extract<BlockPatchOperation, { type: T; scope?: undefined }>
 
 function applyUpdate(document: RichTextDocument, { blockId, text }: OperationOf<'update'>): boolean {
-  const place = findBlock(document, blockId)
-  if (!place || !isTextBlock(place.node)) return false
-  const { content: _, ...block } = place.node
-  const siblings = siblingsOf(place)
-  siblings[siblings.indexOf(place.node)] = toCanonicalForm({ ...block, ...withText(text) })
+  const path = findBlock(document, blockId)
+  if (!path || !isTextBlock(path.node)) return false
+  const { content: _, ...block } = path.node
+  const siblings = siblingsOf(path)
+  siblings[siblings.indexOf(path.node)] = toCanonicalForm({ ...block, ...withText(text) })
   return true
 }
 
 const findBlock = (document: RichTextDocument, blockId: string) => find(document, (node) => blockIdOf(node) === blockId)
 
 /** A node with its ancestors, starting with the document. */
-interface Place {
+interface NodePath {
   node: RichTextNode
   ancestors: RichTextNode[]
 }
@@ -110,19 +110,19 @@ function find(
   parent: RichTextNode,
   matches: (node: RichTextNode) => boolean,
   ancestors: readonly RichTextNode[] = [],
-): Place | null {
+): NodePath | null {
   for (const node of parent.content ?? []) {
     if (matches(node)) return { node, ancestors: [...ancestors, parent] }
     if (!node.content || isTextBlock(node)) continue
-    const place = find(node, matches, [...ancestors, parent])
-    if (place) return place
+    const path = find(node, matches, [...ancestors, parent])
+    if (path) return path
   }
   return null
 }
 
-const siblingsOf = (place: Place) => parentOf(place).content as RichTextNode[]
+const siblingsOf = (path: NodePath) => parentOf(path).content as RichTextNode[]
 
-const parentOf = ({ ancestors }: Place) => ancestors.at(-1) as RichTextNode
+const parentOf = ({ ancestors }: NodePath) => ancestors.at(-1) as RichTextNode
 
 const withText = (text: string) => text !== '' && { content: [{ type: 'text', text }] }
 
@@ -162,10 +162,10 @@ function insert(node: RichTextNode, position: 'before' | 'after', target: RichTe
 
 /** Nested blocks can only be replaced by the same type, since others may violate the schema. */
 function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: BlockReplace): boolean {
-  const place = findBlock(document, blockId)
-  if (!place || (place.ancestors.length > 1 && place.node.type !== node.type)) return false
-  const siblings = siblingsOf(place)
-  siblings[siblings.indexOf(place.node)] = toCanonicalForm(node)
+  const path = findBlock(document, blockId)
+  if (!path || (path.ancestors.length > 1 && path.node.type !== node.type)) return false
+  const siblings = siblingsOf(path)
+  siblings[siblings.indexOf(path.node)] = toCanonicalForm(node)
   return true
 }
 
@@ -176,23 +176,23 @@ function applyListItemCreate(document: RichTextDocument, { targetBlockId, positi
   return true
 }
 
-function findItem(document: RichTextDocument, blockId: string): Place | null {
-  const place = findBlock(document, blockId)
-  return place && itemTypeOf(parentOf(place)) === place.node.type ? place : null
+function findItem(document: RichTextDocument, blockId: string): NodePath | null {
+  const path = findBlock(document, blockId)
+  return path && itemTypeOf(parentOf(path)) === path.node.type ? path : null
 }
 
 function applyListItemDelete(document: RichTextDocument, { blockId }: ListItemDelete): boolean {
-  const place = findItem(document, blockId)
-  if (!place || !simpleListItem(place.node)) return false
-  removeItem(place)
+  const path = findItem(document, blockId)
+  if (!path || !simpleListItem(path.node)) return false
+  removeItem(path)
   return document.content?.length !== 0
 }
 
 /** Removes an item, and the list if it is empty then. */
-function removeItem(place: Place, removesEmptyList = true): void {
-  const list = parentOf(place)
-  remove(place.node, list)
-  if (removesEmptyList && list.content?.length === 0) remove(list, place.ancestors.at(-2) as RichTextNode)
+function removeItem(path: NodePath, removesEmptyList = true): void {
+  const list = parentOf(path)
+  remove(path.node, list)
+  if (removesEmptyList && list.content?.length === 0) remove(list, path.ancestors.at(-2) as RichTextNode)
 }
 
 function applyListItemMove(document: RichTextDocument, operation: ListItemMove): boolean {
@@ -208,10 +208,10 @@ function applyListItemMove(document: RichTextDocument, operation: ListItemMove):
   return true
 }
 
-const depthOf = ({ ancestors }: Place) => ancestors.filter(isList).length
+const depthOf = ({ ancestors }: NodePath) => ancestors.filter(isList).length
 
 /** The item becomes the last child of the previous one. */
-function indent(item: Place, target: Place): boolean {
+function indent(item: NodePath, target: NodePath): boolean {
   const list = parentOf(item)
   const siblings = siblingsOf(item)
   if (list !== parentOf(target) || siblings.indexOf(target.node) !== siblings.indexOf(item.node) - 1) return false
@@ -227,7 +227,7 @@ function indent(item: Place, target: Place): boolean {
 }
 
 /** The item moves out of its parent item, and follows it. */
-function outdent(item: Place, target: Place): boolean {
+function outdent(item: NodePath, target: NodePath): boolean {
   if (!target.node.content?.includes(parentOf(item))) return false
   removeItem(item)
   insert(item.node, 'after', target.node, parentOf(target))
@@ -247,7 +247,7 @@ function applyListItemLift(document: RichTextDocument, { blockId, position }: Li
 
 /** Returns an item with a single paragraph as patches contain it, or null for other items. */
 export function simpleListItem(node: RichTextNode): RichTextNode | null {
-  const { type, attrs = {}, content = [], ...more } = inPatchForm(node)
+  const { type, attrs = {}, content = [], ...more } = toPatchForm(node)
   const { blockId, checked, ...others } = attrs
   const [paragraph] = content
   const hasOtherState = type === 'taskItem' ? typeof checked !== 'boolean' : 'checked' in attrs

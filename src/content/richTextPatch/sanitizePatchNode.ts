@@ -36,8 +36,8 @@ function oneOf(...values: unknown[]): Rule {
   return (value) => values.includes(value)
 }
 
-function formula(most: number): Rule {
-  return (value) => typeof value === 'string' && value.length <= most && !value.includes('\0')
+function formula(max: number): Rule {
+  return (value) => typeof value === 'string' && value.length <= max && !value.includes('\0')
 }
 
 const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Number(value) >= 1 && Number(value) <= 3
@@ -51,15 +51,15 @@ const color = optional(matching(/^#[0-9a-f]{3,8}$/i))
 
 const fontSize: Rule = (value) => {
   const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []
-  const [least, most] = fontSizes[unit] ?? [1, 0]
-  return (value as string).length <= 12 && Number(size) >= least && Number(size) <= most
+  const [min, max] = fontSizes[unit] ?? [1, 0]
+  return (value as string).length <= 12 && Number(size) >= min && Number(size) <= max
 }
 
 const linkUrl: Rule = (value) =>
-  line(2048)(value) && /^(?:(?:https?|mailto|tel|sms|note):|#|\.{0,2}\/)/i.test((value as string).trim())
+  singleLine(2048)(value) && /^(?:(?:https?|mailto|tel|sms|note):|#|\.{0,2}\/)/i.test((value as string).trim())
 
-function line(most: number): Rule {
-  return (value) => typeof value === 'string' && value.length <= most && !hasControls(value)
+function singleLine(max: number): Rule {
+  return (value) => typeof value === 'string' && value.length <= max && !hasControls(value)
 }
 
 function hasControls(text: string, isLineBreakAllowed = false): boolean {
@@ -84,7 +84,7 @@ function integer(from: number, to: number): Rule {
 }
 
 const videoUrl: Rule = (value) =>
-  line(8192)(value) && /^(?:(?:https?:)?\/\/|\/api\/attachments\/|\.{1,2}\/)/i.test((value as string).trim())
+  singleLine(8192)(value) && /^(?:(?:https?:)?\/\/|\/api\/attachments\/|\.{1,2}\/)/i.test((value as string).trim())
 
 // ---- attributes ----
 
@@ -116,7 +116,7 @@ const otherBlocks: Record<string, Rules> = {
     kind: oneOf('file', 'iframe'),
     platform: matching(/^[\w-]{1,32}$/),
     attachmentId: matching(/^(?:[\w-]{6,128})?$/),
-    filename: optional(line(512)),
+    filename: optional(singleLine(512)),
     mimeType: (value) => typeof value === 'string' && value.length <= 128,
     size: integer(0, 2_147_483_648),
   },
@@ -129,8 +129,8 @@ const otherBlocks: Record<string, Rules> = {
 
 const pictureRules: Rules = {
   src: imageUrl,
-  alt: optional(line(512)),
-  title: optional(line(512)),
+  alt: optional(singleLine(512)),
+  title: optional(singleLine(512)),
   width: optional(imageSize),
   height: optional(imageSize),
   rotation: (value) => value === undefined || oneOf(0, 90, 180, 270)(Number(value)),
@@ -183,7 +183,7 @@ function isSafeKey(key: string): boolean {
 
 type Attributes = Record<string, unknown>
 
-function passes(attrs: unknown, rules: Rules): attrs is Attributes {
+function matchesRules(attrs: unknown, rules: Rules): attrs is Attributes {
   return (
     isRecord(attrs) &&
     hasOnly(attrs, ...Object.keys(rules)) &&
@@ -212,22 +212,22 @@ function isSmall(json: string): boolean {
 
 function cleanTextBlock(node: Attributes): RichTextNode | null {
   const rules = rulesOf(textBlocks, node.type)
-  if (!rules || !hasOnly(node, 'type', 'attrs', 'content') || !passes(node.attrs, rules)) return null
+  if (!rules || !hasOnly(node, 'type', 'attrs', 'content') || !matchesRules(node.attrs, rules)) return null
   const content = cleanAll(node.content ?? [], maxInlineNodes, node.type === 'codeBlock' ? cleanCode : cleanInline)
   if (!content) return null
   return { type: node.type as string, attrs: { ...node.attrs }, ...(content.length > 0 && { content }) }
 }
 
 /** Returns null if one of the nodes is invalid. */
-function cleanAll<T>(nodes: unknown, most: number, clean: (node: Attributes) => T | null): T[] | null {
-  if (!Array.isArray(nodes) || nodes.length > most) return null
-  const passed: T[] = []
+function cleanAll<T>(nodes: unknown, max: number, clean: (node: Attributes) => T | null): T[] | null {
+  if (!Array.isArray(nodes) || nodes.length > max) return null
+  const cleanNodes: T[] = []
   for (const node of nodes) {
-    const one = isRecord(node) ? clean(node) : null
-    if (!one) return null
-    passed.push(one)
+    const cleaned = isRecord(node) ? clean(node) : null
+    if (!cleaned) return null
+    cleanNodes.push(cleaned)
   }
-  return passed
+  return cleanNodes
 }
 
 function cleanCode(node: Attributes): RichTextNode | null {
@@ -243,9 +243,9 @@ function cleanInline(node: Attributes): RichTextNode | null {
   }
   if (!hasOnly(node, 'type', 'attrs')) return null
   if (type === 'mathInline') {
-    return passes(attrs, { latex: formula(16_384) }) ? { type, attrs: { latex: attrs.latex } } : null
+    return matchesRules(attrs, { latex: formula(16_384) }) ? { type, attrs: { latex: attrs.latex } } : null
   }
-  return type === 'image' && passes(attrs, pictureRules) ? { type, attrs: cleanPicture(attrs) } : null
+  return type === 'image' && matchesRules(attrs, pictureRules) ? { type, attrs: cleanPicture(attrs) } : null
 }
 
 function cleanPicture(attrs: Attributes): Attributes {
@@ -267,7 +267,7 @@ function cleanText(node: Attributes): RichTextNode | null {
 function cleanMark(mark: Attributes): RichTextMark | null {
   const rules = rulesOf(marks, mark.type)
   const attrs = mark.attrs ?? {}
-  if (!rules || !hasOnly(mark, 'type', 'attrs') || !passes(attrs, rules)) return null
+  if (!rules || !hasOnly(mark, 'type', 'attrs') || !matchesRules(attrs, rules)) return null
   const type = mark.type as string
   return Object.keys(attrs).length > 0 ? { type, attrs: { ...attrs } } : { type }
 }
@@ -275,7 +275,7 @@ function cleanMark(mark: Attributes): RichTextMark | null {
 function cleanOtherBlock(node: Attributes): RichTextNode | null {
   const rules = rulesOf(otherBlocks, node.type)
   const { attrs } = node
-  if (!rules || !hasOnly(node, 'type', 'attrs') || !passes(attrs, rules)) return null
+  if (!rules || !hasOnly(node, 'type', 'attrs') || !matchesRules(attrs, rules)) return null
   const isVideoFile = node.type === 'video' && attrs.kind === 'file'
   if (isVideoFile && !/^video\/[a-z\d.+-]+$/i.test(attrs.mimeType as string)) return null
   return { type: node.type as string, attrs: { ...attrs } }
@@ -285,7 +285,7 @@ function cleanOtherBlock(node: Attributes): RichTextNode | null {
 
 function cleanTable(node: Attributes): RichTextNode | null {
   const { attrs } = node
-  if (!hasOnly(node, 'type', 'attrs', 'content') || !passes(attrs, tableRules)) return null
+  if (!hasOnly(node, 'type', 'attrs', 'content') || !matchesRules(attrs, tableRules)) return null
   const ids = new Set([attrs.blockId])
   let cells = 0
   const content = cleanAll(node.content, 500, (row) => {
@@ -298,7 +298,7 @@ function cleanTable(node: Attributes): RichTextNode | null {
 function cleanRow(row: Attributes, ids: Set<unknown>): RichTextNode | null {
   const attrs = row.attrs ?? {}
   if (row.type !== 'tableRow' || !hasOnly(row, 'type', 'attrs', 'content')) return null
-  if (!passes(attrs, { height: optional(integer(1, 5000)) })) return null
+  if (!matchesRules(attrs, { height: optional(integer(1, 5000)) })) return null
   const content = cleanAll(row.content, 200, (cell) => cleanCell(cell, ids))
   return content?.length ? { type: 'tableRow', attrs: { ...attrs }, content } : null
 }
@@ -306,7 +306,7 @@ function cleanRow(row: Attributes, ids: Set<unknown>): RichTextNode | null {
 function cleanCell(cell: Attributes, ids: Set<unknown>): RichTextNode | null {
   const { type, attrs } = cell
   if ((type !== 'tableCell' && type !== 'tableHeader') || !hasOnly(cell, 'type', 'attrs', 'content')) return null
-  if (!passes(attrs, cellRules)) return null
+  if (!matchesRules(attrs, cellRules)) return null
   if (Array.isArray(attrs.colwidth) && attrs.colwidth.length !== attrs.colspan) return null
   const content = cleanAll(cell.content, 100, (child) => {
     const id = isRecord(child.attrs) ? child.attrs.blockId : null

@@ -71,19 +71,19 @@ function decideByProfile(profile: ContentProfile): EditorRuntimeDecision {
 }
 
 /** Whether a note four times as large would still be normal. If it is slow, the note isn't the reason. */
-export const isFarBelowLimits = (profile: ContentProfile) => decideForScaled(4, profile).mode === 'normal'
+export const isFarBelowLimits = (profile: ContentProfile) => decideForScaledProfile(4, profile).mode === 'normal'
 
 /** Whether half of this content would already exceed the mode. */
 export function isFarBeyondMode(mode: EditorRuntimeMode, profile: ContentProfile): boolean {
-  return modeRank(decideForScaled(0.5, profile).mode) > modeRank(mode)
+  return modeRank(decideForScaledProfile(0.5, profile).mode) > modeRank(mode)
 }
 
-function decideForScaled(factor: number, profile: ContentProfile): EditorRuntimeDecision {
-  const figures = Object.entries(profile).map(([name, value]) => [
+function decideForScaledProfile(factor: number, profile: ContentProfile): EditorRuntimeDecision {
+  const scaled = Object.entries(profile).map(([name, value]) => [
     name,
     typeof value === 'number' ? value * factor : value,
   ])
-  return decideByProfile(Object.fromEntries(figures))
+  return decideByProfile(Object.fromEntries(scaled))
 }
 
 /** Whether the text has reached 90% of the length at which rich text becomes read-only. */
@@ -96,7 +96,7 @@ type Check = [reason: EditorRuntimeReason, reached: boolean]
 
 function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight } = EDITOR_RUNTIME_THRESHOLDS.markdown
-  function sizes(tier: { characters: number; lines: number; longestLine: number }): Check[] {
+  function sizeChecks(tier: { characters: number; lines: number; longestLine: number }): Check[] {
     return [
       ['serialized-size', profile.characters >= tier.characters],
       ['line-count', profile.lines >= tier.lines],
@@ -104,8 +104,11 @@ function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
     ]
   }
   return decideByTiers(profile, [
-    ['lightweight-edit', sizes(lightweight)],
-    ['viewport-optimized', [...sizes(viewport), ['code-block-count', profile.codeBlockCount >= viewport.codeBlocks]]],
+    ['lightweight-edit', sizeChecks(lightweight)],
+    [
+      'viewport-optimized',
+      [...sizeChecks(viewport), ['code-block-count', profile.codeBlockCount >= viewport.codeBlocks]],
+    ],
   ])
 }
 
@@ -114,29 +117,29 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const mediaNodes = profile.imageCount + profile.attachmentCount + profile.embedCount + profile.tableCount
   const heavyNodes = mediaNodes + profile.codeBlockCount
 
-  function sizes(tier: { characters: number; nodes: number }, characters = profile.characters): Check[] {
+  function sizeChecks(tier: { characters: number; nodes: number }, characters = profile.characters): Check[] {
     return [
       ['serialized-size', characters >= tier.characters],
       ['node-count', profile.approximateNodes >= tier.nodes],
     ]
   }
 
-  function manyCodeBlocks(tier: { heavyNodes: number }): Check {
+  function codeBlockCheck(tier: { heavyNodes: number }): Check {
     return ['code-block-count', profile.codeBlockCount >= Math.ceil(tier.heavyNodes / 2)]
   }
 
   return decideByTiers(profile, [
-    ['emergency-readonly', sizes(emergency, profile.writtenCharacters)],
+    ['emergency-readonly', sizeChecks(emergency, profile.writtenCharacters)],
     [
       'lightweight-edit',
-      [...sizes(lightweight), ['media-count', heavyNodes >= lightweight.heavyNodes], manyCodeBlocks(lightweight)],
+      [...sizeChecks(lightweight), ['media-count', heavyNodes >= lightweight.heavyNodes], codeBlockCheck(lightweight)],
     ],
     [
       'viewport-optimized',
       [
-        ...sizes(viewport),
+        ...sizeChecks(viewport),
         ['media-count', mediaNodes >= viewport.mediaNodes || heavyNodes >= viewport.heavyNodes],
-        manyCodeBlocks(viewport),
+        codeBlockCheck(viewport),
       ],
     ],
   ])
@@ -163,9 +166,11 @@ export function buildEditorRuntimeDecision(
   return {
     mode,
     reasons: [...new Set(reasons)],
-    disabledCapabilities: capabilityTable.filter(([, , without]) => !isOn(without)).map(([, name]) => name),
+    disabledCapabilities: capabilityTable
+      .filter(([, , firstModeWithout]) => !isOn(firstModeWithout))
+      .map(([, name]) => name),
     capabilities: Object.fromEntries(
-      capabilityTable.map(([capability, , without]) => [capability, isOn(without)]),
+      capabilityTable.map(([capability, , firstModeWithout]) => [capability, isOn(firstModeWithout)]),
     ) as EditorCapabilities,
     profile,
   }

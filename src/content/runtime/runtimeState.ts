@@ -29,7 +29,7 @@ const state = createObservableValue<EditorRuntimeState>({
   decision: buildEditorRuntimeDecision('normal', [], profileContent('')),
 })
 
-let longTasks: number[] = []
+let longTaskTimes: number[] = []
 let lastEdit = Number.NEGATIVE_INFINITY
 export const getEditorRuntimeState = state.get
 
@@ -43,8 +43,8 @@ export function isEditorCapabilityEnabled(name: string): boolean {
 
 /** For the note loader. Only this function can lower the mode. */
 export function setEditorRuntimeDecision(noteId: string | null, decision: EditorRuntimeDecision): void {
-  longTasks = []
-  change({ noteId, decision })
+  longTaskTimes = []
+  updateState({ noteId, decision })
 }
 
 /** Raises the mode, never lowers it. Returns the current decision. */
@@ -52,19 +52,19 @@ export function escalateEditorRuntime(mode: EditorRuntimeMode, reason?: EditorRu
   const { noteId, decision } = state.get()
   if (modeRank(mode) < modeRank(decision.mode)) return decision
   const reasons = reason ? [...decision.reasons, reason] : decision.reasons
-  change({ noteId, decision: buildEditorRuntimeDecision(mode, reasons, decision.profile) })
+  updateState({ noteId, decision: buildEditorRuntimeDecision(mode, reasons, decision.profile) })
   return state.get().decision
 }
 
-function change(next: EditorRuntimeState): void {
+function updateState(next: EditorRuntimeState): void {
   state.set(next)
-  markPage()
+  updatePageMarkers()
   if (typeof window !== 'undefined') announce('sorna:editor-runtime-change', next)
 }
 
 // ---- page markers ----
 
-function inMode(...modes: EditorRuntimeMode[]): string {
+function editorSelectorIn(...modes: EditorRuntimeMode[]): string {
   return `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
 }
 
@@ -73,16 +73,16 @@ function inMode(...modes: EditorRuntimeMode[]): string {
  * real height.
  */
 const styles = `
-${inMode('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper,.code-block-wrapper,table,iframe,video) {
+${editorSelectorIn('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper,.code-block-wrapper,table,iframe,video) {
   content-visibility: auto;
   contain-intrinsic-size: auto 240px;
 }
-${inMode('lightweight-edit')} :is(.code-block-toolbar [data-codeblock-themepicker],.image-node-toolbar,.node-view-floating-toolbar) {
+${editorSelectorIn('lightweight-edit')} :is(.code-block-toolbar [data-codeblock-themepicker],.image-node-toolbar,.node-view-floating-toolbar) {
   display: none !important;
 }
 `
 
-function markPage(): void {
+function updatePageMarkers(): void {
   if (typeof document === 'undefined') return
   if (!document.getElementById(styleId)) {
     const style = document.createElement('style')
@@ -105,17 +105,17 @@ function markPage(): void {
 export function recordLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.get().decision.profile)) return
   const long = durations.filter((duration) => duration >= minLongTask)
-  longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= maxTaskAge)
+  longTaskTimes = [...longTaskTimes, ...long.map(() => now)].filter((time) => now - time <= maxTaskAge)
   const { mode } = state.get().decision
   const next = mode === 'normal' ? 'viewport-optimized' : mode === 'viewport-optimized' ? 'lightweight-edit' : null
-  if (!next || longTasks.length < (mode === 'normal' ? 2 : 3)) return
-  longTasks = []
+  if (!next || longTaskTimes.length < (mode === 'normal' ? 2 : 3)) return
+  longTaskTimes = []
   escalateEditorRuntime(next, 'runtime-long-task')
 }
 
 /** Call once at start-up. */
 export function startEditorRuntime(): void {
-  markPage()
+  updatePageMarkers()
   if (typeof PerformanceObserver === 'undefined') return
   try {
     new PerformanceObserver((list) =>
@@ -127,10 +127,10 @@ export function startEditorRuntime(): void {
         performance.now(),
       ),
     ).observe({ entryTypes: ['longtask'] })
-    function noteEdit({ target }: Event): void {
+    function recordEdit({ target }: Event): void {
       if ((target as Element | null)?.closest?.('.ProseMirror, .cm-content')) lastEdit = performance.now()
     }
-    for (const event of ['keydown', 'beforeinput']) document.addEventListener(event, noteEdit, true)
+    for (const event of ['keydown', 'beforeinput']) document.addEventListener(event, recordEdit, true)
   } catch {
     // This browser doesn't report long tasks. Notes keep the mode that their size determines.
   }

@@ -22,17 +22,17 @@ export function useEditorReadyWatchdog<T extends unknown[]>({
   onEditorReady,
   timeoutMs = readyTimeout,
 }: ReadyWatchdogOptions<T>): (...ready: T) => void {
-  const record = useRef({ noteId, isReady: false })
+  const readiness = useRef({ noteId, isReady: false })
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  if (record.current.noteId !== noteId) record.current = { noteId, isReady: false }
+  if (readiness.current.noteId !== noteId) readiness.current = { noteId, isReady: false }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another engine starts from scratch
   useEffect(() => {
-    const watched = record.current
+    const watched = readiness.current
     if (watched.isReady || !isRuntimeNormalForNote(noteId)) return
     timer.current = setTimeout(
       () => {
-        if (record.current === watched && !watched.isReady) escalateOnInitializationTimeout(noteId)
+        if (readiness.current === watched && !watched.isReady) escalateOnInitializationTimeout(noteId)
       },
       Math.max(0, timeoutMs),
     )
@@ -41,7 +41,7 @@ export function useEditorReadyWatchdog<T extends unknown[]>({
 
   return useCallback(
     (...ready: T) => {
-      record.current.isReady = true
+      readiness.current.isReady = true
       clearTimeout(timer.current)
       onEditorReady?.(...ready)
     },

@@ -57,7 +57,7 @@ export const footnoteDefinition = Node.create({
       identifier: identifierAttribute,
       content: {
         default: '',
-        parseHTML: (element) => element.getAttribute('data-footnote-content') || writtenContent(element),
+        parseHTML: (element) => element.getAttribute('data-footnote-content') || parseContentText(element),
         renderHTML: ({ content }) => ({ 'data-footnote-content': content ?? '' }),
       },
     }
@@ -86,4 +86,4 @@ export function nextFootnoteId(editor: Pick<Editor, 'state'> | null | undefined)
 }
 
 /** For elements without the content attribute. Removes the label that `renderHTML` writes. */
-const writtenContent = ({ textContent }: Element) => (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()
+const parseContentText = ({ textContent }: Element) => (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()

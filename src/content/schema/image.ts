@@ -37,7 +37,7 @@ export function parseImageFlipX(element: Element): boolean {
 }
 
 /** Prevents the editor framework from parsing "1.50" as a number. */
-export const asWritten = (name: string) => (element: HTMLElement) => element.getAttribute(name)
+export const parseAsString = (name: string) => (element: HTMLElement) => element.getAttribute(name)
 
 /** A block by default. The visible editor configures it as inline. */
 export const image = Image.extend({
@@ -45,8 +45,8 @@ export const image = Image.extend({
     const attributes = this.parent?.() ?? {}
     return {
       ...attributes,
-      alt: { ...attributes.alt, parseHTML: asWritten('alt') },
-      title: { ...attributes.title, parseHTML: asWritten('title') },
+      alt: { ...attributes.alt, parseHTML: parseAsString('alt') },
+      title: { ...attributes.title, parseHTML: parseAsString('title') },
       width: sizeAttribute('width'),
       height: sizeAttribute('height'),
       rotation: {

@@ -1,8 +1,8 @@
 import { Link, type LinkOptions } from '@tiptap/extension-link'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
 import { RemoveMarkStep } from '@tiptap/pm/transform'
-import { endOfAddress, safeLinkRel } from '../linkRule'
-import { asWritten } from './image'
+import { findUrlEnd, safeLinkRel } from '../linkUrls'
+import { parseAsString } from './image'
 
 /** Drops class names: they would match the application's own styles, and a pasted link could cover the window. */
 export const link = Link.extend({
@@ -11,7 +11,7 @@ export const link = Link.extend({
     return {
       ...options,
       /** URLs that continue with Chinese punctuation are left to `punctuatedLinks` of the editor. */
-      shouldAutoLink: (address) => endOfAddress(address) === address.length && options.shouldAutoLink(address),
+      shouldAutoLink: (address) => findUrlEnd(address) === address.length && options.shouldAutoLink(address),
     }
   },
 
@@ -23,7 +23,7 @@ export const link = Link.extend({
         ...plugin.spec,
         appendTransaction(transactions, before, state) {
           const change = appendTransaction.call(plugin, transactions, before, state)
-          return change && keepPunctuation(change, state)
+          return change && keepPunctuationLinked(change, state)
         },
       })
     })
@@ -33,7 +33,7 @@ export const link = Link.extend({
     const attributes = this.parent?.() ?? {}
     return {
       ...attributes,
-      title: { ...attributes.title, parseHTML: asWritten('title') },
+      title: { ...attributes.title, parseHTML: parseAsString('title') },
       rel: {
         ...attributes.rel,
         renderHTML: ({ href, target, rel }) => ({ rel: target ? safeLinkRel(href, rel) : rel }),
@@ -47,7 +47,7 @@ export const link = Link.extend({
  * The framework removes trailing blanks from a link, but mistakes quotation marks, dashes and others for blanks. Only
  * removes real ones.
  */
-function keepPunctuation(change: Transaction, { doc, tr }: EditorState): Transaction | null {
+function keepPunctuationLinked(change: Transaction, { doc, tr }: EditorState): Transaction | null {
   const removesText = (step: unknown) =>
     step instanceof RemoveMarkStep && /\S/.test(doc.textBetween(step.from, step.to))
   if (!change.steps.some(removesText)) return change

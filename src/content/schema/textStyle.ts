@@ -48,8 +48,8 @@ export function isValidFontSize(text: string | null | undefined): boolean {
   const match = text && text.length <= 12 ? /^([\d.]+)(px|em|rem|%)$/.exec(text) : null
   if (!match) return false
   const size = Number.parseFloat(match[1] as string)
-  const [least, most] = sizeRanges[match[2] as string] as [number, number]
-  return size >= least && size <= most
+  const [min, max] = sizeRanges[match[2] as string] as [number, number]
+  return size >= min && size <= max
 }
 
 /** Returns null instead of '' for missing styles. */

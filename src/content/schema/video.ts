@@ -32,7 +32,7 @@ const linkStyle = 'display:block;padding:12px;color:#fff;'
 export const videoFrameAllow = 'autoplay; fullscreen; encrypted-media; picture-in-picture'
 export const videoFrameSandbox = 'allow-scripts allow-same-origin allow-presentation allow-popups'
 export const videoLinkLabel = '🎬 视频链接'
-const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])
+const booleanAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])
 
 export function videoAttrsFromUpload(upload: VideoUpload): VideoAttributes {
   const src = upload.previewUrl || upload.url || ''
@@ -105,14 +105,14 @@ function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Re
 }
 
 function startTag(tag: string, attrs: Record<string, string>): string {
-  const written = Object.entries(attrs).map(([name, value]) =>
-    bareAttributes.has(name) ? name : `${name}="${escapeHtmlAttribute(value).replace(/\s*\n\s*/g, ' ')}"`,
+  const attributes = Object.entries(attrs).map(([name, value]) =>
+    booleanAttributes.has(name) ? name : `${name}="${escapeHtmlAttribute(value).replace(/\s*\n\s*/g, ' ')}"`,
   )
-  return `<${[tag, ...written].join(' ')}>`
+  return `<${[tag, ...attributes].join(' ')}>`
 }
 
 /** An attribute that only the rules of `parseHTML` and `renderHTML` below read and write. */
-const attribute = (value: string | number) => ({ default: value, parseHTML: () => null, rendered: false })
+const unrenderedAttribute = (value: string | number) => ({ default: value, parseHTML: () => null, rendered: false })
 
 export const video = Node.create({
   name: 'video',
@@ -123,14 +123,14 @@ export const video = Node.create({
 
   addAttributes() {
     return {
-      src: attribute(''),
-      platform: attribute('unknown'),
-      kind: attribute('iframe'),
-      originalUrl: attribute(''),
-      attachmentId: attribute(''),
-      filename: attribute(''),
-      mimeType: attribute(''),
-      size: attribute(0),
+      src: unrenderedAttribute(''),
+      platform: unrenderedAttribute('unknown'),
+      kind: unrenderedAttribute('iframe'),
+      originalUrl: unrenderedAttribute(''),
+      attachmentId: unrenderedAttribute(''),
+      filename: unrenderedAttribute(''),
+      mimeType: unrenderedAttribute(''),
+      size: unrenderedAttribute(0),
     }
   },
 

@@ -9,21 +9,21 @@ import { Input } from '@/ui/Input'
 import { formatDataSize } from '../formatDataSize'
 import { Block, Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
-import type { SudoWrite } from '../useSudoWrites'
+import type { RunWithSudo } from '../useSudo'
 import '../texts'
 
 interface BackupDirCardProps {
   status: BackupStatus | null
-  write: SudoWrite
+  runWithSudo: RunWithSudo
   onSwitched(): void
 }
 
 /** Changes the folder for future backups. The server checks it before the user confirms. */
-export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps) {
+export function BackupDirCard({ status, runWithSudo, onSwitched }: BackupDirCardProps) {
   const { t } = useTranslation()
   const id = useId()
   const [path, setPath] = useState('')
-  const [verdict, setVerdict] = useState<BackupDirCheck | null>(null)
+  const [checkResult, setCheckResult] = useState<BackupDirCheck | null>(null)
   const { running, message, setMessage, run } = useServerWork<'check' | 'switch'>()
   const typed = path.trim()
 
@@ -31,37 +31,39 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
     run(
       'check',
       async () => {
-        setVerdict(null)
-        setVerdict(await api.backup.setDir(typed, true))
+        setCheckResult(null)
+        setCheckResult(await api.backup.setDir(typed, true))
         return null
       },
       (error) => `${t('dataManager.backup.dirCheckFailed')}\n${error}`,
     )
 
   const change = async () => {
-    const [title = '', description] = t('dataManager.backup.dirSwitchConfirm', { path: verdict?.resolved }).split('\n')
+    const [title = '', description] = t('dataManager.backup.dirSwitchConfirm', { path: checkResult?.resolved }).split(
+      '\n',
+    )
     if (!(await showConfirmDialog({ title, description }))) return
     await run(
       'switch',
       async () => {
-        const done = await write((token) => api.backup.setDir(typed, false, token))
-        if (done === 'cancelled') return null
-        if (!done.ok) return { kind: 'error', text: done.message || 'switch failed' }
+        const result = await runWithSudo((token) => api.backup.setDir(typed, false, token))
+        if (result === 'cancelled') return null
+        if (!result.ok) return { kind: 'error', text: result.message || 'switch failed' }
         setPath('')
-        setVerdict(null)
+        setCheckResult(null)
         onSwitched()
-        return { kind: 'success', text: t('dataManager.backup.dirSwitchSuccess', { path: done.resolved }) }
+        return { kind: 'success', text: t('dataManager.backup.dirSwitchSuccess', { path: result.resolved }) }
       },
       t('dataFailure.switching'),
     )
   }
 
-  const isUsable = !!verdict?.ok
+  const isUsable = !!checkResult?.ok
   const facts = [
     t('dataManager.backup.dirCheckOk'),
-    `→ ${verdict?.resolved ?? typed}`,
-    `${t('dataManager.backup.freeSpace')}: ${formatDataSize(verdict?.freeBytes)}`,
-    ...(verdict?.sameVolume ? [`⚠ ${t('dataManager.backup.dirCheckSameVolume')}`] : []),
+    `→ ${checkResult?.resolved ?? typed}`,
+    `${t('dataManager.backup.freeSpace')}: ${formatDataSize(checkResult?.freeBytes)}`,
+    ...(checkResult?.sameVolume ? [`⚠ ${t('dataManager.backup.dirCheckSameVolume')}`] : []),
   ]
   return (
     <Block icon={<FolderCog />} title={t('dataManager.backup.dirConfigTitle')}>
@@ -88,7 +90,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
             placeholder={t('dataManager.backup.dirInputPlaceholder')}
             onChange={(event) => {
               setPath(event.target.value)
-              setVerdict(null)
+              setCheckResult(null)
               setMessage(null)
             }}
             className="min-w-0 flex-1 font-mono text-xs"
@@ -103,14 +105,14 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
           </Button>
         </div>
       </div>
-      {verdict && (
+      {checkResult && (
         <Notice
           message={
             isUsable
               ? { kind: 'success', text: facts.join('\n') }
               : {
                   kind: 'error',
-                  text: `${t('dataManager.backup.dirCheckFailed')}\n${verdict.message || verdict.reason || ''}`,
+                  text: `${t('dataManager.backup.dirCheckFailed')}\n${checkResult.message || checkResult.reason || ''}`,
                 }
           }
         />

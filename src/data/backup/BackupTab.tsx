@@ -12,9 +12,9 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { formatDataSize } from '../formatDataSize'
 import { Block, Notice } from '../parts'
-import { serverBack } from '../serverBack'
 import { useServerWork } from '../useServerWork'
-import { useSudoWrites } from '../useSudoWrites'
+import { useSudo } from '../useSudo'
+import { waitForServerRestart } from '../waitForServerRestart'
 import { BackupDirCard } from './BackupDirCard'
 import { BackupState } from './BackupState'
 import { RestoreBackupDialog } from './RestoreBackupDialog'
@@ -24,21 +24,21 @@ import { SmtpSettingsPanel } from './SmtpSettingsPanel'
 import { WebDavBackupPanel } from './WebDavBackupPanel'
 import '../texts'
 
-interface Target {
+interface OpenDialog {
   kind: 'restore' | 'mail'
   backup: BackupEntry
 }
 
 /** The server's backups: state, schedule, copies and restoring. */
-export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddress: string }) {
+export function BackupTab({ isAdmin, userEmail }: { isAdmin: boolean; userEmail: string }) {
   const { t } = useTranslation()
   const [status, setStatus] = useState<BackupStatus | null>(null)
   const [backups, setBackups] = useState<readonly BackupEntry[]>([])
   const [isLoading, setLoading] = useState(false)
   const [error, setError] = useState('')
   const { running, message, run } = useServerWork<BackupType | 'upload'>()
-  const [target, setTarget] = useState<Target | null>(null)
-  const write = useSudoWrites({
+  const [openDialog, setOpenDialog] = useState<OpenDialog | null>(null)
+  const runWithSudo = useSudo({
     title: t('dataManager.backup.sudoTitle'),
     description: t('dataManager.backup.sudoPrompt'),
     placeholder: t('dataManager.backup.sudoPasswordPlaceholder'),
@@ -62,17 +62,17 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     [t],
   )
 
-  const work = (kind: BackupType | 'upload', action: (sudoToken: string) => Promise<BackupEntry>) => {
+  const createOrUpload = (kind: BackupType | 'upload', action: (sudoToken: string) => Promise<BackupEntry>) => {
     const isUpload = kind === 'upload'
     return run(
       kind,
       async () => {
-        const made = await write(action)
-        if (made === 'cancelled') return null
+        const newBackup = await runWithSudo(action)
+        if (newBackup === 'cancelled') return null
         void load()
-        const values = { filename: made.filename, size: formatDataSize(made.size) }
+        const values = { filename: newBackup.filename, size: formatDataSize(newBackup.size) }
         const text = t(isUpload ? 'dataManager.backup.importSuccess' : 'dataManager.backup.createSuccess', values)
-        const { missingFiles } = made
+        const { missingFiles } = newBackup
         if (!missingFiles) return { kind: 'success', text }
         return { kind: 'error', text: `${text} · ${t('dataManager.backup.missingFiles', { missingFiles })}` }
       },
@@ -80,11 +80,11 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     )
   }
 
-  const create = (type: BackupType) => work(type, (token) => api.backup.create(type, token))
+  const create = (type: BackupType) => createOrUpload(type, (token) => api.backup.create(type, token))
 
-  const bring = async () => {
+  const upload = async () => {
     const file = await pickFile('.bak,.zip,application/octet-stream,application/zip')
-    if (file) await work('upload', (token) => api.backup.upload(file, token))
+    if (file) await createOrUpload('upload', (token) => api.backup.upload(file, token))
   }
 
   const remove = async ({ filename }: BackupEntry) => {
@@ -96,7 +96,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     })
     if (!isAgreed) return
     try {
-      if ((await write((token) => api.backup.remove(filename, token))) !== 'cancelled') void load()
+      if ((await runWithSudo((token) => api.backup.remove(filename, token))) !== 'cancelled') void load()
     } catch (error) {
       setError(messageOf(error, t('dataFailure.deleting')))
     }
@@ -134,7 +134,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
             icon={<Upload />}
             busy={running === 'upload'}
             disabled={running !== null}
-            onClick={bring}
+            onClick={upload}
           >
             {t(running === 'upload' ? 'dataManager.backup.importing' : 'dataManager.backup.importBackup')}
           </Button>
@@ -149,34 +149,34 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
               <BackupRow
                 key={backup.filename}
                 backup={backup}
-                onOpen={(kind) => setTarget({ kind, backup })}
+                onOpen={(kind) => setOpenDialog({ kind, backup })}
                 onRemove={() => void remove(backup)}
               />
             ))}
           </ul>
         )}
       </Block>
-      <ScheduleForm status={status} write={write} onSaved={load} />
-      <BackupDirCard status={status} write={write} onSwitched={load} />
+      <ScheduleForm status={status} runWithSudo={runWithSudo} onSaved={load} />
+      <BackupDirCard status={status} runWithSudo={runWithSudo} onSwitched={load} />
       <WebDavBackupPanel backups={backups} onRefresh={load} />
-      {isAdmin && <SmtpSettingsPanel write={write} />}
-      {target?.kind === 'mail' && (
+      {isAdmin && <SmtpSettingsPanel runWithSudo={runWithSudo} />}
+      {openDialog?.kind === 'mail' && (
         <SendBackupEmailDialog
-          target={target.backup}
-          defaultTo={ownAddress}
-          write={write}
-          onClose={() => setTarget(null)}
+          backup={openDialog.backup}
+          defaultTo={userEmail}
+          runWithSudo={runWithSudo}
+          onClose={() => setOpenDialog(null)}
           onSent={load}
         />
       )}
-      {target?.kind === 'restore' && (
+      {openDialog?.kind === 'restore' && (
         <RestoreBackupDialog
-          target={target.backup}
-          write={write}
-          onClose={() => setTarget(null)}
+          backup={openDialog.backup}
+          runWithSudo={runWithSudo}
+          onClose={() => setOpenDialog(null)}
           onSuccess={() => {
-            setTarget(null)
-            void serverBack().then(load)
+            setOpenDialog(null)
+            void waitForServerRestart().then(load)
           }}
         />
       )}
@@ -186,7 +186,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
 
 interface BackupRowProps {
   backup: BackupEntry
-  onOpen(kind: Target['kind']): void
+  onOpen(kind: OpenDialog['kind']): void
   onRemove(): void
 }
 

@@ -10,14 +10,14 @@ import { Dialog } from '@/ui/Dialog'
 import { TextField } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { Figures, Notice } from '../parts'
-import type { SudoWrite } from '../useSudoWrites'
+import type { RunWithSudo } from '../useSudo'
 import '../texts'
 
 type Phase = 'loading' | 'preview' | 'restoring' | 'done' | 'failed'
 
 interface RestoreBackupDialogProps {
-  target: BackupEntry
-  write: SudoWrite
+  backup: BackupEntry
+  runWithSudo: RunWithSudo
   onClose(): void
   onSuccess(): void
 }
@@ -26,7 +26,7 @@ interface RestoreBackupDialogProps {
 const closingDelay = 2500
 
 /** Shows what the backup replaces. To confirm, the user types its name and the password. */
-export function RestoreBackupDialog({ target, write, onClose, onSuccess }: RestoreBackupDialogProps) {
+export function RestoreBackupDialog({ backup, runWithSudo, onClose, onSuccess }: RestoreBackupDialogProps) {
   const { t } = useTranslation()
   const [phase, setPhase] = useState<Phase>('loading')
   const [plan, setPlan] = useState<BackupRestorePlan | null>(null)
@@ -42,7 +42,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
 
   useEffect(() => {
     let isCurrent = true
-    api.backup.restore(target.filename, true).then(
+    api.backup.restore(backup.filename, true).then(
       ({ success, error, dryRun }) => {
         if (!isCurrent) return
         if (!success || !dryRun) {
@@ -57,15 +57,15 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
     return () => {
       isCurrent = false
     }
-  }, [target.filename])
+  }, [backup.filename])
 
   const restore = async () => {
-    if (typed !== target.filename || !(await saveBeforeLeaving())) return
+    if (typed !== backup.filename || !(await saveBeforeLeaving())) return
     setPhase('restoring')
     try {
-      const done = await write((token) => api.backup.restore(target.filename, false, token))
-      if (done === 'cancelled') setPhase('preview')
-      else if (!done.success) fail(done.error || t('dataFailure.restoring'))
+      const result = await runWithSudo((token) => api.backup.restore(backup.filename, false, token))
+      if (result === 'cancelled') setPhase('preview')
+      else if (!result.success) fail(result.error || t('dataFailure.restoring'))
       else {
         setPhase('done')
         setTimeout(onSuccess, closingDelay)
@@ -79,14 +79,14 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
     formatNumber((plan?.tables ?? []).reduce((rows, table) => rows + table[key], 0))
 
   const isBusy = phase === 'restoring' || phase === 'done'
-  const changed = plan?.tables.filter(({ willClear, willInsert }) => willClear + willInsert > 0) ?? []
+  const changedTables = plan?.tables.filter(({ willClear, willInsert }) => willClear + willInsert > 0) ?? []
   return (
     <Dialog
       open
       onOpenChange={onClose}
       dismissible={!isBusy}
       title={t('dataManager.backup.restoreTitle')}
-      description={target.filename}
+      description={backup.filename}
       footer={
         phase !== 'done' && (
           <>
@@ -97,7 +97,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
               <Button
                 variant="destructive"
                 busy={phase === 'restoring'}
-                disabled={typed !== target.filename}
+                disabled={typed !== backup.filename}
                 onClick={restore}
               >
                 {t(phase === 'restoring' ? 'dataManager.backup.restoring' : 'dataManager.backup.confirmRestore')}
@@ -149,7 +149,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
                   </tr>
                 </thead>
                 <tbody>
-                  {changed.map(({ name, willClear, willInsert }) => (
+                  {changedTables.map(({ name, willClear, willInsert }) => (
                     <tr key={name}>
                       <td className="truncate py-0.5 font-mono text-xs">{name}</td>
                       <td className="text-right text-danger">{willClear || ''}</td>
@@ -161,7 +161,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
             </div>
             <TextField
               label={t('dataManager.backup.confirmFilenamePrompt')}
-              placeholder={target.filename}
+              placeholder={backup.filename}
               disabled={phase === 'restoring'}
               autoComplete="off"
               spellCheck={false}

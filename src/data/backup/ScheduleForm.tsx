@@ -13,17 +13,17 @@ import { Radio } from '@/ui/Radio'
 import { Switch } from '@/ui/Switch'
 import { Block, Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
-import type { SudoWrite } from '../useSudoWrites'
+import type { RunWithSudo } from '../useSudo'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 import '../texts'
 
 interface ScheduleFormProps {
   status: BackupStatus | null
-  write: SudoWrite
+  runWithSudo: RunWithSudo
   onSaved(): void
 }
 
-const usual: AutoBackupSettings = {
+const defaultSchedule: AutoBackupSettings = {
   enabled: false,
   intervalHours: 24,
   mode: 'interval',
@@ -34,37 +34,39 @@ const usual: AutoBackupSettings = {
 }
 
 const maxHours = 720
-const maxKept = 100
+const maxKeepCount = 100
 
-export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
+export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps) {
   const { t } = useTranslation()
   const modeName = useId()
-  const { form, filled, fill, showTheirs, write: change, settle } = useMergeableForm(usual)
+  const { form, filled, updateUnedited, showTheirs, change, markSaved } = useMergeableForm(defaultSchedule)
   const { running, message, setMessage, run } = useServerWork<'save'>()
   useEffect(() => {
-    if (status) fill(scheduleIn(status))
-  }, [status, fill])
+    if (status) updateUnedited(getSchedule(status))
+  }, [status, updateUnedited])
 
-  const wanted = { ...form, emailTo: form.emailTo.trim() }
+  const trimmedForm = { ...form, emailTo: form.emailTo.trim() }
   // Without the stored schedule, saving would replace it by the defaults.
-  const isUnchanged = status === null || JSON.stringify(wanted) === JSON.stringify(filled)
+  const isUnchanged = status === null || JSON.stringify(trimmedForm) === JSON.stringify(filled)
 
   const save = async () => {
-    if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(wanted.emailTo)) {
+    if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(trimmedForm.emailTo)) {
       setMessage({ kind: 'error', text: t('dataManager.backup.autoEmailInvalid') })
       return
     }
     await run(
       'save',
       async () => {
-        const done = await showTheirsOnConflict(
-          write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted, filled)),
-          async () => showTheirs(scheduleIn(await api.backup.status())),
+        const result = await showTheirsOnConflict(
+          runWithSudo((token) =>
+            api.backup.setAuto(trimmedForm.enabled, trimmedForm.intervalHours, token, trimmedForm, filled),
+          ),
+          async () => showTheirs(getSchedule(await api.backup.status())),
         )
-        if (done === 'cancelled') return null
-        settle(wanted)
+        if (result === 'cancelled') return null
+        markSaved(trimmedForm)
         onSaved()
-        return { kind: 'success', text: done.message ?? t('dataManager.backup.saveAuto') }
+        return { kind: 'success', text: result.message ?? t('dataManager.backup.saveAuto') }
       },
       (error) => t('dataManager.backup.saveAutoFailed', { error }),
     )
@@ -121,7 +123,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
                   max={maxHours}
                   value={form.intervalHours}
                   onChange={(event) =>
-                    change({ intervalHours: numberWithin(event.target.value, maxHours, form.intervalHours) })
+                    change({ intervalHours: parseNumber(event.target.value, maxHours, form.intervalHours) })
                   }
                   className="w-20"
                 />
@@ -137,7 +139,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
                   id={id}
                   type="time"
                   value={form.dailyAt}
-                  onChange={(event) => change({ dailyAt: event.target.value || usual.dailyAt })}
+                  onChange={(event) => change({ dailyAt: event.target.value || defaultSchedule.dailyAt })}
                   className="w-32"
                 />
                 <span className="text-tertiary">{t('dataManager.backup.dailyAtTzNote')}</span>
@@ -151,9 +153,9 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
               id={id}
               type="number"
               min={1}
-              max={maxKept}
+              max={maxKeepCount}
               value={form.keepCount}
-              onChange={(event) => change({ keepCount: numberWithin(event.target.value, maxKept, form.keepCount) })}
+              onChange={(event) => change({ keepCount: parseNumber(event.target.value, maxKeepCount, form.keepCount) })}
               className="w-20"
             />
           )}
@@ -186,22 +188,22 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
 }
 
 /** The stored schedule. Older servers omit some fields. */
-function scheduleIn(status: BackupStatus): AutoBackupSettings {
+function getSchedule(status: BackupStatus): AutoBackupSettings {
   return {
     enabled: status.autoBackupRunning,
     intervalHours: status.autoBackupIntervalHours,
     mode: status.autoBackupMode === 'daily' ? 'daily' : 'interval',
-    dailyAt: status.autoBackupDailyAt || usual.dailyAt,
-    keepCount: status.autoBackupKeepCount ?? usual.keepCount,
+    dailyAt: status.autoBackupDailyAt || defaultSchedule.dailyAt,
+    keepCount: status.autoBackupKeepCount ?? defaultSchedule.keepCount,
     emailOnSuccess: !!status.autoBackupEmailOnSuccess,
     emailTo: status.autoBackupEmailTo ?? '',
   }
 }
 
 /** An empty field becomes 1. Invalid input keeps the previous value. */
-function numberWithin(typed: string, most: number, before: number): number {
+function parseNumber(typed: string, max: number, previous: number): number {
   const value = Number(typed)
-  return Number.isFinite(value) ? clamp(Math.round(value), 1, most) : before
+  return Number.isFinite(value) ? clamp(Math.round(value), 1, max) : previous
 }
 
 function Setting({ label, hint, children }: { label: string; hint: string; children(id: string): ReactNode }) {

@@ -10,14 +10,14 @@ import { Textarea } from '@/ui/Textarea'
 import { formatDataSize } from '../formatDataSize'
 import { Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
-import type { SudoWrite } from '../useSudoWrites'
+import type { RunWithSudo } from '../useSudo'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 import '../texts'
 
 interface SendBackupEmailDialogProps {
-  target: BackupEntry
+  backup: BackupEntry
   defaultTo: string
-  write: SudoWrite
+  runWithSudo: RunWithSudo
   onClose(): void
   /** Called if a new backup may have been created for the email. */
   onSent(): void
@@ -26,7 +26,7 @@ interface SendBackupEmailDialogProps {
 const maxAttachmentSize = 25 * 2 ** 20
 const maxNoteLength = 500
 
-export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSent }: SendBackupEmailDialogProps) {
+export function SendBackupEmailDialog({ backup, defaultTo, runWithSudo, onClose, onSent }: SendBackupEmailDialogProps) {
   const { t } = useTranslation()
   const name = useId()
   const [to, setTo] = useState(defaultTo)
@@ -36,10 +36,10 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
 
   const recipient = to.trim()
   const isValid = EMAIL_ADDRESS_PATTERN.test(recipient)
-  const isTooLarge = format === 'current' && target.size > maxAttachmentSize
-  const size = formatDataSize(target.size)
+  const isTooLarge = format === 'current' && backup.size > maxAttachmentSize
+  const size = formatDataSize(backup.size)
   const formats = [
-    ['current', t('dataManager.backup.sendEmailFormatCurrent', { type: target.type, size }), 'Current'],
+    ['current', t('dataManager.backup.sendEmailFormatCurrent', { type: backup.type, size }), 'Current'],
     ['full', t('dataManager.backup.sendEmailFormatFull'), 'Full'],
     ['db-only', t('dataManager.backup.sendEmailFormatDbOnly'), 'DbOnly'],
   ] as const
@@ -48,13 +48,13 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
     run(
       'send',
       async () => {
-        const sent = await write((token) =>
-          api.backup.sendEmail(target.filename, recipient, token, note.trim() || undefined, format),
+        const result = await runWithSudo((token) =>
+          api.backup.sendEmail(backup.filename, recipient, token, note.trim() || undefined, format),
         )
-        if (sent === 'cancelled') return null
-        if (sent.generatedNew) onSent()
-        const values = { to: recipient, resp: sent.lastResponse ?? '', filename: sent.filename ?? target.filename }
-        const text = sent.generatedNew ? 'sendEmailGeneratedSuccess' : 'sendEmailSuccess'
+        if (result === 'cancelled') return null
+        if (result.generatedNew) onSent()
+        const values = { to: recipient, resp: result.lastResponse ?? '', filename: result.filename ?? backup.filename }
+        const text = result.generatedNew ? 'sendEmailGeneratedSuccess' : 'sendEmailSuccess'
         return { kind: 'success', text: t(`dataManager.backup.${text}`, values) }
       },
       (error) => {
@@ -68,7 +68,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
       open
       onOpenChange={onClose}
       title={t('dataManager.backup.sendEmailTitle')}
-      description={`${target.filename} · ${target.type} · ${size}`}
+      description={`${backup.filename} · ${backup.type} · ${size}`}
       footer={
         <>
           <Button variant="ghost" onClick={onClose}>

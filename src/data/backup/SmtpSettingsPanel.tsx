@@ -12,17 +12,17 @@ import { Spinner } from '@/ui/Spinner'
 import { saveConnection } from '../connectionForm'
 import { Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
-import type { SudoWrite } from '../useSudoWrites'
+import type { RunWithSudo } from '../useSudo'
 import { Foldable } from './Foldable'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
-import { providerRows } from './mailProviders'
+import { getMailProviders } from './mailProviders'
 import '../texts'
 
-const usualPort = 465
-const usual: SmtpSettings = {
+const defaultPort = 465
+const defaultSettings: SmtpSettings = {
   enabled: false,
   host: '',
-  port: usualPort,
+  port: defaultPort,
   secure: true,
   username: '',
   fromName: '',
@@ -32,13 +32,13 @@ const usual: SmtpSettings = {
 }
 
 /** The server's account for sending mail. The server never returns the stored password. */
-export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
+export function SmtpSettingsPanel({ runWithSudo }: { runWithSudo: RunWithSudo }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const [isLoaded, setLoaded] = useState(false)
   const [isLoading, setLoading] = useState(false)
-  const [form, setForm] = useState(usual)
-  const [base, setBase] = useState(usual)
+  const [form, setForm] = useState(defaultSettings)
+  const [base, setBase] = useState(defaultSettings)
   const [password, setPassword] = useState('')
   const { running, message, setMessage, run } = useServerWork<'save'>()
 
@@ -65,7 +65,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
 
   const change = (fields: Partial<SmtpSettings>) => setForm({ ...form, ...fields })
 
-  const take = (settings: SmtpSettings) => {
+  const showStored = (settings: SmtpSettings) => {
     setForm(settings)
     setBase(settings)
     setPassword('')
@@ -73,41 +73,47 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
 
   const load = async () => {
     const settings = await api.email.getSmtp()
-    take(settings)
+    showStored(settings)
     return settings
   }
 
   // For another server, the password must be entered again.
-  const isKept = form.hasPassword && form.host.trim() === base.host
+  const isPasswordKept = form.hasPassword && form.host.trim() === base.host
 
   const save = () =>
     run(
       'save',
       async () => {
-        if (form.hasPassword && !isKept && !password) {
+        if (form.hasPassword && !isPasswordKept && !password) {
           return { kind: 'error', text: t('dataManager.smtp.passwordOfOther') }
         }
-        const settings = { ...settingsIn(form), ...(password && { password }) }
-        const before = { ...settingsIn(base), connection: base.connection }
+        const settings = { ...toSettingsChange(form), ...(password && { password }) }
+        const mergeBase = { ...toSettingsChange(base), connection: base.connection }
         const saved = await saveConnection(
-          write((token) => api.email.putSmtp(settings, before, token)),
+          runWithSudo((token) => api.email.putSmtp(settings, mergeBase, token)),
           { form, base, connection: ['host', 'port', 'secure', 'username'], load, show: setForm },
         )
         if (saved === 'cancelled') return null
-        take(saved)
+        showStored(saved)
         return { kind: 'success', text: t('dataManager.smtp.saveSuccess') }
       },
       (error) => t('dataManager.smtp.saveFailed', { error }),
     )
 
-  const state = isLoaded && (
+  const summary = isLoaded && (
     <>
       {t(form.enabled ? 'dataManager.smtp.enabled' : 'dataManager.smtp.disabled')}
       {form.updatedAt && ` · ${formatDayAndTime(form.updatedAt)}`}
     </>
   )
   return (
-    <Foldable icon={<Mail />} title={t('dataManager.smtp.title')} state={state} open={isOpen} onOpenChange={setOpen}>
+    <Foldable
+      icon={<Mail />}
+      title={t('dataManager.smtp.title')}
+      summary={summary}
+      open={isOpen}
+      onOpenChange={setOpen}
+    >
       <p className="text-sm text-tertiary">{t('dataManager.smtp.description')}</p>
       <ProviderGuide />
       {isLoading && !isLoaded ? (
@@ -137,7 +143,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
               min={1}
               max={65535}
               value={form.port}
-              onChange={(port) => change({ port: Number(port) || usualPort })}
+              onChange={(port) => change({ port: Number(port) || defaultPort })}
             />
           </div>
           <Checkbox
@@ -154,10 +160,10 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
               onChange={(username) => change({ username })}
             />
             <TextField
-              label={`${t('dataManager.smtp.password')}${isKept ? t('dataManager.smtp.passwordSet') : ''}`}
+              label={`${t('dataManager.smtp.password')}${isPasswordKept ? t('dataManager.smtp.passwordSet') : ''}`}
               type="password"
               autoComplete="new-password"
-              placeholder={isKept ? '••••••••' : t('dataManager.smtp.passwordPlaceholder')}
+              placeholder={isPasswordKept ? '••••••••' : t('dataManager.smtp.passwordPlaceholder')}
               value={password}
               onChange={setPassword}
             />
@@ -181,14 +187,14 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           <Button variant="outline" busy={running !== null} disabled={!isLoaded} onClick={save} className="self-start">
             {t('dataManager.smtp.save')}
           </Button>
-          <TestMail write={write} />
+          <TestMail runWithSudo={runWithSudo} />
         </>
       )}
     </Foldable>
   )
 }
 
-function settingsIn(form: SmtpSettings): SmtpSettingsChange {
+function toSettingsChange(form: SmtpSettings): SmtpSettingsChange {
   const { enabled, port, secure } = form
   return {
     enabled,
@@ -202,7 +208,7 @@ function settingsIn(form: SmtpSettings): SmtpSettingsChange {
 }
 
 /** Sends a test mail with the stored settings, not with those in the form. */
-function TestMail({ write }: { write: SudoWrite }) {
+function TestMail({ runWithSudo }: { runWithSudo: RunWithSudo }) {
   const { t } = useTranslation()
   const [to, setTo] = useState('')
   const { running, message, setMessage, run } = useServerWork<'test'>()
@@ -213,18 +219,18 @@ function TestMail({ write }: { write: SudoWrite }) {
       setMessage({ kind: 'error', text: t('dataManager.backup.sendEmailInvalid') })
       return
     }
-    const failed = (error: string) => t('dataManager.smtp.testFailed', { error })
+    const formatFailure = (error: string) => t('dataManager.smtp.testFailed', { error })
     await run(
       'test',
       async () => {
-        const done = await write((token) => api.email.testSmtp(address, token))
-        if (done === 'cancelled') return null
-        const text = done.success
-          ? t('dataManager.smtp.testSuccess', { to: address, resp: done.lastResponse ?? '' })
-          : done.error || failed('error')
-        return { kind: done.success ? 'success' : 'error', text }
+        const result = await runWithSudo((token) => api.email.testSmtp(address, token))
+        if (result === 'cancelled') return null
+        const text = result.success
+          ? t('dataManager.smtp.testSuccess', { to: address, resp: result.lastResponse ?? '' })
+          : result.error || formatFailure('error')
+        return { kind: result.success ? 'success' : 'error', text }
       },
-      failed,
+      formatFailure,
     )
   }
   return (
@@ -257,7 +263,7 @@ function ProviderGuide() {
     <Foldable
       icon={<Info />}
       title={t('dataManager.smtp.guide.title')}
-      state={t('dataManager.smtp.guide.subtitle')}
+      summary={t('dataManager.smtp.guide.subtitle')}
       open={isOpen}
       onOpenChange={setOpen}
     >
@@ -274,7 +280,7 @@ function ProviderGuide() {
             </tr>
           </thead>
           <tbody className="divide-y divide-line">
-            {providerRows(i18n.language).map(({ name, host, port, tls, password }) => (
+            {getMailProviders(i18n.language).map(({ name, host, port, tls, password }) => (
               <tr key={name}>
                 <td className="py-1.5 pr-4">{name}</td>
                 <td className="whitespace-nowrap pr-4 font-mono text-xs">{host}</td>

@@ -14,22 +14,22 @@ import { Select } from '@/ui/Select'
 import { saveConnection } from '../connectionForm'
 import { type Message, Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
-import { useSudoWrites } from '../useSudoWrites'
+import { useSudo } from '../useSudo'
 import { Foldable } from './Foldable'
 import '../texts'
 
 type Action = 'save' | 'test' | 'upload' | 'clear'
 type Form = Required<WebDavSettings> & Pick<WebDavConfig, 'connection'>
 
-const serverOf = (address: string) => (URL.canParse(address.trim()) ? new URL(address.trim()).origin : '')
+const originOf = (address: string) => (URL.canParse(address.trim()) ? new URL(address.trim()).origin : '')
 
-const usualFolder = 'sorna-note/backups'
+const defaultFolder = 'sorna-note/backups'
 const emptyForm: Form = {
   enabled: false,
   endpoint: '',
   username: '',
   password: '',
-  remotePath: usualFolder,
+  remotePath: defaultFolder,
   uploadOnAutoBackup: false,
   connection: '',
 }
@@ -48,9 +48,9 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
   const [form, setForm] = useState(emptyForm)
   /** The stored settings, as merge base of the form. */
   const [base, setBase] = useState(emptyForm)
-  const [chosen, setChosen] = useState('')
+  const [selectedFilename, setSelectedFilename] = useState('')
   const { running, message, setMessage, run } = useServerWork<Action | 'refresh'>()
-  const write = useSudoWrites({
+  const runWithSudo = useSudo({
     title: t('webDavBackup.sudoTitle'),
     description: t('webDavBackup.sudoText'),
     placeholder: t('webDavBackup.sudoPlaceholder'),
@@ -58,72 +58,74 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
     danger: true,
   })
 
-  const take = useCallback((config: WebDavConfig) => {
+  const showStored = useCallback((config: WebDavConfig) => {
     setStored(config)
     const { enabled, endpoint, username, remotePath, uploadOnAutoBackup, connection } = config
-    const remote = remotePath || usualFolder
-    const filled = { enabled, endpoint, username, password: '', remotePath: remote, uploadOnAutoBackup, connection }
-    setForm(filled)
-    setBase(filled)
-    return filled
+    const remote = remotePath || defaultFolder
+    const storedForm = { enabled, endpoint, username, password: '', remotePath: remote, uploadOnAutoBackup, connection }
+    setForm(storedForm)
+    setBase(storedForm)
+    return storedForm
   }, [])
 
-  const tellFailure = useEffectEvent((error: unknown) =>
+  const showFailure = useEffectEvent((error: unknown) =>
     setMessage({ kind: 'error', text: messageOf(error, t('dataFailure.unknown')) }),
   )
 
   useEffect(() => {
-    api.backup.webDav.get().then(take, (error) => tellFailure(error))
-  }, [take])
+    api.backup.webDav.get().then(showStored, (error) => showFailure(error))
+  }, [showStored])
 
   useEffect(() => {
-    setChosen((before) => (backups.some(({ filename }) => filename === before) ? before : (backups[0]?.filename ?? '')))
+    setSelectedFilename((mergeBase) =>
+      backups.some(({ filename }) => filename === mergeBase) ? mergeBase : (backups[0]?.filename ?? ''),
+    )
   }, [backups])
 
   const change = (fields: Partial<Form>) => setForm({ ...form, ...fields })
 
   // For another server, the password must be entered again.
-  const isKept = !!stored?.passwordSet && serverOf(form.endpoint) === serverOf(base.endpoint)
+  const isPasswordKept = !!stored?.passwordSet && originOf(form.endpoint) === originOf(base.endpoint)
 
-  const fault = () => {
+  const validate = () => {
     const endpoint = form.endpoint.trim()
     if (endpoint === '') return t('webDavBackup.noAddress')
     if (!/^https?:\/\//i.test(endpoint)) return t('webDavBackup.badAddress')
-    return form.username.trim() && !form.password && !isKept ? t('webDavBackup.noPassword') : ''
+    return form.username.trim() && !form.password && !isPasswordKept ? t('webDavBackup.noPassword') : ''
   }
 
   /** Runs one action at a time, with its own progress and error messages. */
-  const act = (action: Action, begin: string, work: () => Promise<Message | null>) =>
+  const runAction = (action: Action, startMessage: string, work: () => Promise<Message | null>) =>
     run(
       action,
       () => {
-        setMessage(begin ? { kind: 'info', text: begin } : message)
+        setMessage(startMessage ? { kind: 'info', text: startMessage } : message)
         return work()
       },
       (error) => t(`webDavBackup.${action}Failed`) + error,
     )
 
-  const checked = (work: () => void) => {
-    const found = fault()
-    if (found) setMessage({ kind: 'error', text: found })
+  const runIfValid = (work: () => void) => {
+    const invalidReason = validate()
+    if (invalidReason) setMessage({ kind: 'error', text: invalidReason })
     else work()
   }
 
   const save = () =>
-    act('save', t('webDavBackup.saving'), async () => {
-      const before = { ...settingsIn(base), connection: base.connection }
+    runAction('save', t('webDavBackup.saving'), async () => {
+      const mergeBase = { ...toSettings(base), connection: base.connection }
       const saved = await saveConnection(
-        write((token) => api.backup.webDav.put(settingsIn(form), before, token)),
+        runWithSudo((token) => api.backup.webDav.put(toSettings(form), mergeBase, token)),
         {
           form,
           base,
           connection: ['endpoint', 'username', 'password'],
-          load: async () => take(await api.backup.webDav.get()),
+          load: async () => showStored(await api.backup.webDav.get()),
           show: setForm,
         },
       )
       if (saved === 'cancelled') return null
-      take(saved)
+      showStored(saved)
       return { kind: 'success', text: t('webDavBackup.saved') }
     })
 
@@ -133,7 +135,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
       'refresh',
       async () => {
         const [config] = await Promise.all([api.backup.webDav.get(), onRefresh()])
-        if (form === base) take(config)
+        if (form === base) showStored(config)
         else setStored(config)
         return null
       },
@@ -142,28 +144,28 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
 
   /** Tests the settings in the form without saving them. */
   const test = () =>
-    act('test', t('webDavBackup.testing'), async () => {
-      const done = await write((token) => api.backup.webDav.test(settingsIn(form), token))
-      if (done === 'cancelled') return null
+    runAction('test', t('webDavBackup.testing'), async () => {
+      const result = await runWithSudo((token) => api.backup.webDav.test(toSettings(form), token))
+      if (result === 'cancelled') return null
       setStored(await api.backup.webDav.get())
-      return { kind: 'success', text: done.message }
+      return { kind: 'success', text: result.message }
     })
 
   const upload = async () => {
-    const backup = backups.find(({ filename }) => filename === chosen)
+    const backup = backups.find(({ filename }) => filename === selectedFilename)
     if (!backup) return
     const isAgreed = await showConfirmDialog({
       title: t('webDavBackup.uploadTitle'),
-      description: `${t('webDavBackup.file')}${chosen}\n${t('webDavBackup.size')}${formatArchiveSize(backup.size)}\n\n${t('webDavBackup.uploadText')}`,
+      description: `${t('webDavBackup.file')}${selectedFilename}\n${t('webDavBackup.size')}${formatArchiveSize(backup.size)}\n\n${t('webDavBackup.uploadText')}`,
       confirmText: t('webDavBackup.uploadConfirm'),
     })
     if (!isAgreed) return
-    await act('upload', t('webDavBackup.uploading', { name: chosen }), async () => {
-      const done = await write((token) => api.backup.webDav.upload(chosen, token))
-      if (done === 'cancelled') return null
-      toast.success(done.message, 5000)
+    await runAction('upload', t('webDavBackup.uploading', { name: selectedFilename }), async () => {
+      const result = await runWithSudo((token) => api.backup.webDav.upload(selectedFilename, token))
+      if (result === 'cancelled') return null
+      toast.success(result.message, 5000)
       setStored(await api.backup.webDav.get())
-      return { kind: 'success', text: done.message }
+      return { kind: 'success', text: result.message }
     })
   }
 
@@ -175,10 +177,10 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
       danger: true,
     })
     if (!isAgreed) return
-    await act('clear', '', async () => {
-      const cleared = await write((token) => api.backup.webDav.clear(token))
+    await runAction('clear', '', async () => {
+      const cleared = await runWithSudo((token) => api.backup.webDav.clear(token))
       if (cleared === 'cancelled') return message
-      take(cleared)
+      showStored(cleared)
       return { kind: 'success', text: t('webDavBackup.cleared') }
     })
   }
@@ -189,7 +191,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
       <Foldable
         icon={<CloudUpload />}
         title={t('webDavBackup.title')}
-        state={t(stored?.enabled ? 'webDavBackup.on' : 'webDavBackup.off')}
+        summary={t(stored?.enabled ? 'webDavBackup.on' : 'webDavBackup.off')}
         open={isOpen}
         onOpenChange={setOpen}
       >
@@ -220,7 +222,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
           />
           <TextField
             label={t('webDavBackup.folder')}
-            placeholder={usualFolder}
+            placeholder={defaultFolder}
             value={form.remotePath}
             onChange={(remotePath) => change({ remotePath })}
           />
@@ -235,7 +237,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
             label={t('webDavBackup.password')}
             type="password"
             autoComplete="new-password"
-            placeholder={t(isKept ? 'webDavBackup.passwordKept' : 'webDavBackup.passwordPlaceholder')}
+            placeholder={t(isPasswordKept ? 'webDavBackup.passwordKept' : 'webDavBackup.passwordPlaceholder')}
             value={form.password}
             onChange={(password) => change({ password })}
           />
@@ -252,10 +254,10 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
           <p className="mt-1 pl-6 text-sm text-tertiary">{t('webDavBackup.autoHint')}</p>
         </div>
         <div className="flex flex-wrap gap-2">
-          <Button variant="outline" busy={running === 'save'} disabled={isBusy} onClick={() => checked(save)}>
+          <Button variant="outline" busy={running === 'save'} disabled={isBusy} onClick={() => runIfValid(save)}>
             {t('webDavBackup.save')}
           </Button>
-          <Button variant="outline" busy={running === 'test'} disabled={isBusy} onClick={() => checked(test)}>
+          <Button variant="outline" busy={running === 'test'} disabled={isBusy} onClick={() => runIfValid(test)}>
             {t('webDavBackup.test')}
           </Button>
           {stored?.configured && (
@@ -270,7 +272,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
             <p className="mb-1 text-secondary">{t('webDavBackup.byHand')}</p>
             <Select
               aria-label={t('webDavBackup.byHand')}
-              value={chosen}
+              value={selectedFilename}
               disabled={isBusy || backups.length === 0}
               placeholder={t('webDavBackup.noBackups')}
               options={
@@ -281,13 +283,13 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
                       label: `${filename} · ${formatArchiveSize(size)}`,
                     }))
               }
-              onValueChange={setChosen}
+              onValueChange={setSelectedFilename}
             />
           </div>
           <Button
             variant="outline"
             busy={running === 'upload'}
-            disabled={isBusy || !stored?.enabled || chosen === ''}
+            disabled={isBusy || !stored?.enabled || selectedFilename === ''}
             title={stored?.enabled ? undefined : t('webDavBackup.enableFirst')}
             onClick={upload}
           >
@@ -300,7 +302,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
   )
 }
 
-function settingsIn({ enabled, uploadOnAutoBackup, ...form }: Form): WebDavSettings {
+function toSettings({ enabled, uploadOnAutoBackup, ...form }: Form): WebDavSettings {
   return {
     enabled,
     endpoint: form.endpoint.trim(),
@@ -314,11 +316,11 @@ function settingsIn({ enabled, uploadOnAutoBackup, ...form }: Form): WebDavSetti
 function Status({ config: { remoteDirectory, status } }: { config: WebDavConfig }) {
   const { t } = useTranslation()
   const time = (at: string | null) => formatDayAndTime(at) || t('webDavBackup.never')
-  const verdict =
+  const testResult =
     status.lastTestOk === undefined ? '' : ` · ${t(status.lastTestOk ? 'webDavBackup.ok' : 'webDavBackup.failed')}`
   const facts = [
     [t('webDavBackup.directory'), remoteDirectory || '-'],
-    [t('webDavBackup.lastTest'), time(status.lastTestAt) + verdict],
+    [t('webDavBackup.lastTest'), time(status.lastTestAt) + testResult],
     [t('webDavBackup.lastUpload'), time(status.lastUploadAt)],
     [t('webDavBackup.lastFile'), status.lastFilename || '-'],
     ...(status.lastError ? [[t('webDavBackup.lastError'), status.lastError]] : []),

@@ -20,6 +20,6 @@ const international: readonly Provider[] = [
 ]
 
 /** Sorted by language: Chinese providers come first in Chinese. */
-export function providerRows(language: string): readonly Provider[] {
+export function getMailProviders(language: string): readonly Provider[] {
   return language.toLowerCase().startsWith('zh') ? [...chinese, ...international] : [...international, ...chinese]
 }

@@ -16,10 +16,10 @@ import { saveConnection } from '../connectionForm'
 import { formatDataSize } from '../formatDataSize'
 import { Block, Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
-import { useSudoWrites } from '../useSudoWrites'
+import { useSudo } from '../useSudo'
 import '../texts'
 
-const maxNamed = 5
+const maxListed = 5
 
 export function AttachmentStorageSection() {
   const { t } = useTranslation()
@@ -30,7 +30,7 @@ export function AttachmentStorageSection() {
   const [secret, setSecret] = useState('')
   const { running, message, run } = useServerWork<'save' | 'test' | 'reset' | 'check'>()
   const [check, setCheck] = useState<RemoteStorageCheck | null>(null)
-  const write = useSudoWrites({
+  const runWithSudo = useSudo({
     title: t('attachmentStorage.sudoTitle'),
     description: t('attachmentStorage.sudoText'),
     placeholder: t('attachmentStorage.sudoPlaceholder'),
@@ -59,29 +59,29 @@ export function AttachmentStorageSection() {
   const change = (fields: Partial<AttachmentStorageConfig>) => setConfig({ ...config, ...fields })
 
   // For another server, the key must be entered again.
-  const isKept = config.secretAccessKeySet && config.source === 'settings' && config.endpoint === base.endpoint
+  const isSecretKept = config.secretAccessKeySet && config.source === 'settings' && config.endpoint === base.endpoint
 
   const save = (isTest: boolean) =>
     run(
       isTest ? 'test' : 'save',
       async () => {
-        if (config.secretAccessKeySet && !isKept && !secret) {
+        if (config.secretAccessKeySet && !isSecretKept && !secret) {
           return { kind: 'error', text: t('attachmentStorage.secretOfOther') }
         }
-        const settings = { ...settingsIn(config), ...(secret && { secretAccessKey: secret }) }
-        const before = { ...settingsIn(base), connection: base.connection }
+        const settings = { ...toSettingsChange(config), ...(secret && { secretAccessKey: secret }) }
+        const mergeBase = { ...toSettingsChange(base), connection: base.connection }
         const saved = await saveConnection(
-          write((token) => api.attachmentsAdmin.putStorageConfig(settings, before, token)),
+          runWithSudo((token) => api.attachmentsAdmin.putStorageConfig(settings, mergeBase, token)),
           { form: config, base, connection: ['endpoint', 'region', 'bucket', 'accessKeyId'], load, show: setConfig },
         )
         if (saved === 'cancelled') return null
         await reload()
         if (!isTest) return { kind: 'success', text: t('attachmentStorage.saved') }
-        const tested = await write((token) => api.attachmentsAdmin.testStorageConfig(token))
-        if (tested === 'cancelled') return null
-        return tested.ok
+        const testResult = await runWithSudo((token) => api.attachmentsAdmin.testStorageConfig(token))
+        if (testResult === 'cancelled') return null
+        return testResult.ok
           ? { kind: 'success', text: t('attachmentStorage.tested') }
-          : { kind: 'error', text: tested.error || t('attachmentStorage.testFailed') }
+          : { kind: 'error', text: testResult.error || t('attachmentStorage.testFailed') }
       },
       t('attachmentStorage.saveFailed'),
     )
@@ -97,7 +97,7 @@ export function AttachmentStorageSection() {
     await run(
       'reset',
       async () => {
-        if ((await write((token) => api.attachmentsAdmin.deleteStorageConfig(token))) === 'cancelled') return null
+        if ((await runWithSudo((token) => api.attachmentsAdmin.deleteStorageConfig(token))) === 'cancelled') return null
         await reload()
         return { kind: 'success', text: t('attachmentStorage.wasReset') }
       },
@@ -186,7 +186,7 @@ export function AttachmentStorageSection() {
               label="Secret Access Key"
               type="password"
               autoComplete="new-password"
-              placeholder={isKept ? t('attachmentStorage.secretKept') : ''}
+              placeholder={isSecretKept ? t('attachmentStorage.secretKept') : ''}
               value={secret}
               onChange={setSecret}
             />
@@ -233,7 +233,7 @@ export function AttachmentStorageSection() {
   )
 }
 
-function settingsIn(config: AttachmentStorageConfig): AttachmentStorageChange {
+function toSettingsChange(config: AttachmentStorageConfig): AttachmentStorageChange {
   const { enabled, endpoint, bucket, accessKeyId, prefix } = config
   return { enabled, endpoint, region: config.region || 'auto', bucket, accessKeyId, prefix }
 }
@@ -250,9 +250,9 @@ function CheckResult({ check }: { check: RemoteStorageCheck }) {
   })
   const lines = [
     figures,
-    ...missing.slice(0, maxNamed).map(({ path }) => t('attachmentStorage.missing', { path })),
+    ...missing.slice(0, maxListed).map(({ path }) => t('attachmentStorage.missing', { path })),
     ...errors
-      .slice(0, maxNamed)
+      .slice(0, maxListed)
       .map(
         ({ path, status, error }) => `${t('attachmentStorage.error')}${path}${status ? ` (${status})` : ''} ${error}`,
       ),

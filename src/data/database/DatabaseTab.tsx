@@ -11,7 +11,7 @@ import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
 import { Block, Notice } from '../parts'
 import { useServerWork } from '../useServerWork'
-import { useSudoWrites } from '../useSudoWrites'
+import { useSudo } from '../useSudo'
 import { AttachmentStorageSection } from './AttachmentStorageSection'
 import { FullDataTransferPanel } from './FullDataTransferPanel'
 import { HealthReport } from './HealthReport'
@@ -25,11 +25,11 @@ export function DatabaseTab() {
   const [info, setInfo] = useState<DataFileInfo | null>(null)
   const [isLoading, setLoading] = useState(false)
   /** Incremented by the refresh button, to reload all sections of the tab. */
-  const [round, setRound] = useState(0)
+  const [refreshCount, setRefreshCount] = useState(0)
   const [error, setError] = useState('')
   const { running, message, run } = useServerWork<Work>()
   const [report, setReport] = useState<AttachmentHealthReport | null>(null)
-  const write = useSudoWrites({
+  const runWithSudo = useSudo({
     title: t('dataManager.dataFile.repairSudoTitle'),
     description: t('dataManager.dataFile.repairSudoDesc'),
     placeholder: t('dataManager.sudoPasswordPlaceholder'),
@@ -102,18 +102,18 @@ export function DatabaseTab() {
     run(
       'clean',
       async () => {
-        const done = await api.dataFile.cleanupOrphans()
+        const result = await api.dataFile.cleanupOrphans()
         void load()
         return {
           kind: 'success',
           text: t('dataManager.dataFile.cleanupOrphansSuccess', {
-            dbRows: done.dbOrphansRemoved,
-            dbFiles: done.dbOrphanFilesRemoved,
-            contentRows: done.contentOrphansRemoved,
-            contentFiles: done.contentOrphanFilesRemoved,
-            diskFiles: done.diskOrphansRemoved,
-            diskSize: formatDataSize(done.diskOrphanBytes),
-            totalSize: formatDataSize(done.totalFreedBytes),
+            dbRows: result.dbOrphansRemoved,
+            dbFiles: result.dbOrphanFilesRemoved,
+            contentRows: result.contentOrphansRemoved,
+            contentFiles: result.contentOrphanFilesRemoved,
+            diskFiles: result.diskOrphansRemoved,
+            diskSize: formatDataSize(result.diskOrphanBytes),
+            totalSize: formatDataSize(result.totalFreedBytes),
           }),
         }
       },
@@ -157,8 +157,8 @@ export function DatabaseTab() {
       'repair',
       async () => {
         const upload = (force: boolean) =>
-          write((token) => api.attachmentsAdmin.uploadMissingReplacement(entry.id, file, token, { force }))
-        const done = await upload(false).catch(async (error) => {
+          runWithSudo((token) => api.attachmentsAdmin.uploadMissingReplacement(entry.id, file, token, { force }))
+        const result = await upload(false).catch(async (error) => {
           if (codeOf(error) !== 'ANOTHER_FILE') throw error
           const isAgreed = await showConfirmDialog({
             title: t('dataManager.dataFile.repairAnotherTitle'),
@@ -168,10 +168,10 @@ export function DatabaseTab() {
           })
           return isAgreed ? upload(true) : 'cancelled'
         })
-        if (done === 'cancelled') return null
-        setReport(done.health)
+        if (result === 'cancelled') return null
+        setReport(result.health)
         void load()
-        const values = { rows: done.repairedRows, size: formatDataSize(done.size) }
+        const values = { rows: result.repairedRows, size: formatDataSize(result.size) }
         return { kind: 'success', text: t('dataManager.dataFile.repairUploadSuccess', values) }
       },
       (error) => t('dataManager.dataFile.repairUploadFailed', { error }),
@@ -195,13 +195,13 @@ export function DatabaseTab() {
     await run(
       'repair',
       async () => {
-        const done = await write((token) =>
+        const result = await runWithSudo((token) =>
           api.attachmentsAdmin.removeDanglingReferences({ attachmentIds, noteIds }, token),
         )
-        if (done === 'cancelled') return null
-        setReport(done.health)
+        if (result === 'cancelled') return null
+        setReport(result.health)
         void load()
-        const values = { refs: done.referencesRemoved, notes: done.notesUpdated }
+        const values = { refs: result.referencesRemoved, notes: result.notesUpdated }
         return { kind: 'success', text: t('dataManager.dataFile.repairDanglingSuccess', values) }
       },
       (error) => t('dataManager.dataFile.repairDanglingFailed', { error }),
@@ -227,7 +227,7 @@ export function DatabaseTab() {
             busy={isLoading}
             onClick={() => {
               void load()
-              setRound(round + 1)
+              setRefreshCount(refreshCount + 1)
             }}
           >
             {t(isLoading ? 'dataManager.dataFile.refreshing' : 'dataManager.dataFile.refresh')}
@@ -237,7 +237,7 @@ export function DatabaseTab() {
         {error && <Notice message={{ kind: 'error', text: error }} />}
         {info && <Usage info={info} />}
       </Block>
-      <AttachmentStorageSection key={round} />
+      <AttachmentStorageSection key={refreshCount} />
       <FullDataTransferPanel />
       <Block
         icon={<Wrench />}
@@ -274,12 +274,12 @@ export function DatabaseTab() {
 function Usage({ info: { user, dbFile, system } }: { info: DataFileInfo }) {
   const { t } = useTranslation()
   const label = (key: 'myData' | 'systemTotal') => t(`dataManager.dataFile.${key}`)
-  const mine = [
+  const userFacts = [
     [t('dataManager.dataFile.myNotes'), `${user.notes.count} · ${formatDataSize(user.notes.bytes)}`],
     [t('dataManager.dataFile.myAttachments'), `${user.attachments.count} · ${formatDataSize(user.attachments.bytes)}`],
     [t('dataManager.dataFile.myNotebooks'), user.notebookCount],
   ] as const
-  const whole = [
+  const systemFacts = [
     [t('dataManager.dataFile.dbFileMain'), formatDataSize(dbFile.main)],
     ...(dbFile.wal > 0 ? [[t('dataManager.dataFile.dbFileWal'), formatDataSize(dbFile.wal)] as const] : []),
     ...(dbFile.shm > 0 ? [[t('dataManager.dataFile.dbFileShm'), formatDataSize(dbFile.shm)] as const] : []),
@@ -293,8 +293,8 @@ function Usage({ info: { user, dbFile, system } }: { info: DataFileInfo }) {
     <div className="grid gap-x-8 gap-y-4 sm:grid-cols-2">
       {(
         [
-          ['myData', user.totalBytes, mine],
-          ['systemTotal', dbFile.total, whole],
+          ['myData', user.totalBytes, userFacts],
+          ['systemTotal', dbFile.total, systemFacts],
         ] as const
       ).map(([key, total, facts]) => (
         <section key={key}>

@@ -11,7 +11,7 @@ import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Block, type Message, Notice } from '../parts'
-import { useSudoWrites } from '../useSudoWrites'
+import { useSudo } from '../useSudo'
 import '../texts'
 
 /** In bytes: browsers upload larger files unreliably. The backup tab has no limit. */
@@ -23,23 +23,23 @@ export function FullDataTransferPanel() {
   const [job, setJob] = useState<'export' | 'import' | null>(null)
   const [file, setFile] = useState<File | null>(null)
   const [notice, setNotice] = useState<Message | null>(null)
-  const [noticeOf, setNoticeOf] = useState<'export' | 'import'>('export')
-  const write = useSudoWrites({
+  const [noticeSection, setNoticeSection] = useState<'export' | 'import'>('export')
+  const runWithSudo = useSudo({
     title: t('fullData.sudoTitle'),
     description: t('fullData.sudoText'),
     placeholder: t('fullData.sudoPlaceholder'),
     confirmText: t('fullData.sudoConfirm'),
     danger: true,
   })
-  const say = (kind: Message['kind'], line: string) => setNotice({ kind, text: line })
+  const showNotice = (kind: Message['kind'], text: string) => setNotice({ kind, text: text })
 
   const run = async (kind: 'export' | 'import', work: () => Promise<void>) => {
     setJob(kind)
-    setNoticeOf(kind)
+    setNoticeSection(kind)
     try {
       await work()
     } catch (error) {
-      say(
+      showNotice(
         'error',
         t(kind === 'export' ? 'fullData.exportFailed' : 'fullData.importFailed') +
           messageOf(error, t('dataFailure.unknown')),
@@ -50,27 +50,28 @@ export function FullDataTransferPanel() {
 
   const exportAll = () =>
     run('export', async () => {
-      say('info', t('fullData.making'))
-      const saved = await write(async (token) => {
+      showNotice('info', t('fullData.making'))
+      const saved = await runWithSudo(async (token) => {
         const { filename, missingFiles } = await api.backup.create('full', token, '数据管理：完整数据手动导出')
         return { ...(await api.backup.download(filename, token)), missingFiles }
       })
       if (saved === 'cancelled') return setNotice(null)
-      const done = `${t('fullData.exported')}${saved.filename} (${formatArchiveSize(saved.size)})`
-      if (saved.missingFiles) return say('error', `${done} · ${t('dataManager.backup.missingFiles', saved)}`)
-      say('success', done)
-      toast.success(done, 5000)
+      const successText = `${t('fullData.exported')}${saved.filename} (${formatArchiveSize(saved.size)})`
+      if (saved.missingFiles)
+        return showNotice('error', `${successText} · ${t('dataManager.backup.missingFiles', saved)}`)
+      showNotice('success', successText)
+      toast.success(successText, 5000)
     })
 
-  const choose = async () => {
+  const chooseFile = async () => {
     const picked = await pickFile('.zip,application/zip')
     if (!picked) return
     setNotice(null)
-    setNoticeOf('import')
+    setNoticeSection('import')
     const isTooLarge = picked.size <= 0 || picked.size > maxFileSize
     if (isTooLarge || !(await isZipArchiveFile(picked))) {
       setFile(null)
-      say('error', t(isTooLarge ? 'fullData.tooLarge' : 'fullData.noZip'))
+      showNotice('error', t(isTooLarge ? 'fullData.tooLarge' : 'fullData.noZip'))
       return
     }
     setFile(picked)
@@ -87,17 +88,17 @@ export function FullDataTransferPanel() {
     })
     if (!isAgreed) return
     await run('import', async () => {
-      say('info', t('fullData.uploading'))
-      const arrived = await write((token) => api.backup.upload(file, token, '数据管理：外部完整数据导入'))
-      if (arrived === 'cancelled') return setNotice(null)
-      if (arrived.type !== 'full') throw new Error(t('fullData.notFull'))
-      const { success, error, dryRun } = await api.backup.restore(arrived.filename, true)
+      showNotice('info', t('fullData.uploading'))
+      const uploadedBackup = await runWithSudo((token) => api.backup.upload(file, token, '数据管理：外部完整数据导入'))
+      if (uploadedBackup === 'cancelled') return setNotice(null)
+      if (uploadedBackup.type !== 'full') throw new Error(t('fullData.notFull'))
+      const { success, error, dryRun } = await api.backup.restore(uploadedBackup.filename, true)
       if (!success || !dryRun) throw new Error(error || t('fullData.checkFailed'))
       const sum = (key: 'willClear' | 'willInsert') =>
         formatNumber(dryRun.tables.reduce((rows, table) => rows + table[key], 0))
       const { attachments, fonts } = dryRun.files
       const lines = [
-        t('fullData.backup', { filename: arrived.filename }),
+        t('fullData.backup', { filename: uploadedBackup.filename }),
         t('fullData.rows', { clear: sum('willClear'), insert: sum('willInsert') }),
         t('fullData.files', { files: attachments, fonts }),
         `Schema: v${dryRun.schemaVersion}`,
@@ -111,20 +112,20 @@ export function FullDataTransferPanel() {
         danger: true,
       })
       if (!isAgreed || !(await saveBeforeLeaving())) {
-        say('info', t('fullData.kept', { filename: arrived.filename }))
+        showNotice('info', t('fullData.kept', { filename: uploadedBackup.filename }))
         return
       }
-      say('info', t('fullData.saving'))
-      const done = await write(async (token) => {
-        const safety = await api.backup.create('full', token, `恢复 ${arrived.filename} 前的自动安全备份`)
-        const restored = await api.backup.restore(arrived.filename, false, token)
+      showNotice('info', t('fullData.saving'))
+      const savedBackup = await runWithSudo(async (token) => {
+        const safetyBackup = await api.backup.create('full', token, `恢复 ${uploadedBackup.filename} 前的自动安全备份`)
+        const restored = await api.backup.restore(uploadedBackup.filename, false, token)
         if (!restored.success) throw new Error(restored.error || t('fullData.restoreFailed'))
-        return safety
+        return safetyBackup
       })
-      if (done === 'cancelled') return setNotice(null)
+      if (savedBackup === 'cancelled') return setNotice(null)
       setFile(null)
-      const line = t('fullData.restored', { name: done.filename })
-      say('success', line)
+      const line = t('fullData.restored', { name: savedBackup.filename })
+      showNotice('success', line)
       toast.success(line, 8000)
     })
   }
@@ -145,7 +146,7 @@ export function FullDataTransferPanel() {
         >
           {t(job === 'export' ? 'fullData.exporting' : 'fullData.export')}
         </Button>
-        {noticeOf === 'export' && <Notice message={notice} />}
+        {noticeSection === 'export' && <Notice message={notice} />}
       </Block>
       <Block icon={<ArchiveRestore />} title={t('fullData.importTitle')} text={t('fullData.importText')}>
         {file ? (
@@ -170,11 +171,11 @@ export function FullDataTransferPanel() {
             </Button>
           </>
         ) : (
-          <Button variant="outline" disabled={job !== null} onClick={choose} className="self-start">
+          <Button variant="outline" disabled={job !== null} onClick={chooseFile} className="self-start">
             {t('fullData.choose')}
           </Button>
         )}
-        {noticeOf === 'import' && <Notice message={notice} />}
+        {noticeSection === 'import' && <Notice message={notice} />}
         <p className="text-sm text-tertiary">{t('fullData.rest')}</p>
       </Block>
     </div>

@@ -20,8 +20,8 @@ it('only sends missing files after an interrupted import', async () => {
   const files = ['a', 'b'].map((name) => new File([`# ${name}`], `${name}.md`))
   fireEvent.change(container.querySelector('input[type=file]') as Element, { target: { files } })
   const run = vi.mocked(importNotes)
-  run.mockImplementationOnce(async ([first]) => ({ success: false, count: 1, lost: [], stored: [first] }) as never)
-  run.mockResolvedValueOnce({ success: true, count: 1, lost: ['a picture'], stored: [] } as never)
+  run.mockImplementationOnce(async ([first]) => ({ success: false, count: 1, problems: [], stored: [first] }) as never)
+  run.mockResolvedValueOnce({ success: true, count: 1, problems: ['a picture'], stored: [] } as never)
 
   fireEvent.click(await screen.findByRole('button', { name: /Import 2/ }))
   fireEvent.click(await screen.findByRole('button', { name: /Import 1/ }))

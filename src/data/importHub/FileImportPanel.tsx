@@ -3,7 +3,7 @@ import { Upload, X } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace } from '@/api/session'
-import { type ImportProgress, ImportProgressLine, ImportReport } from '@/import/parts'
+import { type ImportProgress, ImportProgressLine, ImportReport } from '@/import/importPanelParts'
 import { SiyuanProgressCard } from '@/import/siyuan/SiyuanProgressCard'
 import { useObservableValue } from '@/lib/observableValue'
 import { Button } from '@/ui/Button'
@@ -13,7 +13,7 @@ import { switchWorkspace } from '@/workspace/workspaces'
 import type { ScopeTarget } from '../dataScope'
 import { Notice } from '../parts'
 import { type ImportFormat, loadImportFormatPref, saveImportFormatPref } from './importMethods'
-import { ImportPlace, PickedFilesList } from './PickedFilesList'
+import { ImportTarget, PickedFilesList } from './PickedFilesList'
 import { useFileImport } from './useFileImport'
 import { usePickedFiles } from './usePickedFiles'
 import '../texts'
@@ -23,41 +23,41 @@ interface FileImportPanelProps {
   target: ScopeTarget
 }
 
-const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
+const acceptedTypes = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
 
 export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const { t } = useTranslation()
   const [format, setFormat] = useState(() => loadImportFormatPref(method))
   const [duplicates, setDuplicates] = useState<'merge' | 'unique'>('merge')
-  const isHere = target.workspaceId === getCurrentWorkspace()
-  const isOff = target.isImportOff || target.workspaceId === ''
+  const isCurrentWorkspace = target.workspaceId === getCurrentWorkspace()
+  const isDisabled = target.isImportOff || target.workspaceId === ''
 
   const chooseFormat = (next: ImportFormat) => {
     setFormat(next)
     saveImportFormatPref(method, next)
   }
 
-  const picked = usePickedFiles({ method, isHere, onFormat: chooseFormat })
+  const picked = usePickedFiles({ method, isCurrentWorkspace, onFormat: chooseFormat })
   const { files, report, error } = picked
-  const chosen = files.filter(({ selected }) => selected)
-  const isMarkdown = chosen.every(({ source }) => /^(?:|md|markdown|siyuan)$/i.test(source))
-  const hasFormat = method === 'siyuan' || (chosen.length > 0 && isMarkdown)
-  const run = useFileImport({
+  const selectedFiles = files.filter(({ selected }) => selected)
+  const isMarkdown = selectedFiles.every(({ source }) => /^(?:|md|markdown|siyuan)$/i.test(source))
+  const hasFormat = method === 'siyuan' || (selectedFiles.length > 0 && isMarkdown)
+  const fileImport = useFileImport({
     picked,
     target,
-    isHere,
+    isCurrentWorkspace,
     format: hasFormat ? format : 'tiptap-json',
     duplicateStrategy: duplicates,
   })
-  const { progress, isImporting } = run
+  const { progress, isImporting } = fileImport
 
   const read = (list: readonly File[]) => {
-    run.clear()
+    fileImport.clear()
     void picked.read(list)
   }
 
   const clear = () => {
-    run.clear()
+    fileImport.clear()
     picked.clear()
   }
 
@@ -65,8 +65,15 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const outcome = (
     <>
       <ImportState progress={progress} />
-      {run.done !== null && <ImportDone count={run.done} target={target} isHere={isHere} onClose={run.dismiss} />}
-      <ImportReport lines={run.lost} />
+      {fileImport.importedCount !== null && (
+        <ImportDone
+          count={fileImport.importedCount}
+          target={target}
+          isCurrentWorkspace={isCurrentWorkspace}
+          onClose={fileImport.dismiss}
+        />
+      )}
+      <ImportReport lines={fileImport.missingContent} />
     </>
   )
 
@@ -83,7 +90,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
       <FilePicker
         method={method}
         isShown={files.length === 0}
-        isOff={isOff}
+        isDisabled={isDisabled}
         isReading={picked.isReading}
         onFiles={read}
       />
@@ -93,10 +100,20 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
       {files.length > 0 && (
         <>
           <PickedFilesList files={files} isImporting={isImporting} onChange={picked.setFiles} onClear={clear} />
-          <ImportPlace picked={picked} isHere={isHere} duplicates={duplicates} onDuplicates={setDuplicates} />
+          <ImportTarget
+            picked={picked}
+            isCurrentWorkspace={isCurrentWorkspace}
+            duplicates={duplicates}
+            onDuplicatesChange={setDuplicates}
+          />
           {outcome}
-          <Button busy={isImporting} disabled={chosen.length === 0 || isOff} onClick={run.start} className="self-start">
-            {isImporting ? t('dataManager.importing') : t('dataManager.importButton', { count: chosen.length })}
+          <Button
+            busy={isImporting}
+            disabled={selectedFiles.length === 0 || isDisabled}
+            onClick={fileImport.start}
+            className="self-start"
+          >
+            {isImporting ? t('dataManager.importing') : t('dataManager.importButton', { count: selectedFiles.length })}
           </Button>
         </>
       )}
@@ -106,9 +123,9 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
 }
 
 function ImportState({ progress }: { progress: ImportProgress }) {
-  const now = useObservableValue(progress)
-  if (now?.phase === 'uploading') return <ImportProgressLine progress={progress} />
-  return now?.phase === 'error' ? <Notice message={{ kind: 'error', text: now.message }} /> : null
+  const current = useObservableValue(progress)
+  if (current?.phase === 'uploading') return <ImportProgressLine progress={progress} />
+  return current?.phase === 'error' ? <Notice message={{ kind: 'error', text: current.message }} /> : null
 }
 
 function FormatChoice({ format, onChange }: { format: ImportFormat; onChange(format: ImportFormat): void }) {
@@ -142,12 +159,12 @@ function FormatChoice({ format, onChange }: { format: ImportFormat; onChange(for
 interface FilePickerProps {
   method: FileImportPanelProps['method']
   isShown: boolean
-  isOff: boolean
+  isDisabled: boolean
   isReading: boolean
   onFiles(files: readonly File[]): void
 }
 
-function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerProps) {
+function FilePicker({ method, isShown, isDisabled, isReading, onFiles }: FilePickerProps) {
   const { t } = useTranslation()
   const picker = useRef<HTMLInputElement>(null)
   const [isOver, setOver] = useState(false)
@@ -157,7 +174,7 @@ function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerPr
       {isShown && (
         <button
           type="button"
-          disabled={isOff || isReading}
+          disabled={isDisabled || isReading}
           onClick={() => picker.current?.click()}
           onDragOver={(event) => {
             event.preventDefault()
@@ -167,7 +184,7 @@ function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerPr
           onDrop={(event) => {
             event.preventDefault()
             setOver(false)
-            if (!isOff) onFiles([...event.dataTransfer.files])
+            if (!isDisabled) onFiles([...event.dataTransfer.files])
           }}
           className={clsx(
             'flex flex-col items-center gap-1 rounded-card border border-strong border-dashed px-4 py-8 text-center hover:bg-hover disabled:opacity-50',
@@ -188,7 +205,7 @@ function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerPr
         type="file"
         multiple
         hidden
-        accept={accepted}
+        accept={acceptedTypes}
         onChange={(event) => {
           const picked = [...(event.target.files ?? [])]
           event.target.value = ''
@@ -202,11 +219,11 @@ function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerPr
 interface ImportDoneProps {
   count: number
   target: ScopeTarget
-  isHere: boolean
+  isCurrentWorkspace: boolean
   onClose(): void
 }
 
-function ImportDone({ count, target, isHere, onClose }: ImportDoneProps) {
+function ImportDone({ count, target, isCurrentWorkspace, onClose }: ImportDoneProps) {
   const { t } = useTranslation()
   const text = `${t('dataManager.importDoneTitle', { count })}\n${t('dataManager.importDoneTargetLabel')}${target.name}`
   return (
@@ -214,7 +231,7 @@ function ImportDone({ count, target, isHere, onClose }: ImportDoneProps) {
       <div className="min-w-0 flex-1">
         <Notice message={{ kind: 'success', text }} />
       </div>
-      {!isHere && (
+      {!isCurrentWorkspace && (
         <Button variant="outline" onClick={() => void switchWorkspace(target.workspaceId)}>
           {t('dataManager.importDoneSwitch')}
         </Button>

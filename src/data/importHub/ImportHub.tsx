@@ -34,7 +34,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   const [method, setMethod] = useState(loadImportMethod)
   const { Panel } = importMethods[method]
-  const current = useCurrentWorkspace()
+  const currentWorkspaceId = useCurrentWorkspace()
   const panel = useRef<HTMLDivElement>(null)
 
   const choose = (next: ImportMethodId) => {
@@ -87,7 +87,11 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
       <div ref={panel} className="mt-5 border-line border-t pt-5">
         {Panel
           ? !target.isImportOff &&
-            (target.workspaceId === current ? <Panel key={method} /> : <ElsewhereNotice target={target} />)
+            (target.workspaceId === currentWorkspaceId ? (
+              <Panel key={method} />
+            ) : (
+              <OtherWorkspaceNotice target={target} />
+            ))
           : (method === 'siyuan' || method === 'generic') && (
               <FileImportPanel key={method} method={method} target={target} />
             )}
@@ -97,7 +101,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
 }
 
 /** Explains that these imports always go to the current space, if another one is selected. */
-function ElsewhereNotice({ target: { workspaceId, name } }: { target: ScopeTarget }) {
+function OtherWorkspaceNotice({ target: { workspaceId, name } }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   if (!workspaceId) return null
   return (

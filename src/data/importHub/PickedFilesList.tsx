@@ -1,8 +1,8 @@
 import { X } from 'lucide-react'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ImportRows } from '@/import/importPanelParts'
 import type { ImportFileRecord } from '@/import/importService'
-import { ImportRows } from '@/import/parts'
 import { useAppValue } from '@/shell/store'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
@@ -31,16 +31,16 @@ const sources = {
 export function PickedFilesList({ files, isImporting, onChange, onClear }: PickedFilesListProps) {
   const { t } = useTranslation()
   const selected = files.filter(({ selected }) => selected).length
-  const areAll = selected === files.length
+  const areAllSelected = selected === files.length
   const toggle = (file: ImportFileRecord) =>
     onChange(files.map((one) => (one === file ? { ...one, selected: !one.selected } : one)))
   return (
     <>
       <div className="flex items-center gap-3">
         <Checkbox
-          checked={areAll ? true : selected > 0 ? 'indeterminate' : false}
-          label={t(areAll ? 'dataManager.deselectAll' : 'dataManager.selectAll')}
-          onCheckedChange={() => onChange(files.map((file) => ({ ...file, selected: !areAll })))}
+          checked={areAllSelected ? true : selected > 0 ? 'indeterminate' : false}
+          label={t(areAllSelected ? 'dataManager.deselectAll' : 'dataManager.selectAll')}
+          onCheckedChange={() => onChange(files.map((file) => ({ ...file, selected: !areAllSelected })))}
         />
         <span className="flex-1 text-sm text-tertiary tabular-nums">
           {t('dataManager.selectedCount', { selected, total: files.length })}
@@ -54,12 +54,12 @@ export function PickedFilesList({ files, isImporting, onChange, onClear }: Picke
         items={files}
         rowOf={({ title, notebookPath, source, size, selected }) => ({
           name: title,
-          place: notebookPath?.join(' / ') ?? '',
+          location: notebookPath?.join(' / ') ?? '',
           kind: t(`dataManager.${sources[source as keyof typeof sources] ?? 'importSourceGeneric'}`),
-          size: formatDataSize(size),
+          detail: formatDataSize(size),
           selected,
         })}
-        empty=""
+        emptyText=""
         disabled={isImporting}
         onToggle={toggle}
       />
@@ -67,15 +67,15 @@ export function PickedFilesList({ files, isImporting, onChange, onClear }: Picke
   )
 }
 
-interface ImportPlaceProps {
+interface ImportTargetProps {
   picked: PickedFiles
-  isHere: boolean
+  isCurrentWorkspace: boolean
   duplicates: 'merge' | 'unique'
-  onDuplicates(duplicates: 'merge' | 'unique'): void
+  onDuplicatesChange(duplicates: 'merge' | 'unique'): void
 }
 
 /** Selects the target folder, or how folders are created. */
-export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: ImportPlaceProps) {
+export function ImportTarget({ picked, isCurrentWorkspace, duplicates, onDuplicatesChange }: ImportTargetProps) {
   const { t } = useTranslation()
   const radioName = useId()
   const notebooks = useAppValue(({ notebooks }) => notebooks)
@@ -86,11 +86,11 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
         <span className="text-secondary">{t('dataManager.importToNotebook')}</span>
         <Select
           aria-label={t('dataManager.importToNotebook')}
-          value={isHere ? notebookId : ''}
-          disabled={!isHere}
+          value={isCurrentWorkspace ? notebookId : ''}
+          disabled={!isCurrentWorkspace}
           options={[
             { value: '', label: t('dataManager.autoCreateNotebook') },
-            ...(isHere ? notebooks.map(({ id, name: title }) => ({ value: id, label: title })) : []),
+            ...(isCurrentWorkspace ? notebooks.map(({ id, name: title }) => ({ value: id, label: title })) : []),
           ]}
           onValueChange={picked.chooseNotebook}
           className="max-w-72"
@@ -112,7 +112,7 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
                   key={one}
                   name={radioName}
                   checked={duplicates === one}
-                  onChoose={() => onDuplicates(one)}
+                  onChoose={() => onDuplicatesChange(one)}
                   label={t(one === 'merge' ? 'dataManager.duplicateMerge' : 'dataManager.duplicateUnique')}
                   className="text-secondary"
                 />

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { useEndNotification, useImportProgress, useReloadNotes } from '@/import/importPanelParts'
 import { importNotes } from '@/import/importService'
-import { useEndNotification, useImportProgress, useReloadNotes } from '@/import/parts'
 import { messageOf } from '@/lib/errors'
 import type { TransferProgress } from '@/lib/transferProgress'
 import type { ScopeTarget } from '../dataScope'
@@ -14,30 +14,30 @@ import '../texts'
 interface FileImportOptions {
   picked: PickedFiles
   target: ScopeTarget
-  isHere: boolean
+  isCurrentWorkspace: boolean
   format: ImportFormat
   duplicateStrategy: 'merge' | 'unique'
 }
 
 /** Imports the picked files. Returns the progress and a report of missing content. */
-export function useFileImport({ picked, target, isHere, format, duplicateStrategy }: FileImportOptions) {
+export function useFileImport({ picked, target, isCurrentWorkspace, format, duplicateStrategy }: FileImportOptions) {
   const reload = useReloadNotes()
-  const tellEnd = useEndNotification()
-  const [lost, setLost] = useState<readonly string[]>([])
+  const notifyEnd = useEndNotification()
+  const [missingContent, setMissingContent] = useState<readonly string[]>([])
   const [progress, setProgress] = useImportProgress()
   const [isImporting, setImporting] = useState(false)
   /** Number of notes of the last import. null: none yet. */
-  const [done, setDone] = useState<number | null>(null)
+  const [importedCount, setImportedCount] = useState<number | null>(null)
 
-  const show = (next: TransferProgress) => {
+  const showProgress = (next: TransferProgress) => {
     setProgress(next)
-    tellEnd(next.phase, next.message)
+    notifyEnd(next.phase, next.message)
   }
 
   const importPackage = async (file: File): Promise<number> => {
-    show({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
+    showProgress({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
     const { count, warnings, stats } = await api.importSiyuanPackage(file, {
-      targetNotebookId: (isHere && picked.notebookId) || undefined,
+      targetNotebookId: (isCurrentWorkspace && picked.notebookId) || undefined,
       workspaceId: target.workspaceId,
       contentFormat: format,
     })
@@ -45,25 +45,30 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     const unsupported = nodes
       ? [t('dataManager.siyuanUnsupportedNodesReport', { nodes }), t('dataManager.siyuanUnsupportedNodesHint')]
       : []
-    setLost([...(warnings ?? []), ...unsupported])
-    show({ phase: 'done', current: count, total: count, message: t('dataManager.importSuccessCount', { count }) })
+    setMissingContent([...(warnings ?? []), ...unsupported])
+    showProgress({
+      phase: 'done',
+      current: count,
+      total: count,
+      message: t('dataManager.importSuccessCount', { count }),
+    })
     return count
   }
 
   /** Returns the number of notes. null: some are missing. */
   const importFiles = async (): Promise<number | null> => {
-    const into = isHere ? picked.notebookId : ''
-    const result = await importNotes(picked.files, into || undefined, show, {
-      perFileNotebook: picked.isPerFile && into === '',
+    const targetNotebookId = isCurrentWorkspace ? picked.notebookId : ''
+    const result = await importNotes(picked.files, targetNotebookId || undefined, showProgress, {
+      perFileNotebook: picked.isPerFile && targetNotebookId === '',
       duplicateStrategy,
       workspaceId: target.workspaceId,
       targetContentFormat: format,
     })
-    setLost(result.lost)
+    setMissingContent(result.problems)
     if (result.success) return result.count
     const stored = new Set(result.stored)
     picked.setFiles((before) => before.map((file) => (stored.has(file) ? { ...file, selected: false } : file)))
-    if (stored.size > 0 && isHere) await reload()
+    if (stored.size > 0 && isCurrentWorkspace) await reload()
     return null
   }
 
@@ -71,31 +76,31 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     setImporting(true)
     setProgress(null)
     picked.setError('')
-    setLost([])
-    setDone(null)
+    setMissingContent([])
+    setImportedCount(null)
     let count: number | null = null
     try {
       count = await (picked.packageFile ? importPackage(picked.packageFile) : importFiles())
     } catch (error) {
       const message = t('dataManager.importFailed', { error: messageOf(error) })
-      show({ phase: 'error', current: 0, total: 1, message })
+      showProgress({ phase: 'error', current: 0, total: 1, message })
     }
     setImporting(false)
     if (count === null) return
-    setDone(count)
+    setImportedCount(count)
     picked.finish()
-    if (isHere) await reload()
+    if (isCurrentWorkspace) await reload()
   }
 
   return {
-    lost,
+    missingContent,
     progress,
     isImporting,
-    done,
+    importedCount,
     start,
-    dismiss: () => setDone(null),
+    dismiss: () => setImportedCount(null),
     clear: () => {
-      setLost([])
+      setMissingContent([])
       setProgress(null)
     },
   }

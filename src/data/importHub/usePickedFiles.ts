@@ -10,7 +10,7 @@ import {
 } from '@/import/importService'
 import type { ExportMetadata, PdfImportError } from '@/import/records'
 import { checkPickedZip } from '@/import/siyuan/siyuanProgress'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useAppValue } from '@/shell/store'
 import type { ImportFormat } from './importMethods'
 import '../texts'
@@ -26,12 +26,12 @@ interface ArchiveOrigin {
 interface PickedFilesOptions {
   method: 'siyuan' | 'generic'
   /** The target is the current space, whose folders are loaded. */
-  isHere: boolean
+  isCurrentWorkspace: boolean
   onFormat(format: ImportFormat): void
 }
 
 /** Reads the picked files, and suggests a target folder. */
-export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions) {
+export function usePickedFiles({ method, isCurrentWorkspace, onFormat }: PickedFilesOptions) {
   const notebooks = useAppValue(({ notebooks }) => notebooks)
   const [files, setFiles] = useState<readonly ImportFileRecord[]>([])
   const [packageFile, setPackageFile] = useState<File | null>(null)
@@ -44,7 +44,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   /** The selected folder is the suggestion of an archive, not the user's choice. */
   const [isSuggested, setSuggested] = useState(false)
   const [isPerFile, setPerFile] = useState(false)
-  const [ask] = useState(latest)
+  const [startReading] = useState(trackLatestRequest)
 
   const chooseNotebook = (id: string) => {
     setNotebookId(id)
@@ -52,7 +52,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   }
 
   const clear = () => {
-    ask()
+    startReading()
     setFiles([])
     setPackageFile(null)
     setZip(false)
@@ -65,21 +65,21 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
 
   /** Selects the original folder of an archive. */
   const suggestNotebook = ({ rootNotebookId, rootNotebookName }: ExportMetadata) => {
-    if (!isHere || !rootNotebookId) return
-    const known = notebooks.find(({ id }) => id === rootNotebookId)
-    setOrigin({ isKnown: known !== undefined, name: known?.name ?? rootNotebookName ?? '' })
-    if (!known) return
-    setNotebookId(known.id)
+    if (!isCurrentWorkspace || !rootNotebookId) return
+    const notebook = notebooks.find(({ id }) => id === rootNotebookId)
+    setOrigin({ isKnown: notebook !== undefined, name: notebook?.name ?? rootNotebookName ?? '' })
+    if (!notebook) return
+    setNotebookId(notebook.id)
     setSuggested(true)
   }
 
-  const list = (records: readonly ImportFileRecord[]) => {
+  const showFiles = (records: readonly ImportFileRecord[]) => {
     setFiles(records)
     if (records.length === 0) setError(t('fileImport.nothingToImport'))
   }
 
   /** Packages of our own format are read by the server. */
-  const takePackage = (zip: File) => {
+  const selectPackage = (zip: File) => {
     onFormat('tiptap-json')
     setPackageFile(zip)
     const title = zip.name.replace(/\.zip$/i, '')
@@ -94,28 +94,28 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     const { files: records, meta } = await readMarkdownFromZipWithMeta(zip)
     if (!isLatest()) return
     if (meta) suggestNotebook(meta)
-    list(records)
+    showFiles(records)
     setPerFile(false)
   }
 
-  const readSingle = async (picked: readonly File[], isLatest: () => boolean) => {
+  const readFiles = async (picked: readonly File[], isLatest: () => boolean) => {
     const records = await readMarkdownFiles(picked)
     if (!isLatest()) return
-    list(records)
+    showFiles(records)
     setPerFile(true)
   }
 
   const read = async (picked: readonly File[]) => {
     clear()
-    const isLatest = ask()
+    const isLatest = startReading()
     setReading(true)
     try {
-      const found = picked.find((file) => /\.zip$/i.test(file.name))
-      const zip = found && (await checkPickedZip(found, method === 'siyuan'))
+      const firstZip = picked.find((file) => /\.zip$/i.test(file.name))
+      const zip = firstZip && (await checkPickedZip(firstZip, method === 'siyuan'))
       if (!isLatest()) return
-      if (zip && method === 'siyuan' && /\.sy\.zip$/i.test(zip.name)) takePackage(zip)
+      if (zip && method === 'siyuan' && /\.sy\.zip$/i.test(zip.name)) selectPackage(zip)
       else {
-        await (zip ? readArchive(zip, isLatest) : readSingle(picked, isLatest))
+        await (zip ? readArchive(zip, isLatest) : readFiles(picked, isLatest))
         if (isLatest() && method === 'siyuan') onFormat('markdown')
       }
       if (!isLatest()) return
@@ -123,7 +123,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
       const others = zip ? picked.length - 1 : 0
       if (zip && others > 0) setError(t('fileImport.archiveAlone', { name: zip.name, others }))
     } catch (error) {
-      if (isLatest()) setError(reasonOf(error as PdfImportError))
+      if (isLatest()) setError(describeError(error as PdfImportError))
     }
     if (isLatest()) setReading(false)
   }
@@ -153,7 +153,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   }
 }
 
-function reasonOf({ flag, fileName: file = '', message }: PdfImportError): string {
+function describeError({ flag, fileName: file = '', message }: PdfImportError): string {
   if (flag === PDF_TOO_LARGE_FLAG) {
     return t('dataManager.pdfTooLarge', { file, limit: Math.round(MAX_PDF_SIZE / 2 ** 20) })
   }

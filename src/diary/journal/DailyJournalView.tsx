@@ -23,7 +23,7 @@ import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { personalWorkspace } from '@/api/session'
 import { useToday } from '@/lib/clock'
-import { addDaysToDateKey, addMonthsToDateKey, monthCells } from '@/lib/dateKeys'
+import { addDaysToDateKey, addMonthsToDateKey, getMonthDays } from '@/lib/dateKeys'
 import { formatDayAndTime, formatFullDay, formatMonth } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
@@ -47,14 +47,14 @@ import { momentMediaList, momentPlainText } from '../moments/media'
 import { formatMomentClock } from '../moments/momentTime'
 import { momentMoodEmoji } from '../moments/moods'
 import { useJournalArchive } from './useJournalArchive'
-import { spaceOf, useJournalDay, useSpaceTree } from './useJournalDay'
+import { getJournalSpace, useJournalDay, useSpaceTree } from './useJournalDay'
 import './texts'
 import '../texts'
 
 interface DailyJournalViewProps {
   selectedDate: string
   /** Increases each time the user opens a day, so that a day already shown is loaded again. */
-  asked: number
+  reloadKey: number
   onDateChange(day: string): void
   onWriteMoment(day: string, workspaceId: string): void
   journalScope: JournalScope
@@ -63,12 +63,12 @@ interface DailyJournalViewProps {
   activeWorkspaceId: string | null
 }
 
-const shownChildren = 8
-const shownBacklinks = 8
+const maxChildren = 8
+const maxBacklinks = 8
 
 export function DailyJournalView({
   selectedDate,
-  asked,
+  reloadKey,
   onDateChange,
   onWriteMoment,
   journalScope: scope,
@@ -77,23 +77,23 @@ export function DailyJournalView({
 }: DailyJournalViewProps) {
   const { t } = useTranslation()
   const today = useToday()
-  const { day, hasFailed, reload } = useJournalDay(selectedDate, scope, asked)
-  const nodes = useSpaceTree(spaceOf(scope))
+  const { day, hasFailed, reload } = useJournalDay(selectedDate, scope, reloadKey)
+  const nodes = useSpaceTree(getJournalSpace(scope))
   const archive = useJournalArchive(reload)
   const openNote = useOpenNote()
   const [isOpening, setOpening] = useState(false)
   const [isCreatingChild, setCreatingChild] = useState(false)
 
-  const isTeams = scope.kind === 'workspace'
+  const isWorkspaceJournal = scope.kind === 'workspace'
   const note = day?.note ?? null
   const canWrite = day?.canWrite ?? true
   const node = note && nodes.find(({ resourceType, resourceId }) => resourceType === 'note' && resourceId === note.id)
   const children = node ? nodes.filter(({ parentId, isDeleted }) => parentId === node.id && isDeleted === 0) : []
-  const spaceLabel = t(isTeams ? 'dailyRecords.workspace' : 'dailyRecords.personal')
+  const spaceLabel = t(isWorkspaceJournal ? 'dailyRecords.workspace' : 'dailyRecords.personal')
 
-  const openJournalNote = (opened: Note) => {
-    switchWorkspace(opened.workspaceId || personalWorkspace)
-    openNote(opened.id, { note: opened, showsFolder: true })
+  const openJournalNote = (journalNote: Note) => {
+    switchWorkspace(journalNote.workspaceId || personalWorkspace)
+    openNote(journalNote.id, { note: journalNote, showsFolderInList: true })
   }
 
   const openJournal = async () => {
@@ -104,10 +104,10 @@ export function DailyJournalView({
       const journal = await api.getNote(entry.id)
       if (typing) registerNewNote(journal.id, 'text', typing)
       openJournalNote(journal)
-      const [opened, created] = isTeams
+      const [openedKey, createdKey] = isWorkspaceJournal
         ? (['dailyRecords.openedWorkspace', 'dailyRecords.createdWorkspace'] as const)
         : (['dailyRecords.opened', 'dailyRecords.created'] as const)
-      toast.success(t(entry.existed ? opened : created))
+      toast.success(t(entry.existed ? openedKey : createdKey))
     } catch (error) {
       if (typing) keepTypingForRetry(typing)
       toast.error(failureMessage(error, 'dailyRecords.createFailed'))
@@ -128,15 +128,15 @@ export function DailyJournalView({
     const typing = captureTyping()
     try {
       const title = t('dailyRecords.newChild')
-      const child = await knowledgeTreeApi.createForWorkspace(spaceOf(scope), {
+      const child = await knowledgeTreeApi.createForWorkspace(getJournalSpace(scope), {
         parentId: node.id,
         nodeType: 'note',
         title,
       })
       notifyKnowledgeTreeChanged('daily-record-child-created')
-      const page = await api.getNote(String(child.resourceId))
-      registerNewNote(page.id, 'title', typing)
-      openJournalNote(page)
+      const childNote = await api.getNote(String(child.resourceId))
+      registerNewNote(childNote.id, 'title', typing)
+      openJournalNote(childNote)
       toast.success(t('dailyRecords.childCreated'))
     } catch (error) {
       keepTypingForRetry(typing)
@@ -155,7 +155,7 @@ export function DailyJournalView({
 
   const updatedAt = parseServerDate(note?.updatedAt)
   const [year, month] = selectedDate.split('-')
-  const quick = { size: 'sm', variant: 'ghost' } as const
+  const buttonProps = { size: 'sm', variant: 'ghost' } as const
   return (
     <div className="flex min-h-0 flex-1 max-lg:flex-col max-lg:overflow-y-auto">
       <div className="min-w-0 lg:flex-1 lg:overflow-y-auto">
@@ -183,16 +183,16 @@ export function DailyJournalView({
           <header>
             <div className="-ml-2 flex items-center">
               <Button
-                {...quick}
+                {...buttonProps}
                 icon={<ChevronLeft />}
                 onClick={() => onDateChange(addDaysToDateKey(selectedDate, -1))}
               >
                 {t('dailyRecords.previousDay')}
               </Button>
-              <Button {...quick} onClick={() => onDateChange(today)}>
+              <Button {...buttonProps} onClick={() => onDateChange(today)}>
                 {t('dailyRecords.today')}
               </Button>
-              <Button {...quick} onClick={() => onDateChange(addDaysToDateKey(selectedDate, 1))}>
+              <Button {...buttonProps} onClick={() => onDateChange(addDaysToDateKey(selectedDate, 1))}>
                 {t('dailyRecords.nextDay')}
                 <ChevronRight />
               </Button>
@@ -202,10 +202,10 @@ export function DailyJournalView({
               {selectedDate === today && <Badge tone="accent">{t('dailyRecords.today')}</Badge>}
             </h2>
             <div className="-ml-2 flex items-center">
-              {!isTeams && (
+              {!isWorkspaceJournal && (
                 <>
                   <Button
-                    {...quick}
+                    {...buttonProps}
                     icon={<FolderTree />}
                     title={t('journalArchive.organizeHint')}
                     busy={archive.busy === 'organize'}
@@ -214,7 +214,7 @@ export function DailyJournalView({
                     <span className="max-md:sr-only">{t('journalArchive.organize')}</span>
                   </Button>
                   <Button
-                    {...quick}
+                    {...buttonProps}
                     icon={<BrushCleaning />}
                     title={t('journalArchive.cleanHint')}
                     busy={archive.busy === 'clean'}
@@ -225,7 +225,7 @@ export function DailyJournalView({
                   </Button>
                   {archive.canUndo && (
                     <Button
-                      {...quick}
+                      {...buttonProps}
                       icon={<Undo2 />}
                       title={t('journalArchive.undoHint')}
                       busy={archive.busy === 'undo'}
@@ -294,8 +294,8 @@ export function DailyJournalView({
               </section>
               <DayMoments
                 moments={day.moments}
-                workspaceId={spaceOf(scope)}
-                onWriteMoment={() => onWriteMoment(selectedDate, spaceOf(scope))}
+                workspaceId={getJournalSpace(scope)}
+                onWriteMoment={() => onWriteMoment(selectedDate, getJournalSpace(scope))}
               />
               <LinkedPages backlinks={day.backlinks} onOpen={openLinkedNote} />
             </>
@@ -321,14 +321,14 @@ export function DailyJournalView({
         <section className="py-4">
           <h3 className="pb-2 font-semibold">{t('dailyRecords.overview')}</h3>
           <div className="grid grid-cols-2 gap-3">
-            <Figure icon={<Zap />} value={day?.moments.length ?? '–'} label={t('dailyRecords.momentCount')} />
-            <Figure
+            <StatItem icon={<Zap />} value={day?.moments.length ?? '–'} label={t('dailyRecords.momentCount')} />
+            <StatItem
               icon={<Type />}
               value={day ? [...notePlainText(note?.content ?? '', note?.contentText ?? '')].length : '–'}
               label={t('dailyRecords.characters')}
             />
-            <Figure icon={<Link />} value={day?.backlinks?.length ?? '–'} label={t('dailyRecords.linkedPages')} />
-            <Figure icon={<Files />} value={day ? children.length : '–'} label={t('dailyRecords.children')} />
+            <StatItem icon={<Link />} value={day?.backlinks?.length ?? '–'} label={t('dailyRecords.linkedPages')} />
+            <StatItem icon={<Files />} value={day ? children.length : '–'} label={t('dailyRecords.children')} />
           </div>
         </section>
         <section className="py-4">
@@ -350,7 +350,7 @@ export function DailyJournalView({
               {t(canWrite ? 'dailyRecords.noChildren' : 'dailyRecords.childrenReadOnly')}
             </button>
           ) : (
-            children.slice(0, shownChildren).map(({ id, title, resourceId }) => (
+            children.slice(0, maxChildren).map(({ id, title, resourceId }) => (
               <button
                 key={id}
                 type="button"
@@ -449,7 +449,7 @@ function LinkedPages({ backlinks, onOpen }: LinkedPagesProps) {
         </p>
       )}
       <ul className="divide-y divide-line">
-        {backlinks?.slice(0, shownBacklinks).map(({ sourceNoteId, title, excerpt, linkText }, index) => (
+        {backlinks?.slice(0, maxBacklinks).map(({ sourceNoteId, title, excerpt, linkText }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a note may link to the day twice
           <li key={index}>
             <button
@@ -498,7 +498,7 @@ function MonthCard({ selectedDate, label, onDateChange }: MonthCardProps) {
             {t(`calendar.week.${weekday}`)}
           </span>
         ))}
-        {monthCells(selectedDate).map((cell) => (
+        {getMonthDays(selectedDate).map((cell) => (
           <button
             key={cell}
             type="button"
@@ -519,7 +519,7 @@ function MonthCard({ selectedDate, label, onDateChange }: MonthCardProps) {
   )
 }
 
-function Figure({ icon, value, label }: { icon: ReactNode; value: number | string; label: string }) {
+function StatItem({ icon, value, label }: { icon: ReactNode; value: number | string; label: string }) {
   return (
     <p className="flex items-start gap-2 [&_svg]:mt-1 [&_svg]:size-3.5 [&_svg]:text-faint">
       {icon}

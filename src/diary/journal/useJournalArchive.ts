@@ -9,20 +9,20 @@ import { failureMessage } from '@/tree/treeStore'
 import './texts'
 
 const cleanupKey = 'sorna.journalArchive.lastCleanupId'
-const maxShown = 6
+const maxListedFolders = 6
 
 /** Organizes the folders of the personal journals. `onChange` is called when folders have changed. */
 export function useJournalArchive(onChange: () => void) {
   const [busy, setBusy] = useState<'organize' | 'clean' | 'undo' | null>(null)
   const [cleanupId, setCleanupId] = useState(() => readLocalStorage(cleanupKey))
 
-  const remember = (id: string | null) => {
+  const saveCleanupId = (id: string | null) => {
     setCleanupId(id)
     if (id) writeLocalStorage(cleanupKey, id)
     else removeFromLocalStorage(cleanupKey)
   }
 
-  const changed = (reason: string) => {
+  const notifyChange = (reason: string) => {
     notifyKnowledgeTreeChanged(reason)
     onChange()
   }
@@ -31,7 +31,7 @@ export function useJournalArchive(onChange: () => void) {
     setBusy('organize')
     try {
       const answer = await api.journals.organizeArchive()
-      changed('journal-archive-organized')
+      notifyChange('journal-archive-organized')
       const { moved, foldersCreated: folders, organized } = answer
       const skipped = answer.skippedInvalidDate + answer.skippedWorkspaceJournal
       const message =
@@ -48,31 +48,28 @@ export function useJournalArchive(onChange: () => void) {
   const clean = async () => {
     setBusy('clean')
     try {
-      const {
-        candidateCount,
-        blockedCount: blocked,
-        candidates,
-        previewToken,
-      } = await api.journals.previewArchiveCleanup()
+      const { candidateCount, blockedCount, candidates, previewToken } = await api.journals.previewArchiveCleanup()
       if (candidateCount === 0) {
-        toast.info(blocked > 0 ? t('journalArchive.allBlocked', { count: blocked }) : t('journalArchive.noneEmpty'))
+        toast.info(
+          blockedCount > 0 ? t('journalArchive.allBlocked', { count: blockedCount }) : t('journalArchive.noneEmpty'),
+        )
       } else {
-        const lines = candidates.slice(0, maxShown).map(({ name }) => `• ${name}`)
-        const more = candidateCount - maxShown
-        if (more > 0) lines.push(t('journalArchive.more', { count: more }))
-        if (blocked > 0) lines.push('', t('journalArchive.blocked', { count: blocked }))
+        const lines = candidates.slice(0, maxListedFolders).map(({ name }) => `• ${name}`)
+        const hiddenCount = candidateCount - maxListedFolders
+        if (hiddenCount > 0) lines.push(t('journalArchive.more', { count: hiddenCount }))
+        if (blockedCount > 0) lines.push('', t('journalArchive.blocked', { count: blockedCount }))
         lines.push('', t('journalArchive.promise'))
-        const isAgreed = await showConfirmDialog({
+        const isConfirmed = await showConfirmDialog({
           title: t('journalArchive.question', { count: candidateCount }),
           description: lines.join('\n'),
           confirmText: t('journalArchive.confirm'),
           danger: true,
         })
-        if (isAgreed) {
+        if (isConfirmed) {
           const candidateIds = candidates.map(({ id }) => id)
           const { cleaned, cleanupId: id } = await api.journals.cleanupArchive({ previewToken, candidateIds })
-          if (cleaned > 0) remember(id)
-          changed('journal-archive-cleaned')
+          if (cleaned > 0) saveCleanupId(id)
+          notifyChange('journal-archive-cleaned')
           toast.success(
             cleaned > 0 ? t('journalArchive.cleaned', { count: cleaned }) : t('journalArchive.cleanedBefore'),
           )
@@ -90,14 +87,14 @@ export function useJournalArchive(onChange: () => void) {
     setBusy('undo')
     try {
       const { restored, alreadyActive } = await api.journals.restoreArchiveCleanup(cleanupId)
-      if (restored > 0 || alreadyActive > 0) remember(null)
-      changed('journal-archive-cleanup-restored')
+      if (restored > 0 || alreadyActive > 0) saveCleanupId(null)
+      notifyChange('journal-archive-cleanup-restored')
       toast.success(
         restored > 0 ? t('journalArchive.restored', { count: restored }) : t('journalArchive.restoredBefore'),
       )
     } catch (error) {
       // The folders were deleted permanently, so this can't be undone any more.
-      if ([404, 410].includes(statusOf(error) ?? 0)) remember(null)
+      if ([404, 410].includes(statusOf(error) ?? 0)) saveCleanupId(null)
       toast.error(failureMessage(error, 'journalArchive.undoFailed'))
     }
     setBusy(null)

@@ -8,9 +8,9 @@ import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addDaysToDateKey } from '@/lib/dateKeys'
-import { latest } from '@/lib/latest'
 import { useObservableValue } from '@/lib/observableValue'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { checkJournal, type JournalScope } from '@/notes/journals/journals'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
@@ -22,7 +22,7 @@ import './texts'
 const maxMoments = 100
 const maxBacklinks = 100
 
-export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? personalWorkspace
+export const getJournalSpace = (scope: JournalScope) => scope.workspaceId ?? personalWorkspace
 
 interface JournalDay {
   /** Identifies the day and journal, so that data isn't shown under another date. */
@@ -34,44 +34,44 @@ interface JournalDay {
   canWrite: boolean
 }
 
-/** Loads the journal and the moments of a day. Increasing `asked` loads them again. */
-export function useJournalDay(dateKey: string, scope: JournalScope, asked: number) {
+/** Loads the journal and the moments of a day. Increasing `reloadKey` loads them again. */
+export function useJournalDay(dateKey: string, scope: JournalScope, reloadKey: number) {
   const key = `${scope.key} ${dateKey}`
-  const space = spaceOf(scope)
+  const space = getJournalSpace(scope)
   const [day, setDay] = useState<JournalDay | null>(null)
   const [failedKey, setFailedKey] = useState('')
-  const [ask] = useState(latest)
-  const [tries] = useState(createRetryBackoff)
+  const [beginRequest] = useState(trackLatestRequest)
+  const [backoff] = useState(createRetryBackoff)
   const mayWrite = useMayWriteInSpace(space)
 
   const reload = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     try {
       const [status, { items }] = await Promise.all([checkJournal(dateKey, scope), readMoments(dateKey, space)])
       const noteId = status.exists ? status.noteId : null
-      const [note, backlinks] = noteId ? await Promise.all([api.getNote(noteId), linksTo(noteId)]) : [null, []]
+      const [note, backlinks] = noteId ? await Promise.all([api.getNote(noteId), loadBacklinks(noteId)]) : [null, []]
       if (!isLatest()) return
       setDay({ key, note, moments: items, backlinks, canWrite: status.canWrite })
       setFailedKey('')
-      tries.end()
+      backoff.end()
     } catch (error) {
       if (!isLatest()) return
       console.error('[DailyJournalView] load failed:', error)
       setFailedKey(key)
       // Retries automatically while the server is unavailable, and shows the error once.
-      const failures = classifyFailure(error) !== 'rejected' ? tries.tryLater(reload) : 1
+      const failures = classifyFailure(error) !== 'rejected' ? backoff.tryLater(reload) : 1
       if (failures === 1) toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
     }
-  }, [ask, tries, key, dateKey, scope, space])
+  }, [beginRequest, backoff, key, dateKey, scope, space])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads for another role or request
   useEffect(() => {
     void reload()
     return () => {
-      ask()
-      tries.end()
+      beginRequest()
+      backoff.end()
     }
-  }, [reload, ask, tries, mayWrite, asked])
+  }, [reload, beginRequest, backoff, mayWrite, reloadKey])
 
   const hasFailed = failedKey === key
   useEffect(() => (hasFailed ? realtimeClient.on('open', () => void reload()) : undefined), [hasFailed, reload])
@@ -81,9 +81,9 @@ export function useJournalDay(dateKey: string, scope: JournalScope, asked: numbe
       followList(
         'moments',
         async () => {
-          const read = await readMoments(dateKey, space).catch(() => null)
-          if (read) setDay((before) => before && (before.key === key ? { ...before, moments: read.items } : before))
-          return read !== null
+          const loaded = await readMoments(dateKey, space).catch(() => null)
+          if (loaded) setDay((before) => before && (before.key === key ? { ...before, moments: loaded.items } : before))
+          return loaded !== null
         },
         space,
       ),
@@ -93,25 +93,25 @@ export function useJournalDay(dateKey: string, scope: JournalScope, asked: numbe
   const noteId = day?.key === key ? (day.note?.id ?? '') : null
   useEffect(() => {
     if (noteId === null) return
-    const begin = latest()
+    const beginNoteRequest = trackLatestRequest()
     // Another device may create the journal or edit it.
-    const stops = [
+    const unsubscribers = [
       realtimeClient.on('notes:imported', ({ reason }) => {
         if (!noteId && reason === 'journal-created') void reload()
       }),
-      realtimeClient.on('note:deleted', (gone) => {
-        if (noteId && noteId === (gone.noteId ?? gone.id)) void reload()
+      realtimeClient.on('note:deleted', (deletion) => {
+        if (noteId && noteId === (deletion.noteId ?? deletion.id)) void reload()
       }),
-      realtimeClient.on('note:updated', async (changed) => {
-        if (changed.noteId !== noteId) return
-        const isLatest = begin()
+      realtimeClient.on('note:updated', async (change) => {
+        if (change.noteId !== noteId) return
+        const isLatest = beginNoteRequest()
         const note = await api.getNote(noteId).catch(() => null)
         if (note && isLatest()) setDay((before) => before && { ...before, note })
       }),
     ]
     return () => {
-      begin()
-      for (const stop of stops) stop()
+      beginNoteRequest()
+      for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }, [noteId, reload])
 
@@ -122,7 +122,7 @@ const readMoments = (dateKey: string, space: string) =>
   api.getDiaryTimeline(null, maxMoments, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }, space)
 
 /** Loads links to a note. Errors are logged only, because the day can be shown without them. */
-async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
+async function loadBacklinks(noteId: string): Promise<NoteBacklink[] | null> {
   try {
     return (await api.getBacklinks(noteId, maxBacklinks)).backlinks
   } catch (error) {
@@ -133,24 +133,24 @@ async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
 
 /** The knowledge tree of a space: the one in the sidebar, or loaded once for another space. */
 export function useSpaceTree(workspaceId: string): readonly KnowledgeTreeNode[] {
-  const { nodes, isKnown } = useObservableValue(treeStore)
-  const isOpen = workspaceId === getCurrentWorkspace()
-  const [others, setOthers] = useState<readonly KnowledgeTreeNode[]>([])
+  const { nodes, hasLoaded } = useObservableValue(treeStore)
+  const isCurrentSpace = workspaceId === getCurrentWorkspace()
+  const [otherNodes, setOtherNodes] = useState<readonly KnowledgeTreeNode[]>([])
   useEffect(() => {
-    if (isOpen) {
-      if (!isKnown) void treeStore.reload()
+    if (isCurrentSpace) {
+      if (!hasLoaded) void treeStore.reload()
       return
     }
     let isCurrent = true
-    setOthers([])
+    setOtherNodes([])
     knowledgeTreeApi.listForWorkspace(workspaceId).then(
-      (answer) => isCurrent && setOthers(answer.nodes),
+      (answer) => isCurrent && setOtherNodes(answer.nodes),
       () => {},
     )
     return () => {
       isCurrent = false
     }
-  }, [workspaceId, isOpen, isKnown])
+  }, [workspaceId, isCurrentSpace, hasLoaded])
 
-  return isOpen ? nodes : others
+  return isCurrentSpace ? nodes : otherNodes
 }

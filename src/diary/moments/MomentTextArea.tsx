@@ -28,11 +28,11 @@ interface MomentTextAreaProps {
   onPaste?(event: ClipboardEvent): void
   autoFocus?: boolean
   /** Accepts text from the AI report. Only the composer does, not the editors of existing moments. */
-  takesReports?: boolean
+  acceptsReports?: boolean
   fieldRef?: RefObject<HTMLTextAreaElement | null>
 }
 
-const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
+const formatButtons: readonly [DiaryFormat, LucideIcon, TextKey][] = [
   ['bold', Bold, 'diary.markdownBold'],
   ['bulletList', List, 'diary.markdownBulletList'],
   ['orderedList', ListOrdered, 'diary.markdownOrderedList'],
@@ -51,57 +51,57 @@ export function MomentTextArea({
   onEscape,
   onPaste,
   autoFocus = false,
-  takesReports = false,
+  acceptsReports = false,
   fieldRef,
 }: MomentTextAreaProps) {
   const { t } = useTranslation()
-  const own = useRef<HTMLTextAreaElement>(null)
-  const field = fieldRef ?? own
+  const internalRef = useRef<HTMLTextAreaElement>(null)
+  const textareaRef = fieldRef ?? internalRef
   const [isPreview, setPreview] = useState(false)
   /** On phones, formatting buttons are shown after the first use. */
-  const [isUsed, setUsed] = useState(false)
+  const [wasFocused, setWasFocused] = useState(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
   useLayoutEffect(() => {
-    const area = field.current
+    const area = textareaRef.current
     if (!area || isPreview) return
     area.style.height = 'auto'
     area.style.height = `${Math.min(maxHeight, area.scrollHeight)}px`
   }, [value, isPreview])
 
   useEffect(() => {
-    if (autoFocus) field.current?.focus()
-  }, [autoFocus, field])
+    if (autoFocus) textareaRef.current?.focus()
+  }, [autoFocus, textareaRef])
 
   useEffect(() => {
-    const stops = [
-      on('sorna:diary-force-write', (detail) => detail?.textarea === field.current && setPreview(false)),
+    const unsubscribers = [
+      on('sorna:diary-force-write', (detail) => detail?.textarea === textareaRef.current && setPreview(false)),
       on('sorna:diary-use-report', (detail) => {
-        const area = field.current
-        if (!takesReports || !area || !detail?.content) return
+        const area = textareaRef.current
+        if (!acceptsReports || !area || !detail?.content) return
         setPreview(false)
         area.style.display = ''
         // Adds the report below existing text.
         const end = area.value.length
-        type(area, end, end, (area.value.trim() && '\n\n') + detail.content)
+        insertText(area, end, end, (area.value.trim() && '\n\n') + detail.content)
         requestAnimationFrame(() => area.scrollIntoView({ behavior: 'smooth', block: 'center' }))
       }),
     ]
     return () => {
-      for (const stop of stops) stop()
+      for (const unsubscribe of unsubscribers) unsubscribe()
     }
-  }, [field, takesReports])
+  }, [textareaRef, acceptsReports])
 
-  const format = (name: DiaryFormat) => {
-    const area = field.current
+  const applyFormat = (name: DiaryFormat) => {
+    const area = textareaRef.current
     if (!area) return
     const sample = { inline: t('diary.markdownSampleText'), block: t('diary.markdownSampleBlock') }
-    const next = applyDiaryMarkdownFormat(area.value, area.selectionStart, area.selectionEnd, name, sample)
-    type(area, next.from, next.to, next.insert)
-    area.setSelectionRange(next.selectionStart, next.selectionEnd)
+    const edit = applyDiaryMarkdownFormat(area.value, area.selectionStart, area.selectionEnd, name, sample)
+    insertText(area, edit.from, edit.to, edit.insert)
+    area.setSelectionRange(edit.selectionStart, edit.selectionEnd)
   }
 
-  const answerKey = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault()
@@ -115,16 +115,16 @@ export function MomentTextArea({
   return (
     <div>
       <textarea
-        ref={field}
+        ref={textareaRef}
         rows={2}
         value={value}
         placeholder={placeholder}
         aria-label={placeholder}
         data-sorna-diary-enhanced
         onChange={(event) => onChange(event.target.value)}
-        onKeyDown={answerKey}
+        onKeyDown={onKeyDown}
         onPaste={onPaste}
-        onFocus={() => setUsed(true)}
+        onFocus={() => setWasFocused(true)}
         className={clsx(
           'min-h-[52px] w-full resize-none bg-transparent leading-relaxed outline-none placeholder:text-quaternary',
           isPreview && 'hidden',
@@ -144,18 +144,18 @@ export function MomentTextArea({
           <div
             className={clsx(
               'flex flex-wrap items-center justify-end gap-0.5 pt-1',
-              !isUsed && value === '' && 'max-md:hidden',
+              !wasFocused && value === '' && 'max-md:hidden',
             )}
           >
             <div className="flex flex-1 gap-0.5 max-md:gap-0">
-              {formats.map(([name, Icon, labelKey]) => (
+              {formatButtons.map(([name, Icon, labelKey]) => (
                 <IconButton
                   key={name}
                   label={t(labelKey)}
                   disabled={isPreview}
                   // Keeps the selection in the text.
                   onMouseDown={(event) => event.preventDefault()}
-                  onClick={() => format(name)}
+                  onClick={() => applyFormat(name)}
                 >
                   <Icon />
                 </IconButton>
@@ -180,7 +180,7 @@ export function MomentTextArea({
 }
 
 /** Inserts text as if typed, so that it can be undone. No newer API does that in a text area. */
-function type(area: HTMLTextAreaElement, from: number, to: number, text: string): void {
+function insertText(area: HTMLTextAreaElement, from: number, to: number, text: string): void {
   area.focus()
   area.setSelectionRange(from, to)
   if (!document.execCommand('insertText', false, text)) {

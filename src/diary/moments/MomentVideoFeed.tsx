@@ -18,14 +18,15 @@ import '../texts'
 
 const pageSize = 20
 const wheelDelay = 400
-const maxSwipe = 1000
-const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
+const maxSwipeDuration = 1000
+const roundButtonClass =
+  'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
 /** Shows the video moments of a period one after another. */
 export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string; range: DayRange; onClose(): void }) {
   const [items, setItems] = useState<readonly DiaryPost[]>([])
   const [index, setIndex] = useState(0)
-  const [next, setNext] = useState<{ cursor: string | null; hasMore: boolean }>({ cursor: null, hasMore: true })
+  const [nextPage, setNextPage] = useState<{ cursor: string | null; hasMore: boolean }>({ cursor: null, hasMore: true })
   const [state, setState] = useState<'loading' | 'more' | 'ready' | 'failed'>('loading')
 
   const load = useCallback(
@@ -37,7 +38,7 @@ export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string
           const ids = new Set(before.map(({ id }) => id))
           return [...before, ...page.items.filter(({ id }) => !ids.has(id))]
         })
-        setNext({ cursor: page.nextCursor, hasMore: page.hasMore })
+        setNextPage({ cursor: page.nextCursor, hasMore: page.hasMore })
         setState('ready')
       } catch (error) {
         console.error(cursor ? 'Load more video feed failed:' : 'Load video feed failed:', error)
@@ -53,16 +54,17 @@ export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string
       items={items}
       index={index}
       onClose={onClose}
-      hasMore={next.hasMore}
+      hasMore={nextPage.hasMore}
       loading={state === 'loading'}
       isLoadingMore={state === 'more'}
       hasFailed={state === 'failed'}
       onIndexChange={(to) => {
         setIndex(to)
         // Loads more near the end. After an error, it retries at the next move.
-        if (to >= items.length - 3 && next.hasMore && next.cursor && state !== 'more') void load(next.cursor)
+        if (to >= items.length - 3 && nextPage.hasMore && nextPage.cursor && state !== 'more')
+          void load(nextPage.cursor)
       }}
-      onRetry={() => void load(next.cursor)}
+      onRetry={() => void load(nextPage.cursor)}
     />
   )
 }
@@ -93,50 +95,50 @@ function MomentVideoFeed({
   const { t } = useTranslation()
   const [isMuted, setMuted] = useState(true)
   const [isExpanded, setExpanded] = useState(false)
-  const wheelUntil = useRef(0)
-  const touch = useRef<{ y: number; at: number } | null>(null)
+  const wheelBlockedUntil = useRef(0)
+  const touchStart = useRef<{ y: number; startedAt: number } | null>(null)
   const player = useRef<HTMLVideoElement>(null)
   useLayer(true, onClose)
 
   const item = items[index]
   const video = item && momentMediaList(item).find(({ type }) => type === 'video')
-  const address = video && diaryMediaUrl(video.id)
+  const url = video && diaryMediaUrl(video.id)
   // biome-ignore lint/correctness/useExhaustiveDependencies: starts another video immediately
   useEffect(() => {
     player.current?.play().catch(() => {}) // the browser requires a click first
     setExpanded(false)
-  }, [address])
+  }, [url])
 
-  const move = (step: number) => {
+  const moveBy = (step: number) => {
     if (items[index + step]) onIndexChange(index + step)
   }
 
-  const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
+  const stepsByKey: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
   return (
     <Radix.Root open onOpenChange={onClose}>
       <Radix.Portal>
         <Radix.Content
           aria-describedby={undefined}
           onKeyDown={(event) => {
-            const step = steps[event.key]
+            const step = stepsByKey[event.key]
             if (!step) return
             event.preventDefault()
-            move(step)
+            moveBy(step)
           }}
           onWheel={({ deltaY, timeStamp }) => {
-            if (timeStamp < wheelUntil.current || Math.abs(deltaY) < 30) return
-            wheelUntil.current = timeStamp + wheelDelay
-            move(deltaY > 0 ? 1 : -1)
+            if (timeStamp < wheelBlockedUntil.current || Math.abs(deltaY) < 30) return
+            wheelBlockedUntil.current = timeStamp + wheelDelay
+            moveBy(deltaY > 0 ? 1 : -1)
           }}
           onTouchStart={(event) => {
-            touch.current = { y: event.touches[0]?.clientY ?? 0, at: event.timeStamp }
+            touchStart.current = { y: event.touches[0]?.clientY ?? 0, startedAt: event.timeStamp }
           }}
           onTouchEnd={(event) => {
-            const start = touch.current
-            touch.current = null
-            if (!start || event.timeStamp - start.at > maxSwipe) return
+            const start = touchStart.current
+            touchStart.current = null
+            if (!start || event.timeStamp - start.startedAt > maxSwipeDuration) return
             const distance = start.y - (event.changedTouches[0]?.clientY ?? start.y)
-            if (Math.abs(distance) > 50) move(distance > 0 ? 1 : -1)
+            if (Math.abs(distance) > 50) moveBy(distance > 0 ? 1 : -1)
           }}
           className="fixed inset-0 z-dialog flex flex-col bg-black text-white outline-none"
         >
@@ -164,7 +166,7 @@ function MomentVideoFeed({
                   title={t('diary.exitVideoFeed')}
                   aria-label={t('diary.exitVideoFeed')}
                   onClick={onClose}
-                  className={round}
+                  className={roundButtonClass}
                 >
                   <X />
                 </button>
@@ -174,17 +176,17 @@ function MomentVideoFeed({
                   title={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
                   aria-label={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
                   onClick={() => setMuted(!isMuted)}
-                  className={round}
+                  className={roundButtonClass}
                 >
                   {isMuted ? <VolumeX /> : <Volume2 />}
                 </button>
               </header>
               <div className="flex min-h-0 flex-1 items-center justify-center gap-4">
-                {address && (
+                {url && (
                   <video
-                    key={address}
+                    key={url}
                     ref={player}
-                    src={address}
+                    src={url}
                     controls
                     playsInline
                     muted={isMuted}
@@ -197,8 +199,8 @@ function MomentVideoFeed({
                     type="button"
                     aria-label={t('diary.previousVideo')}
                     disabled={index === 0}
-                    onClick={() => move(-1)}
-                    className={round}
+                    onClick={() => moveBy(-1)}
+                    className={roundButtonClass}
                   >
                     <ChevronUp />
                   </button>
@@ -206,8 +208,8 @@ function MomentVideoFeed({
                     type="button"
                     aria-label={t('diary.nextVideo')}
                     disabled={index === items.length - 1 && !hasMore}
-                    onClick={() => move(1)}
-                    className={round}
+                    onClick={() => moveBy(1)}
+                    className={roundButtonClass}
                   >
                     <ChevronDown />
                   </button>

@@ -34,7 +34,7 @@ it('moves unsent moments to the personal space when the author loses access to t
   await vi.waitFor(() => expect(posted).toHaveLength(1))
   expect(posted).toMatchObject([{ contentText: 'Posted without the server', workspaceId: 'personal' }])
   expect(openNewMoment('team').get().text).toBe('')
-  const { changedMoments, listUnsentMoments } = await import('./unsentMoments')
+  const { changedMoments, listUnsentMoments } = await import('./unsentMomentStore')
   expect(listUnsentMoments('personal').map((record) => record.content.text)).toEqual([
     'Half written',
     'Theirs and mine',

@@ -1,16 +1,16 @@
 import { personalWorkspace } from '@/api/session'
 import { convertChangeToNewMoment } from './momentChange'
 import { openNewMoment } from './newMoment'
-import { isOnTheWay, notifyMomentListeners, sendQueuedMoments, withMomentLock } from './sending'
-import { listChanges, listUnsentMoments, moveToNewMoment, newMoments } from './unsentMoments'
+import { isBeingSent, notifyMomentListeners, sendQueuedMoments, withMomentLock } from './sending'
+import { listChanges, listUnsentMoments, moveToNewMoment, newMoments } from './unsentMomentStore'
 
 /** Drafts stay drafts, posted moments are posted in the personal space, and changes of existing ones become drafts. */
 export async function moveToPersonalSpace(workspaceId: string): Promise<boolean> {
   const composer = openNewMoment(workspaceId)
   // If the device's storage is full, the text exists only in the composer.
-  if (!composer.get().isUnkept) composer.begin()
+  if (!composer.get().isStorageFull) composer.startNew()
   const count = await withMomentLock(async () => {
-    const moments = listUnsentMoments(workspaceId).filter(({ id }) => !isOnTheWay(id))
+    const moments = listUnsentMoments(workspaceId).filter(({ id }) => !isBeingSent(id))
     const changes = listChanges(workspaceId)
     for (const record of moments) await moveToNewMoment(newMoments, record, personalWorkspace)
     for (const { id } of changes) await convertChangeToNewMoment(id, personalWorkspace)

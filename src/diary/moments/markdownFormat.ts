@@ -8,8 +8,8 @@ interface FormattedText {
   selectionEnd: number
 }
 
-const marks = { bold: '**', inlineCode: '`' } as const
-const prefixes: Record<Exclude<DiaryFormat, keyof typeof marks>, (line: number) => string> = {
+const delimiters = { bold: '**', inlineCode: '`' } as const
+const linePrefixes: Record<Exclude<DiaryFormat, keyof typeof delimiters>, (line: number) => string> = {
   bulletList: () => '- ',
   orderedList: (line) => `${line}. `,
   taskList: () => '- [ ] ',
@@ -28,15 +28,15 @@ export function applyDiaryMarkdownFormat(
   sample: { inline: string; block: string },
 ): FormattedText {
   if (format === 'bold' || format === 'inlineCode') {
-    const mark = marks[format]
-    const inner = text.slice(start, end) || sample.inline
-    const selectionStart = start + mark.length
+    const delimiter = delimiters[format]
+    const content = text.slice(start, end) || sample.inline
+    const selectionStart = start + delimiter.length
     return {
       from: start,
       to: end,
-      insert: mark + inner + mark,
+      insert: delimiter + content + delimiter,
       selectionStart,
-      selectionEnd: selectionStart + inner.length,
+      selectionEnd: selectionStart + content.length,
     }
   }
   const from = text.slice(0, start).lastIndexOf('\n') + 1
@@ -45,7 +45,7 @@ export function applyDiaryMarkdownFormat(
   const block = text.slice(from, to)
   const insert = (block || sample.block)
     .split('\n')
-    .map((line, index) => prefixes[format](index + 1) + line)
+    .map((line, index) => linePrefixes[format](index + 1) + line)
     .join('\n')
   const selectionEnd = from + insert.length
   return { from, to, insert, selectionStart: block ? selectionEnd : selectionEnd - sample.block.length, selectionEnd }

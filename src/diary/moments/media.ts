@@ -5,7 +5,7 @@ import { type TextKey, t } from '@/i18n'
 import '../texts'
 
 export type MediaKind = MomentMedia['type']
-type Reason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
+type RefusalReason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
 
 export const MAX_MOMENT_IMAGES = 9
 export const MAX_MOMENT_VIDEOS = 1
@@ -15,16 +15,19 @@ export const imageTypes = 'image/png,image/jpeg,image/gif,image/webp,image/bmp'
 export const videoTypes = 'video/mp4,video/webm,video/quicktime'
 
 /** The composer and the editor check files in different orders and have different messages. */
-const rules: Record<'composer' | 'editor', { order: readonly Reason[]; imageSizeKey: TextKey; noName: string }> = {
+const rulesByForm: Record<
+  'composer' | 'editor',
+  { order: readonly RefusalReason[]; imageSizeKey: TextKey; defaultName: string }
+> = {
   composer: {
     order: ['type', 'mix', 'imageSize', 'videoSize', 'images', 'videos'],
     imageSizeKey: 'diary.imageTooLarge',
-    noName: 'image',
+    defaultName: 'image',
   },
   editor: {
     order: ['type', 'imageSize', 'videoSize', 'mix', 'videos', 'images'],
     imageSizeKey: 'diary.media.imageTooLarge',
-    noName: 'file',
+    defaultName: 'file',
   },
 }
 
@@ -43,31 +46,31 @@ export function momentPlainText({ contentText }: Pick<DiaryPost, 'contentText'>)
   return markdownToPlainText(contentText) || contentText.trim()
 }
 
-/** Accepts up to nine images or one video. `held`: the kinds of the media that the moment already has. */
-export function sortOutFiles(
+/** Accepts up to nine images or one video. `existingKinds`: the kinds of the media that the moment already has. */
+export function validateFiles(
   files: readonly File[],
-  held: readonly MediaKind[],
-  place: 'composer' | 'editor',
+  existingKinds: readonly MediaKind[],
+  formKind: 'composer' | 'editor',
 ): { accepted: { file: File; type: MediaKind }[]; refused: string[] } {
-  const { order, imageSizeKey, noName } = rules[place]
-  const kinds = [...held]
+  const { order, imageSizeKey, defaultName } = rulesByForm[formKind]
+  const acceptedKinds = [...existingKinds]
   const accepted: { file: File; type: MediaKind }[] = []
   const refused: string[] = []
   for (const file of files) {
     const type = diaryMediaKind(file)
     const isImage = type === 'image'
-    const count = (kind: MediaKind) => kinds.filter((one) => one === kind).length
-    const holds: Record<Reason, boolean> = {
+    const count = (kind: MediaKind) => acceptedKinds.filter((one) => one === kind).length
+    const violations: Record<RefusalReason, boolean> = {
       type: type === null,
-      mix: kinds.some((kind) => kind !== type),
+      mix: acceptedKinds.some((kind) => kind !== type),
       imageSize: isImage && file.size > maxImageSize,
       videoSize: !isImage && file.size > maxVideoSize,
       images: isImage && count('image') >= MAX_MOMENT_IMAGES,
       videos: !isImage && count('video') >= MAX_MOMENT_VIDEOS,
     }
-    const reason = order.find((one) => holds[one])
+    const reason = order.find((one) => violations[one])
     if (reason || !type) {
-      const name = file.name || noName
+      const name = file.name || defaultName
       refused.push(
         {
           type: () => t('diary.media.unsupportedType', { name }),
@@ -79,7 +82,7 @@ export function sortOutFiles(
         }[reason ?? 'type'](),
       )
     } else {
-      kinds.push(type)
+      acceptedKinds.push(type)
       accepted.push({ file, type })
     }
   }
@@ -87,7 +90,7 @@ export function sortOutFiles(
 }
 
 function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
-  const wanted = type.toLowerCase()
-  if (imageTypes.split(',').includes(wanted)) return 'image'
-  return videoTypes.split(',').includes(wanted) ? 'video' : null
+  const mimeType = type.toLowerCase()
+  if (imageTypes.split(',').includes(mimeType)) return 'image'
+  return videoTypes.split(',').includes(mimeType) ? 'video' : null
 }

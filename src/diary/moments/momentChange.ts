@@ -11,8 +11,8 @@ import { getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { momentMediaList } from './media'
 import { momentDay, toDatetimeLocalValue } from './momentTime'
-import { bodyOf, notifyMomentListeners, withFilesSent } from './sending'
-import { releasePreview, UnsentMoment } from './unsent'
+import { notifyMomentListeners, toRequestBody, uploadMedia } from './sending'
+import { releasePreview, UnsentMoment } from './unsentMoment'
 import {
   changedMoments,
   listOwnAndOrphaned,
@@ -20,17 +20,17 @@ import {
   moveToNewMoment,
   openUserMomentStore,
   type UnsentMomentRecord,
-} from './unsentMoments'
+} from './unsentMomentStore'
 import '../texts'
 
-const maxPerDay = 200
-const changes = new Map<string, MomentChange>()
+const maxMomentsPerDay = 200
+const openChanges = new Map<string, MomentChange>()
 
 export function openMomentChange(post: DiaryPost, workspaceId: string): MomentChange {
   const key = changeKey(post.id)
-  const known = changes.get(key) ?? new MomentChange(post, workspaceId)
-  changes.set(key, known)
-  return known
+  const change = openChanges.get(key) ?? new MomentChange(post, workspaceId)
+  openChanges.set(key, change)
+  return change
 }
 
 /** An unsaved change of an existing moment. It is restored together with the card of the moment. */
@@ -44,58 +44,58 @@ class MomentChange extends UnsentMoment {
     super(workspaceId, openUserMomentStore('moment-changes'), post.id)
     const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
     const { contentText: text, mood, createdAt } = post
-    const opened = { text, mood, time: toDatetimeLocalValue(createdAt), media }
-    const [left] = this.shelf.listOrphaned(post.id).slice(-1)
-    if (left) this.shelf.takeOver(left)
-    const kept = this.shelf.read(post.id)
+    const original = { text, mood, time: toDatetimeLocalValue(createdAt), media }
+    const [orphaned] = this.store.listOrphaned(post.id).slice(-1)
+    if (orphaned) this.store.takeOver(orphaned)
+    const storedChange = this.store.read(post.id)
     this.createdAt = createdAt
-    this.base = kept?.base ?? opened
-    this.writer = kept?.writer ?? randomUuid()
-    this.load(kept ?? { workspaceId, ...opened }, false)
+    this.base = storedChange?.base ?? original
+    this.writer = storedChange?.writer ?? randomUuid()
+    this.loadRecord(storedChange ?? { workspaceId, ...original }, false)
   }
 
   protected override draft(): UnsentMomentRecord {
     return { ...super.draft(), createdAt: this.createdAt, base: this.base, writer: this.writer }
   }
 
-  protected override isWorthKeeping(draft: UnsentMomentRecord): boolean {
-    return !saysTheSame(draft, this.base)
+  protected override shouldStore(draft: UnsentMomentRecord): boolean {
+    return !hasSameContent(draft, this.base)
   }
 
   /** Saves the change. Returns `null` after a failure; the change stays in the form. */
   async save(): Promise<DiaryPost | null> {
-    if (!this.isReady || !(await this.leaveFailed())) return null
-    this.show({ isSending: true })
+    if (!this.canSend || !(await this.confirmWithoutFailedFiles())) return null
+    this.setState({ isSending: true })
     try {
-      const draft = await withFilesSent(this.shelf, this.id, this.draft(), (localKey, { failure, ...stored }) =>
-        this.changeItem(
+      const draft = await uploadMedia(this.store, this.id, this.draft(), (localKey, { failure, ...stored }) =>
+        this.updateItem(
           localKey,
           failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
         ),
       )
-      const post = await api.updateDiary(this.id, bodyOf(draft), bodyOf(this.base), this.writer)
-      if (saysTheSame(this.draft(), draft)) return post
+      const post = await api.updateDiary(this.id, toRequestBody(draft), toRequestBody(this.base), this.writer)
+      if (hasSameContent(this.draft(), draft)) return post
       // The user has continued to write, so it is saved again.
-      this.show({ isSending: false })
+      this.setState({ isSending: false })
       return this.save()
     } catch (error) {
       console.error('Save diary failed:', error)
       // If only the answer was lost, the server may have saved the change.
       const kind = classifyFailure(error)
-      const isAway = kind === 'offline' || (kind !== 'rejected' && !isMarkedUnconfirmed(error))
-      toast.error(isAway ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
-      this.show({ isSending: false })
+      const willRetry = kind === 'offline' || (kind !== 'rejected' && !isMarkedUnconfirmed(error))
+      toast.error(willRetry ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
+      this.setState({ isSending: false })
       return null
     }
   }
 
-  end(): void {
-    this.shelf.delete(this.id)
+  dispose(): void {
+    this.store.delete(this.id)
     for (const { previewUrl } of this.get().items) releasePreview(previewUrl)
   }
 }
 
-function saysTheSame(one: MomentForm, other: MomentForm): boolean {
+function hasSameContent(one: MomentForm, other: MomentForm): boolean {
   const [first, second] = [one, other].map(({ text, mood, time, media }) => [
     text,
     mood,
@@ -108,7 +108,7 @@ function saysTheSame(one: MomentForm, other: MomentForm): boolean {
 const changeKey = (id: string) => `${getOfflineScope()}:${id}`
 
 /** Whether the moment has an unsaved change from this or a closed window. */
-export const isBeingChanged = (id: string) => changes.has(changeKey(id)) || hasUnsavedMomentChange(id)
+export const isBeingEdited = (id: string) => openChanges.has(changeKey(id)) || hasUnsavedMomentChange(id)
 
 export const hasUnsavedMomentChange = (id: string) =>
   listOwnAndOrphaned(changedMoments).some((record) => record.id === id)
@@ -121,22 +121,22 @@ export async function isMomentDeleted(
   const from = momentDay(createdAt)
   if (!from) return false
   const day = { from, to: addDaysToDateKey(from, 1) }
-  const { items, hasMore } = await api.getDiaryTimeline(null, maxPerDay, day, workspaceId)
+  const { items, hasMore } = await api.getDiaryTimeline(null, maxMomentsPerDay, day, workspaceId)
   return !hasMore && items.every((moment) => moment.id !== id)
 }
 
 /** Converts the change of a deleted or inaccessible moment to a new moment. Returns its key. */
 export async function convertChangeToNewMoment(id: string, workspaceId?: string): Promise<string | null> {
-  let free: string | null = null
-  changes.delete(changeKey(id))
+  let newId: string | null = null
+  openChanges.delete(changeKey(id))
   for (const record of listOwnAndOrphaned(changedMoments).filter((one) => one.id === id)) {
-    free = (await moveToNewMoment(changedMoments, record, workspaceId ?? record.content.workspaceId)) ?? free
+    newId = (await moveToNewMoment(changedMoments, record, workspaceId ?? record.content.workspaceId)) ?? newId
   }
   notifyMomentListeners()
-  return free
+  return newId
 }
 
-export function endChange(id: string): void {
-  changes.get(changeKey(id))?.end()
-  changes.delete(changeKey(id))
+export function forgetChange(id: string): void {
+  openChanges.get(changeKey(id))?.dispose()
+  openChanges.delete(changeKey(id))
 }

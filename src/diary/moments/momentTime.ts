@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next'
-import { clockOf, isDayWithinReach, toDateKey } from '@/lib/dateKeys'
+import { isSupportedDay, toDateKey, toLocalTime } from '@/lib/dateKeys'
 import { formatRelative } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import '../texts'
@@ -7,7 +7,7 @@ import '../texts'
 /** The local time, or `''` for invalid timestamps. */
 export function formatMomentClock(timestamp: string): string {
   const date = parseServerDate(timestamp)
-  return date ? clockOf(date) : ''
+  return date ? toLocalTime(date) : ''
 }
 
 /** The local day. */
@@ -23,18 +23,18 @@ export function formatMomentTime(timestamp: string, translate: TFunction, now = 
   const age = formatRelative(date, (age, n) => translate(`diary.${age}`, { n }), 7, now)
   const day = toDateKey(date)
   const isThisYear = date.getFullYear() === new Date(now).getFullYear()
-  return age || `${isThisYear ? day.slice(5) : day} ${clockOf(date)}`
+  return age || `${isThisYear ? day.slice(5) : day} ${toLocalTime(date)}`
 }
 
 /** The value for a `datetime-local` field. */
 export function toDatetimeLocalValue(timestamp: string): string {
   const date = parseServerDate(timestamp)
-  return date ? `${toDateKey(date)}T${clockOf(date)}` : ''
+  return date ? `${toDateKey(date)}T${toLocalTime(date)}` : ''
 }
 
 export function datetimeLocalToIso(value: string): string | null {
   const match = /^(\d{4}-\d{2}-\d{2})T([01]\d|2[0-3]):([0-5]\d)(?::[0-5]\d)?$/.exec(value.trim())
-  if (!match || !isDayWithinReach(match[1] ?? '')) return null
+  if (!match || !isSupportedDay(match[1] ?? '')) return null
   const date = new Date(value.trim())
   return Number.isNaN(date.getTime()) ? null : date.toISOString()
 }

@@ -1,12 +1,17 @@
 import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { clockOf, dateKeyFromToday } from '@/lib/dateKeys'
+import { dateKeyFromToday, toLocalTime } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope, type UnsentRecord } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { isOnTheWay, sendMoment } from './sending'
-import { emptyState, releasePreview, UnsentMoment } from './unsent'
-import { dropExpired, listUnsentMoments, openUserMomentStore, type UnsentMomentRecord } from './unsentMoments'
+import { isBeingSent, sendMoment } from './sending'
+import { emptyState, releasePreview, UnsentMoment } from './unsentMoment'
+import {
+  deleteExpiredDrafts,
+  listUnsentMoments,
+  openUserMomentStore,
+  type UnsentMomentRecord,
+} from './unsentMomentStore'
 import '../texts'
 
 const composers = new Map<string, NewMoment>()
@@ -14,18 +19,18 @@ const composers = new Map<string, NewMoment>()
 export class NewMoment extends UnsentMoment {
   constructor(workspaceId: string) {
     super(workspaceId, openUserMomentStore('moments'), randomUuid())
-    if (dropExpired() > 0) toast.info(t('diary.draftExpired'))
-    const left = listUnsentMoments(workspaceId).findLast(({ content: draft }) => !draft.postedAt)
-    if (left) this.goOn(left)
+    if (deleteExpiredDrafts() > 0) toast.info(t('diary.draftExpired'))
+    const lastDraft = listUnsentMoments(workspaceId).findLast(({ content: draft }) => !draft.postedAt)
+    if (lastDraft) this.continueDraft(lastDraft)
   }
 
   /** Changes when the user continues with another draft. */
-  readonly currentId = (): string => this.id
+  readonly getCurrentId = (): string => this.id
 
-  readonly dismissNotice = (): void => this.show({ isRestored: false })
+  readonly dismissNotice = (): void => this.setState({ isRestored: false })
 
   private get isEmpty(): boolean {
-    return !this.isWorthKeeping(this.draft()) && this.get().items.length === 0
+    return !this.shouldStore(this.draft()) && this.get().items.length === 0
   }
 
   /** Other drafts, and posted moments that the server doesn't have yet. */
@@ -34,67 +39,67 @@ export class NewMoment extends UnsentMoment {
   }
 
   /** Continues with another draft. The current one is kept in the list. */
-  goOn(record: UnsentRecord<UnsentMomentRecord>): void {
-    if (isOnTheWay(record.id) || !this.shelf.takeOver(record)) return
+  continueDraft(record: UnsentRecord<UnsentMomentRecord>): void {
+    if (isBeingSent(record.id) || !this.store.takeOver(record)) return
     this.id = record.id
-    this.load(record.content, true)
+    this.loadRecord(record.content, true)
     this.saveDraft()
   }
 
   /** Starts a moment for a day. A draft for another day is kept in the list. */
-  beginOn(day: string): void {
+  startForDay(day: string): void {
     const today = dateKeyFromToday()
     if ((this.get().time.slice(0, 10) || today) === day) return
-    if (!this.isEmpty) this.begin()
-    this.change({ time: day === today ? '' : `${day}T${clockOf(new Date())}` })
+    if (!this.isEmpty) this.startNew()
+    this.change({ time: day === today ? '' : `${day}T${toLocalTime(new Date())}` })
   }
 
   /** Starts an empty moment. The previous draft stays stored. */
-  begin(): void {
+  startNew(): void {
     this.id = randomUuid()
-    this.show(emptyState)
+    this.setState(emptyState)
   }
 
   /** Posts the moment. It leaves the composer immediately and returns only if the server rejects it. */
   async post(): Promise<void> {
-    if (!this.isReady || !(await this.leaveFailed())) return
+    if (!this.canSend || !(await this.confirmWithoutFailedFiles())) return
     const { id } = this
-    const words = { ...this.draft(), postedAt: Date.now() }
-    const isKept = this.shelf.save(id, words)
+    const postedDraft = { ...this.draft(), postedAt: Date.now() }
+    const isStored = this.store.save(id, postedDraft)
     const { items } = this.get()
-    this.begin()
-    this.show({ isSending: true })
-    const outcome = await sendMoment(id, words)
-    this.show({ isSending: false })
-    if (outcome === 'refused' || (outcome !== 'sent' && !isKept)) this.takeBack(id, words)
+    this.startNew()
+    this.setState({ isSending: true })
+    const outcome = await sendMoment(id, postedDraft)
+    this.setState({ isSending: false })
+    if (outcome === 'refused' || (outcome !== 'sent' && !isStored)) this.restoreRejected(id, postedDraft)
     else if (outcome === 'waiting') toast.info(t('diary.postWaits'))
     else if (outcome === 'unconfirmed') toast.info(t('diary.postUnconfirmed'))
     else for (const { previewUrl } of items) releasePreview(previewUrl)
   }
 
-  private takeBack(id: string, draft: UnsentMomentRecord): void {
+  private restoreRejected(id: string, draft: UnsentMomentRecord): void {
     const record = this.listOthers().find((other) => other.id === id)
-    const isFree = this.isEmpty
-    if (record && isFree) this.goOn(record)
-    else if (isFree) {
+    const isComposerEmpty = this.isEmpty
+    if (record && isComposerEmpty) this.continueDraft(record)
+    else if (isComposerEmpty) {
       this.id = id
-      this.load(draft, false)
+      this.loadRecord(draft, false)
     } else if (!record) this.change({ text: `${draft.text}\n\n${this.get().text}` })
-    if (isFree) this.show({ isRestored: false })
+    if (isComposerEmpty) this.setState({ isRestored: false })
   }
 
   clear(): void {
     for (const item of this.get().items) this.remove(item, true)
-    this.shelf.delete(this.id)
-    this.begin()
+    this.store.delete(this.id)
+    this.startNew()
   }
 }
 
 /** Returns the shared draft of an account and space. */
 export function openNewMoment(workspaceId: string): NewMoment {
-  const place = workspaceId || personalWorkspace
-  const key = `${getOfflineScope()}:${place}`
-  const known = composers.get(key) ?? new NewMoment(place)
-  composers.set(key, known)
-  return known
+  const spaceId = workspaceId || personalWorkspace
+  const key = `${getOfflineScope()}:${spaceId}`
+  const composer = composers.get(key) ?? new NewMoment(spaceId)
+  composers.set(key, composer)
+  return composer
 }

@@ -18,7 +18,7 @@ it('retries after lost answers, and reports a rejection only when the server rej
     return { ...body, id: 'm1', createdAt: '' }
   }
   Object.assign(api, { postDiary })
-  const { newMoments } = await import('./unsentMoments')
+  const { newMoments } = await import('./unsentMomentStore')
   const { sendMoment } = await import('./sending')
   const words = { workspaceId: 'personal', text: 'Seen a dog', mood: '', time: '', media: [], postedAt: Date.now() }
   newMoments.save('first', words)
@@ -46,7 +46,7 @@ it('converts the change of a deleted moment to a new moment', async () => {
   const there = [post]
   Object.assign(api, { getDiaryTimeline: async () => ({ items: there, hasMore: false, nextCursor: null }) })
   const { openMomentChange, convertChangeToNewMoment, isMomentDeleted } = await import('./momentChange')
-  const { newMoments } = await import('./unsentMoments')
+  const { newMoments } = await import('./unsentMomentStore')
   openMomentChange(post, 'personal').change({ text: 'A brown dog' })
   expect(await isMomentDeleted(post, 'personal')).toBe(false)
   there.pop()

@@ -24,7 +24,7 @@ import {
   openUserMomentStore,
   type UnsentMedia,
   type UnsentMomentRecord,
-} from './unsentMoments'
+} from './unsentMomentStore'
 import '../texts'
 
 /*
@@ -39,26 +39,26 @@ interface StoredFile {
 }
 
 /** Moments delayed by more milliseconds than this are dated by the time of posting instead of arrival. */
-const maxWait = 60_000
-const onTheWay = new Set<string>()
+const maxSendDelay = 60_000
+const sendingIds = new Set<string>()
 /** Running and successful uploads of this page by space and file name. */
 const uploads = new Map<string, Promise<StoredFile>>()
 const listeners = createListeners()
-const arrived = new Map<string, DiaryPost>()
-const tries = createRetryBackoff()
-let isPlanned = false
-let hearsOfWindows = false
+const lastSentBySpace = new Map<string, DiaryPost>()
+const backoff = createRetryBackoff()
+let isRetryScheduled = false
+let isWatchingWindows = false
 
-export const isOnTheWay = (id: string) => onTheWay.has(id)
+export const isBeingSent = (id: string) => sendingIds.has(id)
 
 /** Calls `listener` whenever the state of a posted moment may have changed, also when another window was closed. */
-export function onSending(listener: () => void): () => void {
-  if (!hearsOfWindows) onPageClosed(notifyMomentListeners)
-  hearsOfWindows = true
+export function addMomentListener(listener: () => void): () => void {
+  if (!isWatchingWindows) onPageClosed(notifyMomentListeners)
+  isWatchingWindows = true
   return listeners.add(listener)
 }
 
-export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
+export const getLastSent = (workspaceId: string) => lastSentBySpace.get(workspaceId)
 
 export function notifyMomentListeners(): void {
   listeners.notify()
@@ -69,31 +69,34 @@ type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused' | 'moved'
 
 export async function sendMoment(id: string, content: UnsentMomentRecord): Promise<Outcome> {
   const store = openUserMomentStore('moments')
-  onTheWay.add(id)
+  sendingIds.add(id)
   notifyMomentListeners()
   let outcome: Outcome = 'sent'
   try {
-    let now = content
-    const complete = await withFilesSent(store, id, content, (localKey, change) => {
-      now = { ...now, media: now.media.map((item) => (item.localKey === localKey ? { ...item, ...change } : item)) }
-      store.save(id, now)
+    let current = content
+    const uploadedDraft = await uploadMedia(store, id, content, (localKey, change) => {
+      current = {
+        ...current,
+        media: current.media.map((item) => (item.localKey === localKey ? { ...item, ...change } : item)),
+      }
+      store.save(id, current)
     })
-    const body = bodyOf(complete)
+    const body = toRequestBody(uploadedDraft)
     const stored = await api.postDiary({ ...body, clientKey: id }, content.workspaceId)
     // An earlier attempt had arrived, and the text has been changed since.
-    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
-    arrived.set(content.workspaceId, post)
+    const post = hasSameContent(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
+    lastSentBySpace.set(content.workspaceId, post)
     store.delete(id)
-    if (!isPlanned) tries.end()
+    if (!isRetryScheduled) backoff.end()
   } catch (error) {
     console.error('Post failed:', error)
     const kind = classifyFailure(error)
-    const mayPass = kind !== 'rejected' || isSessionOver(error as ApiError)
-    outcome = mayPass ? (kind === 'offline' ? 'waiting' : 'unconfirmed') : 'refused'
+    const isTemporary = kind !== 'rejected' || isSessionOver(error as ApiError)
+    outcome = isTemporary ? (kind === 'offline' ? 'waiting' : 'unconfirmed') : 'refused'
     if (await isWorkspaceClosed(content.workspaceId, error)) {
       outcome = 'moved'
       void leaveClosedSpaces()
-    } else if (mayPass) sendLater()
+    } else if (isTemporary) scheduleRetry()
     else {
       // Only messages from the server are more specific.
       toast.error(error instanceof ApiError ? error.message : t('diary.postFailed'))
@@ -101,7 +104,7 @@ export async function sendMoment(id: string, content: UnsentMomentRecord): Promi
       store.save(id, draft)
     }
   }
-  onTheWay.delete(id)
+  sendingIds.delete(id)
   notifyMomentListeners()
   return outcome
 }
@@ -111,28 +114,28 @@ export const withMomentLock = <T>(work: () => Promise<T>) => withWindowLock('sor
 
 /** Sends all waiting moments, including those of closed windows. */
 export function sendQueuedMoments(): Promise<void> {
-  isPlanned = false
+  isRetryScheduled = false
   return withMomentLock(async () => {
     for (const record of listOwnAndOrphaned(newMoments)) {
-      if (!record.content.postedAt || onTheWay.has(record.id)) continue
+      if (!record.content.postedAt || sendingIds.has(record.id)) continue
       if (newMoments.takeOver(record)) await sendMoment(record.id, record.content)
     }
   })
 }
 
 /** Schedules one retry for all waiting moments. */
-function sendLater(): void {
-  if (isPlanned) return
-  isPlanned = true
-  tries.tryLater(sendQueuedMoments)
+function scheduleRetry(): void {
+  if (isRetryScheduled) return
+  isRetryScheduled = true
+  backoff.tryLater(sendQueuedMoments)
 }
 
-/** Uploads the files of a moment. `note` is called after each one; a rejected file ends the attempt. */
-export async function withFilesSent(
+/** Uploads the files of a moment. `onFileResult` is called after each one; a rejected file ends the attempt. */
+export async function uploadMedia(
   store: UnsentStore<UnsentMomentRecord>,
   id: string,
   draft: UnsentMomentRecord,
-  note: (localKey: string, change: Partial<UnsentMedia>) => void,
+  onFileResult: (localKey: string, change: Partial<UnsentMedia>) => void,
 ): Promise<UnsentMomentRecord> {
   const media: UnsentMedia[] = []
   for (const item of draft.media) {
@@ -142,11 +145,11 @@ export async function withFilesSent(
     if (!file) continue
     try {
       const stored = await rejectIfServerOffline(uploadFile(file, localKey, mimeType, draft.workspaceId))
-      note(localKey, stored)
+      onFileResult(localKey, stored)
       media[media.length - 1] = { ...item, ...stored }
     } catch (error) {
       if (classifyFailure(error) === 'rejected')
-        note(localKey, { failure: messageOf(error, t('diary.media.uploadFailed')) })
+        onFileResult(localKey, { failure: messageOf(error, t('diary.media.uploadFailed')) })
       throw error
     }
   }
@@ -162,15 +165,21 @@ export function uploadFile(file: Blob, name: string, mimeType = '', workspaceId:
   return upload
 
   async function send(): Promise<StoredFile> {
-    const named = file instanceof File ? file : new File([file], name, { type: mimeType })
-    const stored = await api.diaryImages.upload(named, workspaceId)
-    return { id: stored.id, type: stored.type, mimeType: stored.mimeType ?? named.type }
+    const namedFile = file instanceof File ? file : new File([file], name, { type: mimeType })
+    const stored = await api.diaryImages.upload(namedFile, workspaceId)
+    return { id: stored.id, type: stored.type, mimeType: stored.mimeType ?? namedFile.type }
   }
 }
 
-export function bodyOf({ text, mood, time, media, postedAt }: Omit<UnsentMomentRecord, 'workspaceId'>): DiaryPostBody {
+export function toRequestBody({
+  text,
+  mood,
+  time,
+  media,
+  postedAt,
+}: Omit<UnsentMomentRecord, 'workspaceId'>): DiaryPostBody {
   const files = media.flatMap(({ id, type }) => (id ? [{ id, type }] : []))
-  const hasWaited = postedAt !== undefined && Date.now() - postedAt > maxWait
+  const hasWaited = postedAt !== undefined && Date.now() - postedAt > maxSendDelay
   const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)
   return {
     contentText: text.trim(),
@@ -181,7 +190,7 @@ export function bodyOf({ text, mood, time, media, postedAt }: Omit<UnsentMomentR
   }
 }
 
-function saysTheSame(post: DiaryPost, { contentText, mood, media }: DiaryPostBody): boolean {
+function hasSameContent(post: DiaryPost, { contentText, mood, media }: DiaryPostBody): boolean {
   const ids = (files: readonly { id: string }[]) => files.map(({ id }) => id).join()
   return post.contentText === contentText && post.mood === mood && ids(momentMediaList(post)) === ids(media)
 }

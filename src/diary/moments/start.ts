@@ -1,6 +1,6 @@
 import { loadOnce } from '@/lib/loadOnce'
 import { onSendOpportunity, registerUnsentContent } from '@/offline'
-import { changedMoments, countQueuedMoments, newMoments } from './unsentMoments'
+import { changedMoments, countQueuedMoments, newMoments } from './unsentMomentStore'
 
 const loadSending = loadOnce(() => import('./sending'))
 
@@ -10,7 +10,7 @@ export function startMoments(): void {
     if (countQueuedMoments() > 0) loadSending().then(({ sendQueuedMoments }) => sendQueuedMoments(), console.error)
   })
   registerUnsentContent({
-    listPlaces: () =>
+    listContainers: () =>
       [newMoments, changedMoments].flatMap((store) => store.list().map(({ content: draft }) => draft.workspaceId)),
     load: () => import('./closedSpaces'),
   })

@@ -25,22 +25,22 @@ const kinds = [
   ['custom', 'diary.aiReportCustom'],
 ] as const satisfies readonly (readonly [ReportKind, string])[]
 
-const thisWeek = { kind: 'week' as ReportKind, custom: { from: '', to: '' }, wish: '' }
+const defaultRequest = { kind: 'week' as ReportKind, custom: { from: '', to: '' }, wish: '' }
 /** `count` is the number of summarized moments. `isOwn` means that the user has edited the report. */
-const noReport = { text: '', count: 0, isOwn: false }
+const emptyReport = { text: '', count: 0, isOwn: false }
 
 /** Summarizes the moments of a period with AI. The last report and its edits are kept when the panel is closed. */
 export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
-  const [asked, keepAsked] = usePersistedDraft<typeof thisWeek>('moment-report-wishes', workspaceId)
-  const [report, keepReport] = usePersistedDraft<typeof noReport>('moment-reports', workspaceId)
-  const { kind, custom, wish } = asked ?? thisWeek
-  const before = report ?? noReport
-  const { text: result, count, isOwn } = before
-  const ask = (changes: Partial<typeof thisWeek>) => keepAsked({ kind, custom, wish, ...changes })
+  const [storedRequest, saveRequest] = usePersistedDraft<typeof defaultRequest>('moment-report-wishes', workspaceId)
+  const [report, saveReport] = usePersistedDraft<typeof emptyReport>('moment-reports', workspaceId)
+  const { kind, custom, wish } = storedRequest ?? defaultRequest
+  const lastReport = report ?? emptyReport
+  const { text: result, count, isOwn } = lastReport
+  const changeRequest = (changes: Partial<typeof defaultRequest>) => saveRequest({ kind, custom, wish, ...changes })
   const { isCopied, copy } = useCopy()
-  const { isRunning, mayClose, write, stop } = useAiGeneration()
+  const { isRunning, mayClose, generate: write, stop } = useAiGeneration()
   const range = diaryReportRange(kind, custom)
 
   const generate = async () => {
@@ -53,38 +53,38 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
     }
     if (result && isOwn && !(await showConfirmDialog(question))) return
     await write(async ({ signal, onPiece }) => {
-      keepReport({ ...before, count: 0 })
+      saveReport({ ...lastReport, count: 0 })
       let count = 0
       let text = ''
-      let isWhole = false
+      let isComplete = false
       let frame = 0
       /** Shows the new report as soon as it has text; until then the last one stays. */
-      const draw = () => {
+      const showReport = () => {
         frame = 0
         const shown = removeReasoningBlocks(text)
-        if (shown && !signal.aborted) keepReport({ text: shown, count, isOwn: false })
+        if (shown && !signal.aborted) saveReport({ text: shown, count, isOwn: false })
       }
       try {
         const moments = await readMoments(range, workspaceId)
         if (moments.length === 0) throw new Error(t('diary.aiReportEmpty'))
         if (signal.aborted) return
         count = moments.length
-        keepReport({ ...before, count })
+        saveReport({ ...lastReport, count })
         const prompt = buildDiaryReportPrompt(kind, range, count, wish)
-        const take = (piece: string) => {
+        const onText = (piece: string) => {
           onPiece()
           text += piece
-          frame ||= requestAnimationFrame(draw)
+          frame ||= requestAnimationFrame(showReport)
         }
-        await api.aiChat('custom', '', formatMoments(moments), take, prompt, signal)
-        isWhole = true
+        await api.aiChat('custom', '', formatMoments(moments), onText, prompt, signal)
+        isComplete = true
       } catch (error) {
         if (!signal.aborted) toast.error(aiFailureText(error))
       }
       cancelAnimationFrame(frame)
       // An incomplete answer doesn't replace a complete report.
-      if (isWhole || !result) draw()
-      else keepReport(before)
+      if (isComplete || !result) showReport()
+      else saveReport(lastReport)
     })
   }
 
@@ -97,7 +97,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
     onClose()
   }
 
-  const use = () => {
+  const insertReport = () => {
     close()
     // The composer can only get the focus after the dialog is closed.
     setTimeout(() => announce('sorna:diary-use-report', { content: result }), 50)
@@ -118,7 +118,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
               <Button variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copyResult}>
                 {t(isCopied ? 'common.copied' : 'common.copy')}
               </Button>
-              <Button variant="outline" disabled={isRunning} onClick={use}>
+              <Button variant="outline" disabled={isRunning} onClick={insertReport}>
                 {t('diary.aiReportUse')}
               </Button>
             </>
@@ -136,7 +136,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
             look="plain"
             value={kind}
             options={kinds.map(([value, labelKey]) => ({ value, label: t(labelKey) }))}
-            onChange={(next) => ask({ kind: next })}
+            onChange={(next) => changeRequest({ kind: next })}
           />
           {range && (
             <span className="ml-2 text-sm text-tertiary tabular-nums">
@@ -151,14 +151,14 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
               label={t('diary.report.from')}
               value={custom.from}
               max={custom.to}
-              onChange={(from) => ask({ custom: { ...custom, from } })}
+              onChange={(from) => changeRequest({ custom: { ...custom, from } })}
             />
             <TextField
               type="date"
               label={t('diary.report.to')}
               value={custom.to}
               min={custom.from}
-              onChange={(to) => ask({ custom: { ...custom, to } })}
+              onChange={(to) => changeRequest({ custom: { ...custom, to } })}
             />
           </div>
         )}
@@ -167,7 +167,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
           aria-label={t('diary.aiReportPrompt')}
           placeholder={t('diary.aiReportPrompt')}
           value={wish}
-          onChange={(event) => ask({ wish: event.target.value })}
+          onChange={(event) => changeRequest({ wish: event.target.value })}
           className="min-h-0!"
         />
         {(isRunning || result) && (
@@ -181,7 +181,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
               aria-label={t('diary.report.text')}
               value={result}
               readOnly={isRunning}
-              onChange={(event) => keepReport({ text: event.target.value, count, isOwn: true })}
+              onChange={(event) => saveReport({ text: event.target.value, count, isOwn: true })}
               className="font-mono text-sm!"
             />
           </>

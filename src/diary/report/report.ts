@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
 import { t } from '@/i18n'
-import { clockOf, dateKeyFromToday, isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+import { dateKeyFromToday, isDateKey, parseLocalDateKey, toLocalTime } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import { momentDay } from '../moments/momentTime'
 import { findMood } from '../moments/moods'
@@ -66,10 +66,10 @@ export function formatMoments(moments: readonly DiaryPost[]): string {
 
 export function formatPostForReport({ createdAt, mood, contentText }: DiaryPost): string {
   const date = parseServerDate(createdAt)
-  const time = date ? `${momentDay(createdAt)} ${clockOf(date)}` : createdAt
-  const known = findMood(mood)
-  const felt = mood ? ` · ${t('diary.mood')}: ${known ? t(known.labelKey) : mood}` : ''
-  return `### ${time}${felt}\n${contentText || t('diary.report.mediaOnly')}`
+  const time = date ? `${momentDay(createdAt)} ${toLocalTime(date)}` : createdAt
+  const knownMood = findMood(mood)
+  const moodText = mood ? ` · ${t('diary.mood')}: ${knownMood ? t(knownMood.labelKey) : mood}` : ''
+  return `### ${time}${moodText}\n${contentText || t('diary.report.mediaOnly')}`
 }
 
 export function buildDiaryReportPrompt(kind: ReportKind, range: ReportRange, count: number, wish: string): string {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
-import type { AnalysisAnswer } from './analysisClient'
-import { type DocumentAnalysis, followDocument } from './documentAnalysis'
+import type { AnalysisResponse } from './analysisClient'
+import { createIncrementalAnalyzer, type DocumentAnalysis } from './documentAnalysis'
 import { scrollToOutlineTarget } from './outlineScroll'
 import { createTiptapAnalysisClient, type TiptapAnalysisRequest } from './tiptapAnalysisClient'
 
@@ -19,7 +19,7 @@ afterEach(() => {
 
 it('answers only the newest request, on the main thread if the worker fails', () => {
   const worker = { postMessage: vi.fn(), terminate: vi.fn() } as unknown as Worker
-  const answer = (data: AnalysisAnswer<DocumentAnalysis>) => worker.onmessage?.({ data } as MessageEvent)
+  const answer = (data: AnalysisResponse<DocumentAnalysis>) => worker.onmessage?.({ data } as MessageEvent)
   const results: string[] = []
   const onError = vi.fn()
   const client = createTiptapAnalysisClient({
@@ -56,7 +56,7 @@ it('answers only the newest request, on the main thread if the worker fails', ()
 it('sends only changed blocks, and analyses the whole document', () => {
   const blocks = 'abcd'.split('').map((letter) => text(letter).content?.[0] as RichTextNode)
   const [a, b, c, d] = blocks as [RichTextNode, RichTextNode, RichTextNode, RichTextNode]
-  const analyze = followDocument()
+  const analyze = createIncrementalAnalyzer()
   const sent: number[] = []
   const worker = { terminate() {} } as Worker
   worker.postMessage = (request: TiptapAnalysisRequest) => {

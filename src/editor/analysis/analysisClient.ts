@@ -1,6 +1,6 @@
 import { messageOf } from '@/lib/errors'
 
-export type AnalysisAnswer<T> =
+export type AnalysisResponse<T> =
   { requestId: number; result: T; error?: undefined } | { requestId: number; result?: undefined; error: string }
 
 export interface AnalysisClientOptions<T> {
@@ -17,18 +17,18 @@ export interface AnalysisClient<T> {
 }
 
 /** Defines one kind of analysis: its worker, its messages and its function. */
-interface Analyst<Source, Result> {
+interface AnalysisKind<Source, Result> {
   /** Used in log messages. */
   name: string
   createWorker(): Worker
-  request(requestId: number, source: Source): { requestId: number }
+  createRequest(requestId: number, source: Source): { requestId: number }
   /** The function that the worker runs; called on the main thread if the worker fails. */
   analyze(source: Source): Result
 }
 
 /** Analyses texts in a worker, or on the main thread if the worker fails. */
 export function createAnalysisClient<Source, Result>(
-  { name, createWorker, request, analyze }: Analyst<Source, Result>,
+  { name, createWorker, createRequest, analyze }: AnalysisKind<Source, Result>,
   {
     onResult,
     onError,
@@ -38,19 +38,19 @@ export function createAnalysisClient<Source, Result>(
 ): AnalysisClient<Source> {
   let worker: Worker | null = null
   let isDestroyed = false
-  let newest: { requestId: number; source?: Source } = { requestId: 0 }
-  let fallback: ReturnType<typeof setTimeout> | undefined
+  let latestRequest: { requestId: number; source?: Source } = { requestId: 0 }
+  let fallbackTimer: ReturnType<typeof setTimeout> | undefined
 
   function dropWorker(): void {
     worker?.terminate()
     worker = null
   }
 
-  function analyzeHere(): void {
-    clearTimeout(fallback)
-    const { requestId, source } = newest
+  function analyzeOnMainThread(): void {
+    clearTimeout(fallbackTimer)
+    const { requestId, source } = latestRequest
     if (source === undefined) return
-    fallback = setTimeout(() => {
+    fallbackTimer = setTimeout(() => {
       try {
         onResult({ requestId, result: analyze(source) })
       } catch (error) {
@@ -65,49 +65,49 @@ export function createAnalysisClient<Source, Result>(
     onError?.(error)
   }
   if (worker) {
-    worker.onmessage = ({ data }: MessageEvent<AnalysisAnswer<Result>>) => {
-      if (isDestroyed || data.requestId !== newest.requestId) return
+    worker.onmessage = ({ data }: MessageEvent<AnalysisResponse<Result>>) => {
+      if (isDestroyed || data.requestId !== latestRequest.requestId) return
       if (data.result) {
         onResult({ requestId: data.requestId, result: data.result })
         return
       }
       onError?.(new Error(data.error || `${name} analysis worker returned no result`))
-      analyzeHere()
+      analyzeOnMainThread()
     }
     worker.onerror = ({ message }) => {
       if (isDestroyed) return
       onError?.(new Error(message || `${name} analysis worker failed`))
       dropWorker()
-      analyzeHere()
+      analyzeOnMainThread()
     }
   }
 
   return {
     analyze(source) {
-      if (isDestroyed) return newest.requestId
-      const requestId = newest.requestId + 1
-      newest = { requestId, source }
-      clearTimeout(fallback)
+      if (isDestroyed) return latestRequest.requestId
+      const requestId = latestRequest.requestId + 1
+      latestRequest = { requestId, source }
+      clearTimeout(fallbackTimer)
       try {
-        if (worker) worker.postMessage(request(requestId, source))
-        else analyzeHere()
+        if (worker) worker.postMessage(createRequest(requestId, source))
+        else analyzeOnMainThread()
       } catch (error) {
         onError?.(error)
         dropWorker()
-        analyzeHere()
+        analyzeOnMainThread()
       }
       return requestId
     },
     destroy() {
       isDestroyed = true
-      clearTimeout(fallback)
+      clearTimeout(fallbackTimer)
       dropWorker()
     },
   }
 }
 
 /** Call in a worker: answers every request, in order. */
-export function answerRequests<T extends { requestId: number }>(analyze: (request: T) => unknown): void {
+export function handleRequests<T extends { requestId: number }>(analyze: (request: T) => unknown): void {
   const scope = self as unknown as DedicatedWorkerGlobalScope
   scope.addEventListener('message', ({ data }: MessageEvent<T>) => {
     const { requestId } = data

@@ -29,17 +29,17 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
       if (text && !kind.isInline) blocks.push(text)
       return { size: 1, text: kind.isInline ? text : '' }
     }
-    const place = kind?.holds === 'text' ? blocks.push('') - 1 : -1
+    const blockIndex = kind?.holds === 'text' ? blocks.push('') - 1 : -1
     const heading = node.type === 'heading' ? { id: `h-${headings.length}`, level: 1, text: '', pos: position } : null
     if (heading) headings.push(heading)
     let text = ''
     let size = 2
     for (const child of node.content ?? []) {
-      const inside = visit(child, position + size - 1)
-      size += inside.size
-      text += inside.text
+      const childResult = visit(child, position + size - 1)
+      size += childResult.size
+      text += childResult.text
     }
-    if (place >= 0) blocks[place] = text
+    if (blockIndex >= 0) blocks[blockIndex] = text
     if (heading) {
       heading.text = text
       if (typeof node.attrs?.level === 'number') heading.level = node.attrs.level
@@ -54,17 +54,25 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
 }
 
 /** Finds the changed range. Unchanged blocks must be identical objects (`===`). */
-export function changeOfBlocks(before: readonly RichTextNode[], after: readonly RichTextNode[]): BlockChange {
+export function diffBlocks(before: readonly RichTextNode[], after: readonly RichTextNode[]): BlockChange {
   const shorter = Math.min(before.length, after.length)
   let from = 0
   while (from < shorter && before[from] === after[from]) from += 1
-  let same = 0
-  while (same < shorter - from && before[before.length - 1 - same] === after[after.length - 1 - same]) same += 1
-  return { from, removed: before.length - same - from, blocks: after.slice(from, after.length - same) }
+  let unchangedAtEnd = 0
+  while (
+    unchangedAtEnd < shorter - from &&
+    before[before.length - 1 - unchangedAtEnd] === after[after.length - 1 - unchangedAtEnd]
+  )
+    unchangedAtEnd += 1
+  return {
+    from,
+    removed: before.length - unchangedAtEnd - from,
+    blocks: after.slice(from, after.length - unchangedAtEnd),
+  }
 }
 
 /** Returns a function that keeps a copy of the document, applies a change to it and analyses the result. */
-export function followDocument(): (change: BlockChange) => DocumentAnalysis {
+export function createIncrementalAnalyzer(): (change: BlockChange) => DocumentAnalysis {
   let content: RichTextNode[] = []
   return ({ from, removed, blocks }) => {
     content = [...content.slice(0, from), ...blocks, ...content.slice(from + removed)]

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { toDisplayedJson } from '../documentText'
-import { storedForm } from '../linkTitles/storedForm'
+import { toStoredForm } from '../linkTitles/storedForm'
 import { getCachedPlainText } from '../plainText'
 import type { DocumentAnalysis } from './documentAnalysis'
 import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
@@ -11,7 +11,7 @@ const analysisDelay = 150
 /** The plain text that is stored with the document. */
 export function getEditorPlainText(editor: Editor): string {
   try {
-    return getCachedPlainText(storedForm(editor.state.doc).content)
+    return getCachedPlainText(toStoredForm(editor.state.doc).content)
   } catch {
     return editor.getText() // The editor's text serialisers support nodes that the cached plain text doesn't.
   }
@@ -54,7 +54,7 @@ export function createLiveAnalysis(editor: Editor, onResult: (analysis: Document
     refresh,
     plainText(): string {
       const { doc } = editor.state
-      return cached?.doc === doc && storedForm(doc) === doc ? cached.result.plainText : getEditorPlainText(editor)
+      return cached?.doc === doc && toStoredForm(doc) === doc ? cached.result.plainText : getEditorPlainText(editor)
     },
     destroy(): void {
       clearTimeout(timer)

@@ -26,9 +26,9 @@ export function scrollToOutlineTarget({
   const covered = topOverlay ? coveredHeight(view, topOverlay.getBoundingClientRect()) : 0
   const desired = container.scrollTop + target.getBoundingClientRect().top - view.top - covered - Math.max(0, gap)
   const reserve = Math.max(0, Number.parseFloat(container.style.getPropertyValue(reserveProperty)) || 0)
-  const reach = Math.max(0, Math.max(0, container.scrollHeight - reserve) - container.clientHeight)
-  const needed = Math.ceil(desired - reach)
-  if (needed > reserve) container.style.setProperty(reserveProperty, `${needed}px`)
+  const maxScrollTop = Math.max(0, Math.max(0, container.scrollHeight - reserve) - container.clientHeight)
+  const neededReserve = Math.ceil(desired - maxScrollTop)
+  if (neededReserve > reserve) container.style.setProperty(reserveProperty, `${neededReserve}px`)
   const top = clamp(desired, 0, container.scrollHeight - container.clientHeight)
   container.scrollTo({ top, behavior })
   return top

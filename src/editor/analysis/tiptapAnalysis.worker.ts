@@ -1,5 +1,5 @@
-import { answerRequests } from './analysisClient'
-import { followDocument } from './documentAnalysis'
+import { handleRequests } from './analysisClient'
+import { createIncrementalAnalyzer } from './documentAnalysis'
 import type { TiptapAnalysisRequest } from './tiptapAnalysisClient'
 
-answerRequests<TiptapAnalysisRequest>(followDocument())
+handleRequests<TiptapAnalysisRequest>(createIncrementalAnalyzer())

@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { type AnalysisClientOptions, createAnalysisClient } from './analysisClient'
-import { analyzeTiptapDoc, type BlockChange, changeOfBlocks, type DocumentAnalysis } from './documentAnalysis'
+import { analyzeTiptapDoc, type BlockChange, type DocumentAnalysis, diffBlocks } from './documentAnalysis'
 
 export interface TiptapAnalysisRequest extends BlockChange {
   requestId: number
@@ -8,13 +8,13 @@ export interface TiptapAnalysisRequest extends BlockChange {
 
 /** Sends only changed blocks to the worker, which keeps the document: copying a long one each time is slow. */
 export function createTiptapAnalysisClient(options: AnalysisClientOptions<DocumentAnalysis>) {
-  let sent: readonly RichTextNode[] = []
-  function request(requestId: number, { content = [] }: RichTextDocument): TiptapAnalysisRequest {
-    const change = changeOfBlocks(sent, content)
-    sent = content
+  let sentBlocks: readonly RichTextNode[] = []
+  function createRequest(requestId: number, { content = [] }: RichTextDocument): TiptapAnalysisRequest {
+    const change = diffBlocks(sentBlocks, content)
+    sentBlocks = content
     return { requestId, ...change }
   }
-  return createAnalysisClient({ name: 'Tiptap', createWorker, request, analyze: analyzeTiptapDoc }, options)
+  return createAnalysisClient({ name: 'Tiptap', createWorker, createRequest, analyze: analyzeTiptapDoc }, options)
 }
 
 function createWorker() {

@@ -1,6 +1,6 @@
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
-import { spaceBetween } from '@/ai/text/blanks'
+import { getSpaceBetween } from '@/ai/text/insertionFormat'
 import { setCaretAfter } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -13,7 +13,7 @@ import { rebaseAnswer } from './rebaseAnswer'
 import '../texts'
 
 /** Positions the assistant right below the selection, within the window. */
-export function placeAssistant(
+export function getAssistantPosition(
   { top, left }: { top: number; left: number },
   lineHeight: number,
 ): { top: number; left: number } {
@@ -23,24 +23,24 @@ export function placeAssistant(
   }
 }
 
-export function openAiAssistant({ editor, anchors, aiAssistance }: EditorSession): void {
+export function openAiAssistant({ editor, anchors, aiAssistantState }: EditorSession): void {
   if (!editor) return
   const { doc: document, selection } = editor.state
   const { from, to, $from, $to } = selection
   const anchor = anchors.create(from, to)
   if (!anchor) return
-  anchors.release(aiAssistance.get()?.anchor ?? null)
-  aiAssistance.set({
-    asked: { document, from, to },
+  anchors.release(aiAssistantState.get()?.anchor ?? null)
+  aiAssistantState.set({
+    promptRange: { document, from, to },
     anchor,
     isCode: !!$from.parent.type.spec.code && $from.sameParent($to),
-    position: placeAssistant(editor.view.coordsAtPos(from), 28),
+    position: getAssistantPosition(editor.view.coordsAtPos(from), 28),
   })
 }
 
-export function closeAiAssistant({ anchors, aiAssistance, editor }: EditorSession): void {
-  anchors.release(aiAssistance.get()?.anchor ?? null)
-  aiAssistance.set(null)
+export function closeAiAssistant({ anchors, aiAssistantState, editor }: EditorSession): void {
+  anchors.release(aiAssistantState.get()?.anchor ?? null)
+  aiAssistantState.set(null)
   editor?.view.focus()
 }
 
@@ -51,32 +51,33 @@ export function closeAiAssistant({ anchors, aiAssistance, editor }: EditorSessio
 export function insertAiResult(
   session: EditorSession,
   text: string,
-  place: 'instead' | 'behind',
-  parseAnswer: (answer: string, place: 'instead' | 'behind') => Slice | undefined,
+  mode: 'instead' | 'behind',
+  parseAnswer: (answer: string, mode: 'instead' | 'behind') => Slice | undefined,
 ): void {
   const { editor } = session
-  const assistance = session.aiAssistance.get()
-  if (!assistance || !editor) {
+  const assistantState = session.aiAssistantState.get()
+  if (!assistantState || !editor) {
     copyUnplacedText(text)
     return
   }
-  const { asked, anchor, isCode } = assistance
+  const { promptRange, anchor, isCode } = assistantState
   const { schema, state, view } = editor
-  function toSlice(answer: string, place: 'instead' | 'behind'): Slice {
+  function toSlice(answer: string, mode: 'instead' | 'behind'): Slice {
     if (isCode) return new Slice(Fragment.from(schema.text(stripCodeFence(answer))), 0, 0)
-    return parseAnswer(answer, place) ?? plainSlice(schema, answer)
+    return parseAnswer(answer, mode) ?? plainSlice(schema, answer)
   }
-  const content = toSlice(text, place)
-  const isUnchanged = () => asked.document.slice(asked.from, asked.to).eq(state.doc.slice(anchor.from, anchor.to))
-  if (place === 'instead' && anchor.active && !isUnchanged()) {
-    const rebased = rebaseAnswer(state, asked, content)
+  const content = toSlice(text, mode)
+  const isUnchanged = () =>
+    promptRange.document.slice(promptRange.from, promptRange.to).eq(state.doc.slice(anchor.from, anchor.to))
+  if (mode === 'instead' && anchor.active && !isUnchanged()) {
+    const rebased = rebaseAnswer(state, promptRange, content)
     if (rebased) setCaretAfter(rebased, rebased.mapping.map(anchor.to))
     view.dispatch(rebased ?? insertBelow(state, anchor.to, toSlice(text.trim(), 'behind').content))
     if (!rebased) notifyInsertedBelow()
     return
   }
-  if (place === 'behind') anchor.from = anchor.to
-  const isMergedWithLine = place === 'behind' && !isCode && anchor.active
+  if (mode === 'behind') anchor.from = anchor.to
+  const isMergedWithLine = mode === 'behind' && !isCode && anchor.active
   const blockInsertion = isMergedWithLine && findBlockInsertion(state.doc, anchor.to, content.content)
   if (blockInsertion) view.dispatch(insertBlocks(state, blockInsertion.position, blockInsertion.blocks))
   else if (!session.anchors.insert(anchor, isMergedWithLine ? formatForLine(state.doc, anchor.to, content) : content)) {
@@ -102,8 +103,9 @@ function findBlockInsertion(
   for (let level = depth - 1; level >= 0; level -= 1) {
     const [node, index] = [$position.node(level), $position.index(level)]
     const { firstChild: onlyBlock } = blocks
-    const fitting = blocks.childCount === 1 && onlyBlock?.type === node.type ? onlyBlock.content : blocks
-    if (node.canReplace(index, index, fitting)) return { position: $position.posAtIndex(index, level), blocks: fitting }
+    const insertableBlocks = blocks.childCount === 1 && onlyBlock?.type === node.type ? onlyBlock.content : blocks
+    if (node.canReplace(index, index, insertableBlocks))
+      return { position: $position.posAtIndex(index, level), blocks: insertableBlocks }
     if (index > 0 || node.type.spec.isolating) return null
   }
   return null
@@ -131,10 +133,10 @@ function formatForLine(document: Node, position: number, { content, openStart, o
   const blocks = [...content.content]
   const space = Fragment.from(document.type.schema.text(' '))
   const [first, last] = [blocks[0], blocks.at(-1)]
-  if (openEnd > 0 && last?.isTextblock && spaceBetween(last.textContent, after)) {
+  if (openEnd > 0 && last?.isTextblock && getSpaceBetween(last.textContent, after)) {
     blocks[blocks.length - 1] = last.copy(last.content.append(space))
   }
-  if (openStart > 0 && first?.isTextblock && spaceBetween(before, first.textContent)) {
+  if (openStart > 0 && first?.isTextblock && getSpaceBetween(before, first.textContent)) {
     const inlineContent = (blocks[0] ?? first).content
     blocks[0] = first.copy(space.append(inlineContent))
   }

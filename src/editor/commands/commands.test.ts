@@ -5,8 +5,8 @@ import { api } from '@/api'
 import type { Attachment } from '@/api/records'
 import { UploadRequestError } from '@/api/upload'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
-import { changeDocument } from '../changeDocument'
-import type { AiAssistance } from '../editorSession'
+import { applyRemoteDocument } from '../applyRemoteDocument'
+import type { AiAssistantState } from '../editorSession'
 import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
 import { dismissNoteLinkPicker, updateNoteLinkPicker } from '../viewState/noteLinkTrigger'
 import { insertAiResult, openAiAssistant } from './aiAssistant'
@@ -61,7 +61,7 @@ describe('an image from a file', () => {
     select(editor, 'big word', true)
     vi.spyOn(api.attachments, 'upload').mockImplementation(async () => {
       const next = editor.schema.nodeFromJSON(doc(p(theirs, { blockId: 'a' })))
-      editor.view.dispatch(changeDocument(editor.state, next))
+      editor.view.dispatch(applyRemoteDocument(editor.state, next))
       return { url: '/api/attachments/1' } as Attachment
     })
     await insertImageFromFile(session)
@@ -203,10 +203,10 @@ describe('an answer of the assistant', () => {
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
     select(editor, 'Bad sentence here.', true)
     openAiAssistant(session)
-    const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
-    editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(doc(theirs, line('end', 'end')))))
-    const { contentOf } = readNoteForAssistant(document, from, to)
-    insertAiResult(session, 'Good sentence there.', 'instead', contentOf)
+    const { document, from, to } = (session.aiAssistantState.get() as AiAssistantState).promptRange
+    editor.view.dispatch(applyRemoteDocument(editor.state, editor.schema.nodeFromJSON(doc(theirs, line('end', 'end')))))
+    const { toSlice } = readNoteForAssistant(document, from, to)
+    insertAiResult(session, 'Good sentence there.', 'instead', toSlice)
     expect(outline(editor)).toBe(`${expected}, paragraph("end")`)
     expect(editor.state.selection.empty).toBe(true)
   })
@@ -222,8 +222,8 @@ it.each([
   vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
   editor.commands.setTextSelection(1 + before.length)
   openAiAssistant(session)
-  const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
-  insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).contentOf)
+  const { document, from, to } = (session.aiAssistantState.get() as AiAssistantState).promptRange
+  insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).toSlice)
   expect(outline(editor)).toBe(expected)
 })
 
@@ -268,8 +268,8 @@ describe('a block that the assistant continues', () => {
     select(editor, '|', true)
     editor.commands.deleteSelection()
     openAiAssistant(session)
-    const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
-    insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).contentOf)
+    const { document, from, to } = (session.aiAssistantState.get() as AiAssistantState).promptRange
+    insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).toSlice)
     expect(outline(editor)).toBe(expected)
   })
 })
@@ -345,7 +345,7 @@ describe('note links', () => {
       type(editor, text)
       updateNoteLinkPicker(editor, session)
       const next = JSON.parse(JSON.stringify(editor.getJSON()).replace('above', 'above and more'))
-      editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(next)))
+      editor.view.dispatch(applyRemoteDocument(editor.state, editor.schema.nodeFromJSON(next)))
     }
     editor.commands.focus('end')
     write('[[x')

@@ -1,9 +1,9 @@
-import { followDownloadLink } from '@/api/downloadLink'
+import { clickDownloadLink } from '@/api/downloadLink'
 import { ensureImageExtension, saveBlob } from '@/files/download'
 
 export async function downloadEmbeddedImage(src: string, name: string): Promise<void> {
   if (src.startsWith('blob:')) {
-    followDownloadLink(src, ensureImageExtension(name, 'image/png'))
+    clickDownloadLink(src, ensureImageExtension(name, 'image/png'))
     return
   }
   const blob = dataUrlToBlob(src)

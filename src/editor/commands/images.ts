@@ -9,7 +9,7 @@ import { toast } from '@/shell/feedback'
 import type { EditorSession, PictureEdit } from '../editorSession'
 import { isSvgImageSource, toEditedImageFile } from '../pictureEditor/editedFile'
 import { downloadEmbeddedImage, imageDownloadName } from './downloads'
-import { holdPicture, replaceMedia, replacePicture } from './replacePicture'
+import { createPictureAnchor, replaceMedia, replacePicture } from './replacePicture'
 import '../texts'
 
 type ImageAttributes = { src: string } & Partial<Record<'title' | 'alt' | 'width' | 'rotation' | 'flipX', unknown>>
@@ -24,16 +24,16 @@ export function selectedImage({ editor }: EditorSession): ImageAttributes | null
 export function openImageViewer(session: EditorSession): void {
   const { editor } = session
   if (!editor || !selectedImage(session)) return
-  const drawn = editor.view.nodeDOM(editor.state.selection.from)
-  const picture = drawn instanceof HTMLElement && drawn.querySelector('img')
+  const element = editor.view.nodeDOM(editor.state.selection.from)
+  const picture = element instanceof HTMLElement && element.querySelector('img')
   if (picture) showPicture(session, picture)
 }
 
 /** Shows an image full-screen, with the rotation and mirroring set in the note. */
-function showPicture({ shownPicture }: EditorSession, picture: HTMLImageElement): void {
+function showPicture({ openPicture }: EditorSession, picture: HTMLImageElement): void {
   const { imageRotation, imageFlipX } = picture.closest<HTMLElement>('.resizable-image-wrapper')?.dataset ?? {}
   const src = picture.currentSrc || picture.src
-  if (src) shownPicture.set({ src, rotation: Number(imageRotation) || 0, flipX: imageFlipX === 'true' })
+  if (src) openPicture.set({ src, rotation: Number(imageRotation) || 0, flipX: imageFlipX === 'true' })
 }
 
 /** Opens the clicked image. Called on click in read-only notes, and on double click in editable ones. */
@@ -46,7 +46,7 @@ export function handleImageClick(session: EditorSession, event: MouseEvent): boo
 
 export async function replaceSelectedImage(session: EditorSession): Promise<void> {
   const src = selectedImage(session)?.src
-  const anchor = src ? holdPicture(session) : null
+  const anchor = src ? createPictureAnchor(session) : null
   if (!src || !anchor) return
   try {
     const file = await pickFile('image/*')
@@ -83,18 +83,18 @@ export function openImageEditor(session: EditorSession): void {
     toast.info(t('tiptap.imageEditSvgUnsupported'))
     return
   }
-  const anchor = holdPicture(session)
+  const anchor = createPictureAnchor(session)
   if (!anchor) return
   const rotation = normalizeImageRotation(image.rotation)
-  const width = seenWidth(session, Number(image.width) || null, rotation)
-  const look = { rotation, flipX: parseBooleanAttr(image.flipX), width }
-  session.pictureEdit.set({ src: image.src, filename: imageDownloadName(image), anchor, ...look })
+  const width = getVisibleWidth(session, Number(image.width) || null, rotation)
+  const attributes = { rotation, flipX: parseBooleanAttr(image.flipX), width }
+  session.pictureEdit.set({ src: image.src, filename: imageDownloadName(image), anchor, ...attributes })
 }
 
 /** The visible width of an image: its height if it is rotated by 90° or 270°. */
-function seenWidth({ editor }: EditorSession, width: number | null, rotation: number): number | null {
-  const drawn = editor?.view.nodeDOM(editor.state.selection.from)
-  const picture = drawn instanceof HTMLElement && drawn.querySelector('img')
+function getVisibleWidth({ editor }: EditorSession, width: number | null, rotation: number): number | null {
+  const element = editor?.view.nodeDOM(editor.state.selection.from)
+  const picture = element instanceof HTMLElement && element.querySelector('img')
   if (!width || rotation % 180 === 0 || !picture || !picture.naturalWidth) return width
   return Math.round((width * picture.naturalHeight) / picture.naturalWidth)
 }
@@ -107,8 +107,8 @@ export async function saveEditedImage(session: EditorSession, edit: PictureEdit,
   const file = toEditedImageFile(picture, edit.filename)
   const url = await toast.during(t('tiptap.imageEditUploading'), uploadPicture(session, file))
   const { width } = edit
-  const look = { src: url, rotation: 0, flipX: false, ...(edit.rotation % 180 !== 0 && { width, height: null }) }
-  const isReplaced = replaceMedia(session, edit.anchor, { type: 'image', src: edit.src }, look)
+  const attributes = { src: url, rotation: 0, flipX: false, ...(edit.rotation % 180 !== 0 && { width, height: null }) }
+  const isReplaced = replaceMedia(session, edit.anchor, { type: 'image', src: edit.src }, attributes)
   if (isReplaced) toast.success(t('tiptap.imageEditSaveSuccess'))
   else toast.error(t('tiptap.imageReplaceTargetChanged'))
 }
@@ -130,8 +130,8 @@ export async function downloadSelectedImage(session: EditorSession): Promise<voi
 export async function copyImageAddress(session: EditorSession): Promise<void> {
   const src = selectedImage(session)?.src.trim()
   if (!src) return
-  const isWhole = /^(?:https?|data|blob):/i.test(src)
-  const address = isWhole ? src : `${location.origin}${src.startsWith('/') ? '' : '/'}${src}`
+  const isAbsolute = /^(?:https?|data|blob):/i.test(src)
+  const address = isAbsolute ? src : `${location.origin}${src.startsWith('/') ? '' : '/'}${src}`
   if (await copyTextToClipboard(address)) toast.success(t('tiptap.imageAddressCopied'))
   else toast.error(t('tiptap.copySelectionFail'))
 }

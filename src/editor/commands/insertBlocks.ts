@@ -5,12 +5,12 @@ import { setCaretAfter } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
 import { leaveSelectedNode } from '../keyboard/typeAfterSelectedNode'
-import { canReplaceLeavesWithText, codeSource, fitsCode } from '../nodes/code/replaceLeavesWithText'
+import { canBecomeCode, canReplaceLeavesWithText, leafToCode } from '../nodes/code/replaceLeavesWithText'
 import '../texts'
 
 export function insertDivider({ editor }: EditorSession): void {
   if (!editor) return
-  chainBehind(editor)
+  chainAfterSelection(editor)
     .setHorizontalRule()
     .command(({ tr }) => {
       // Otherwise the block below would be selected.
@@ -21,7 +21,7 @@ export function insertDivider({ editor }: EditorSession): void {
 }
 
 /** Starts a command chain that inserts after the selected text or node instead of replacing it. */
-function chainBehind(editor: Editor): ChainedCommands {
+function chainAfterSelection(editor: Editor): ChainedCommands {
   leaveSelectedNode(editor.view)
   const { empty, $to } = editor.state.selection
   const chain = editor.chain().focus()
@@ -29,7 +29,7 @@ function chainBehind(editor: Editor): ChainedCommands {
 }
 
 export function insertTableOfSize({ editor }: EditorSession, rows: number, cols: number): void {
-  if (editor) chainBehind(editor).insertTable({ rows, cols, withHeaderRow: true }).run()
+  if (editor) chainAfterSelection(editor).insertTable({ rows, cols, withHeaderRow: true }).run()
 }
 
 export function insertMermaidFlowchart(session: EditorSession): void {
@@ -39,7 +39,7 @@ export function insertMermaidFlowchart(session: EditorSession): void {
 function insertDiagram({ editor }: EditorSession, lines: readonly string[]): void {
   const content = [{ type: 'text', text: lines.join('\n') }]
   if (!editor) return
-  chainBehind(editor)
+  chainAfterSelection(editor)
     .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
     .run()
   // The diagram is selected now; typing continues below it.
@@ -68,7 +68,7 @@ export function insertMermaidMindmap(session: EditorSession): void {
 
 export function insertEmptyMathBlock({ editor }: EditorSession): void {
   if (editor) {
-    chainBehind(editor)
+    chainAfterSelection(editor)
       .insertContent({ type: 'mathBlock', attrs: { latex: '' } })
       .run()
   }
@@ -77,7 +77,7 @@ export function insertEmptyMathBlock({ editor }: EditorSession): void {
 /** false if the conversion would remove an image, a footnote or a video. */
 export function canToggleCodeBlock({ state }: Editor): boolean {
   const range = findTopLevelRange(state)
-  return range ? range.blocks.every(fitsCode) : canReplaceLeavesWithText(state)
+  return range ? range.blocks.every(canBecomeCode) : canReplaceLeavesWithText(state)
 }
 
 /** Several selected blocks become one code block with a line for each, not a code block for each. */
@@ -104,16 +104,16 @@ function findTopLevelRange({ doc, selection }: EditorState): { from: number; to:
   const $to = doc.resolve(Math.max(from, to - 1))
   const range = $from.blockRange($to)
   // Unselected parts of a list or quote must not be converted.
-  const isCut =
+  const isPartlySelected =
     ($from.depth > 1 && doc.textBetween($from.start(1), from, '', ' ') !== '') ||
     ($to.depth > 1 && doc.textBetween(to, Math.max(to, $to.end(1)), '', ' ') !== '')
-  if (!range || range.depth > 0 || isCut) return null
+  if (!range || range.depth > 0 || isPartlySelected) return null
   return { from: range.start, to: range.end, blocks: doc.children.slice(range.startIndex, range.endIndex) }
 }
 
 /** One line for every text block in `block`, including those in lists, quotes and tables. */
 function textLines(block: Node): string[] {
-  if (block.isTextblock) return [block.textBetween(0, block.content.size, '\n', codeSource)]
-  if (block.isLeaf) return [codeSource(block)]
+  if (block.isTextblock) return [block.textBetween(0, block.content.size, '\n', leafToCode)]
+  if (block.isLeaf) return [leafToCode(block)]
   return block.children.flatMap(textLines)
 }

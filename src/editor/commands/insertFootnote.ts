@@ -6,9 +6,9 @@ export function insertFootnote({ editor }: EditorSession): void {
   if (!editor) return
   const identifier = nextFootnoteId(editor)
   const attrs = { identifier }
-  const at = editor.state.selection.to
+  const position = editor.state.selection.to
   const reference = { type: 'footnoteReference', attrs }
-  if (!editor.chain().focus().setTextSelection(at).insertContent(reference).run()) return
+  if (!editor.chain().focus().setTextSelection(position).insertContent(reference).run()) return
   const end = editor.state.doc.content.size
   const definition = { type: 'footnoteDefinition', attrs: { identifier, content: '' } }
   editor.chain().insertContentAt(end, definition, { updateSelection: false }).run()

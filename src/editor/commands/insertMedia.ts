@@ -7,12 +7,12 @@ import { t } from '@/i18n'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { pickFile } from '@/platform/pickFile'
 import { showPromptDialog, toast } from '@/shell/feedback'
-import { documentText } from '../documentText'
+import { serializeDocument } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { isHttpUrl } from '../links'
 import { attachmentLink } from '../media/fileContent'
-import { isRequestTooLarge, notifyPictureNotShown, uploadFailureText } from '../media/uploads'
+import { isRequestTooLarge, notifyInsertedAsFile, uploadFailureText } from '../media/uploads'
 import '../texts'
 
 /** Runs an asynchronous insertion and keeps its position up to date until it is finished. */
@@ -49,15 +49,15 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
       if (!(await canShowPicture(file))) {
         const { editor } = session
         if (insertAt(session, anchor, editor ? attachmentLink(filename, url, size)(editor.schema) : undefined)) {
-          notifyPictureNotShown(file)
+          notifyInsertedAsFile(file)
         }
       } else if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
       // A large image embedded in the text would make the whole note too large to save.
       const src = isRequestTooLarge(error) ? '' : await readAsDataUrl(file).catch(() => '')
-      const isWithinText = src !== '' && src.length < charactersLeft(session)
-      if (!isWithinText) toast.error(uploadFailureText(error, 'imageUploadFailed'))
+      const canEmbed = src !== '' && src.length < getRemainingCharacters(session)
+      if (!canEmbed) toast.error(uploadFailureText(error, 'imageUploadFailed'))
       else if (insertNode(session, anchor, 'image', { src })) toast.info(t('tiptap.imageWithinText'))
     }
   })
@@ -73,11 +73,11 @@ function insertNode(
 }
 
 /** Characters left for an embedded image: it counts as text, and notes above the limit open read-only. */
-export function charactersLeft({ editor }: EditorSession): number {
+export function getRemainingCharacters({ editor }: EditorSession): number {
   if (!editor) return 0
   const { characters } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
   // 1,000 characters are reserved for the image's attributes and for typing until the next save.
-  return characters - profileContent(documentText(editor.state.doc)).writtenCharacters - 1000
+  return characters - profileContent(serializeDocument(editor.state.doc)).writtenCharacters - 1000
 }
 
 export function insertImageFromUrl(session: EditorSession): Promise<void> {

@@ -12,7 +12,7 @@ interface LinkedBlock {
   plainText?: string | null
 }
 
-interface TypedNoteLink {
+interface InsertLinkOptions {
   alias?: string
   /** The text after `[[` that the link replaces; by default the current query of the picker. */
   query?: string
@@ -26,7 +26,7 @@ export function insertNoteLinkFromPicker(
   session: EditorSession,
   note: { id: string; title: string },
   block?: LinkedBlock | null,
-  { alias = '', isLate = false, ...typed }: TypedNoteLink = {},
+  { alias = '', isLate = false, ...typed }: InsertLinkOptions = {},
 ): void {
   const { editor, noteLinkPicker } = session
   const { open, triggerFrom, query } = noteLinkPicker.get()
@@ -36,12 +36,12 @@ export function insertNoteLinkFromPicker(
     return
   }
   if (!isLate) noteLinkPicker.set(closedNoteLinkPicker)
-  const written = `[[${typed.query ?? query}`
+  const typedText = `[[${typed.query ?? query}`
   const { doc, schema, tr } = editor.state
-  const isThere = (from: number) =>
-    from + written.length <= doc.content.size &&
-    doc.textBetween(from, from + written.length, undefined, '\ufffc') === written
-  const from = [triggerFrom, typed.from ?? triggerFrom].find(isThere)
+  const isTypedTextAt = (from: number) =>
+    from + typedText.length <= doc.content.size &&
+    doc.textBetween(from, from + typedText.length, undefined, '\ufffc') === typedText
+  const from = [triggerFrom, typed.from ?? triggerFrom].find(isTypedTextAt)
   if (from === undefined) {
     toast.error(t('tiptap.attachmentInsertPositionLost'))
     return
@@ -52,7 +52,7 @@ export function insertNoteLinkFromPicker(
     target: '_blank',
     rel: noteLinkRel(titleModeFor(alias)),
   })
-  tr.replaceWith(from, from + written.length, schema.text(text, [link]))
+  tr.replaceWith(from, from + typedText.length, schema.text(text, [link]))
   // Text typed next isn't part of the link.
   if (tr.selection.empty && tr.selection.from === from + text.length) tr.removeStoredMark(link.type)
   // Undo restores the typed text.

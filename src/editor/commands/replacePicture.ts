@@ -5,7 +5,7 @@ import type { InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 
 /** Creates an anchor at the selected image, which is replaced later. Always release it, also after an error. */
-export function holdPicture({ anchors, editor }: EditorSession): InsertAnchor | null {
+export function createPictureAnchor({ anchors, editor }: EditorSession): InsertAnchor | null {
   return editor && anchors.create(editor.state.selection.from, editor.state.selection.to)
 }
 
@@ -14,7 +14,7 @@ export function replacePicture(session: EditorSession, anchor: InsertAnchor | nu
   return replaceMedia(session, anchor, { type: 'image', src }, { src: url })
 }
 
-interface Replaced {
+interface MediaTarget {
   type: 'image' | 'video'
   src: string
 }
@@ -27,25 +27,25 @@ interface Replaced {
 export function replaceMedia(
   session: EditorSession,
   anchor: InsertAnchor | null,
-  wanted: Replaced,
+  target: MediaTarget,
   attributes: Record<string, unknown>,
 ): boolean {
   const { editor } = session
   if (!isEditorWritable(editor) || !anchor?.active || anchor.noteId !== session.getNote().id) return false
   const { doc, tr } = editor.state
-  const position = findMedia(doc, anchor.from, wanted)
+  const position = findMedia(doc, anchor.from, target)
   if (position === null) return false
   for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(position, name, value)
   editor.view.dispatch(closeHistory(tr))
   return true
 }
 
-function findMedia(document: Node, place: number, { type, src }: Replaced): number | null {
-  const isWanted = (node: Node | null) => node?.type.name === type && node.attrs.src === src
-  if (place < document.content.size && isWanted(document.nodeAt(place))) return place
+function findMedia(document: Node, anchorPosition: number, { type, src }: MediaTarget): number | null {
+  const isTarget = (node: Node | null) => node?.type.name === type && node.attrs.src === src
+  if (anchorPosition < document.content.size && isTarget(document.nodeAt(anchorPosition))) return anchorPosition
   const found: number[] = []
   document.descendants((node, position) => {
-    if (isWanted(node)) found.push(position)
+    if (isTarget(node)) found.push(position)
   })
   return found.length === 1 ? (found[0] ?? null) : null
 }

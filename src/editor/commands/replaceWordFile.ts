@@ -13,7 +13,7 @@ import '@/files/word/texts'
 
 type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
 
-const label = /^(\s*📎\s*)?.*\.docx\s*(?:\([^()]*\))?\s*$/i
+const fileNameText = /^(\s*📎\s*)?.*\.docx\s*(?:\([^()]*\))?\s*$/i
 
 /** Replaces the linked Word document with the edited one. Shows an error to the user before it throws. */
 export async function replaceWordFile(session: EditorSession, fileId: string, file: File): Promise<void> {
@@ -22,8 +22,8 @@ export async function replaceWordFile(session: EditorSession, fileId: string, fi
     if (!noteId) throw new Error(t('word.noNote'))
     const stored = await replaceWordAttachment({ noteId, file })
     const { editor } = session
-    const isHere = isEditorWritable(editor) && session.getNote().id === noteId
-    if (!isHere || !relinkWordFile(editor, fileId, stored)) throw new Error(t('word.linkGone'))
+    const isNoteOpen = isEditorWritable(editor) && session.getNote().id === noteId
+    if (!isNoteOpen || !relinkWordFile(editor, fileId, stored)) throw new Error(t('word.linkGone'))
     toast.success(t('word.replaced'))
     announce('sorna:note-updated', { noteId })
   } catch (error) {
@@ -76,12 +76,12 @@ function relink(tr: Transaction, { from, to, mark, text }: LinkRange, file: Stor
   const start = tr.mapping.map(from, 1)
   const end = tr.mapping.map(to, -1)
   const next = mark.type.create({ ...mark.attrs, href: file.url })
-  const name = label.exec(text)
+  const name = fileNameText.exec(text)
   if (!name) {
     tr.addMark(start, end, next)
     return
   }
   const marks = tr.doc.nodeAt(start)?.marks ?? []
-  const words = schema.text((name[1] ?? '') + wordFileLabel(file), next.addToSet(marks))
-  tr.replaceWith(start, end, words)
+  const linkText = schema.text((name[1] ?? '') + wordFileLabel(file), next.addToSet(marks))
+  tr.replaceWith(start, end, linkText)
 }

@@ -1,4 +1,4 @@
-import { isAllowedLinkHref } from '@/content/linkRule'
+import { isAllowedLinkHref } from '@/content/linkUrls'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'

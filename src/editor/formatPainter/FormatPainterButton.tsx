@@ -29,7 +29,7 @@ export function FormatPainterMode() {
   const { formatPainter } = session
   const isArmed = useObservableValue(formatPainter.isArmed)
   useLayer(isArmed, formatPainter.cancel)
-  useEffect(() => (isArmed ? formatPainter.follow(editor) : undefined), [editor, formatPainter, isArmed])
+  useEffect(() => (isArmed ? formatPainter.attach(editor) : undefined), [editor, formatPainter, isArmed])
   // biome-ignore lint/correctness/useExhaustiveDependencies: cancels when the note or the access rights change
   useEffect(() => () => formatPainter.cancel('silent'), [formatPainter, note.id, editable, isGuest])
   return null

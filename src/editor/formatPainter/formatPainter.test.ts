@@ -43,7 +43,7 @@ it('formats the next selection once, and is cancelled by typing', () => {
   const take = () => {
     select(editor, 'bold', true)
     formatPainter.toggle()
-    return formatPainter.follow(editor)
+    return formatPainter.attach(editor)
   }
   let stop = take()
   select(editor, 'one', true)

@@ -12,12 +12,12 @@ export interface FormatPainter {
   toggle(): void
   cancel(notice?: 'silent'): void
   /** Formats the next selection; any other edit cancels. Returns a function that stops it. */
-  follow(editor: Editor): () => void
+  attach(editor: Editor): () => void
 }
 
 const selectionDelay = 140
 
-const refusals = {
+const refusalTexts = {
   readonly: 'formatPainterReadonly',
   'empty-selection': 'formatPainterSelectSource',
   'unsupported-selection': 'formatPainterUnsupportedSource',
@@ -26,12 +26,12 @@ const refusals = {
 
 export function createFormatPainter(getEditor: () => Editor | null): FormatPainter {
   const isArmed = createObservableValue(false)
-  let taken: { format: CapturedTextFormat; from: number; to: number } | null = null
+  let copied: { format: CapturedTextFormat; from: number; to: number } | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function cancel(notice?: 'silent'): void {
     clearTimeout(timer)
-    taken = null
+    copied = null
     isArmed.set(false)
     if (!notice) toast.info(t('tiptap.formatPainterCancelled'))
   }
@@ -40,20 +40,20 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
     const editor = getEditor()
     const result = editor && captureTextFormat(editor)
     if (!result?.ok) {
-      toast.info(t(`tiptap.${result ? refusals[result.reason] : 'formatPainterReadonly'}`))
+      toast.info(t(`tiptap.${result ? refusalTexts[result.reason] : 'formatPainterReadonly'}`))
       return
     }
     const { from, to } = editor?.state.selection ?? { from: 0, to: 0 }
-    taken = { format: result.format, from, to }
+    copied = { format: result.format, from, to }
     isArmed.set(true)
     toast.info(t('tiptap.formatPainterChooseTarget'))
   }
 
   function paint(editor: Editor): void {
-    if (!taken || editor.isDestroyed) return
+    if (!copied || editor.isDestroyed) return
     const { from, to, empty } = editor.state.selection
-    if (empty || (from === taken.from && to === taken.to)) return
-    const result = applyTextFormat(editor, taken.format)
+    if (empty || (from === copied.from && to === copied.to)) return
+    const result = applyTextFormat(editor, copied.format)
     if (!result.ok && result.reason === 'empty-selection') return
     cancel('silent')
     if (!result.ok) toast.info(t('tiptap.formatPainterUnsupportedTarget'))
@@ -65,54 +65,54 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
     cancel,
     toggle: () => (isArmed.get() ? cancel() : start()),
 
-    follow(editor) {
+    attach(editor) {
       const surface = editor.view.dom
       let isPressed = false
 
-      function paintSoon(pause: number): void {
+      function schedulePaint(pause: number): void {
         clearTimeout(timer)
         timer = setTimeout(() => paint(editor), pause)
       }
 
-      function selected(): void {
-        if (!isPressed) paintSoon(selectionDelay)
+      function onSelectionUpdate(): void {
+        if (!isPressed) schedulePaint(selectionDelay)
       }
 
-      function changed({ transaction }: EditorEvents['transaction']): void {
+      function onTransaction({ transaction }: EditorEvents['transaction']): void {
         if (transaction.docChanged && !transaction.getMeta('formatPainter')) cancel('silent')
       }
 
-      function blurred(): void {
+      function onBlur(): void {
         setTimeout(() => {
           if (isArmed.get() && !editor.isDestroyed && !editor.view.hasFocus()) cancel('silent')
         })
       }
 
       /** Waits until the mouse button is released: the selection isn't final before. */
-      function pressed(): void {
+      function onPointerDown(): void {
         isPressed = true
         clearTimeout(timer)
       }
 
-      function released(): void {
+      function onPointerUp(): void {
         if (!isPressed) return
         isPressed = false
-        paintSoon(0)
+        schedulePaint(0)
       }
 
-      editor.on('selectionUpdate', selected)
-      editor.on('transaction', changed)
-      editor.on('blur', blurred)
+      editor.on('selectionUpdate', onSelectionUpdate)
+      editor.on('transaction', onTransaction)
+      editor.on('blur', onBlur)
       const listening = new AbortController()
       const { signal } = listening
-      surface.addEventListener('pointerdown', pressed, { signal })
-      window.addEventListener('pointerup', released, { signal })
-      window.addEventListener('pointercancel', released, { signal })
+      surface.addEventListener('pointerdown', onPointerDown, { signal })
+      window.addEventListener('pointerup', onPointerUp, { signal })
+      window.addEventListener('pointercancel', onPointerUp, { signal })
       return () => {
         clearTimeout(timer)
-        editor.off('selectionUpdate', selected)
-        editor.off('transaction', changed)
-        editor.off('blur', blurred)
+        editor.off('selectionUpdate', onSelectionUpdate)
+        editor.off('transaction', onTransaction)
+        editor.off('blur', onBlur)
         listening.abort()
       }
     },

@@ -34,30 +34,30 @@ export interface CapturedTextFormat {
 }
 
 export function captureTextFormat(editor: Editor): FormatPainterResult<{ format: CapturedTextFormat }> {
-  const reason = refuse(editor)
+  const reason = findRefusal(editor)
   if (reason) return { ok: false, reason }
   const { doc, selection } = editor.state
   const pieces = collectTextSegments(doc, selection)
   const source = (pieces.find(({ node }) => node.text?.trim()) ?? pieces[0])?.node as Node
-  const markOf = (name: string) => source.marks.find(({ type }) => type.name === name)
-  const { fontSize, color } = markOf('textStyle')?.attrs ?? {}
+  const findMark = (name: string) => source.marks.find(({ type }) => type.name === name)
+  const { fontSize, color } = findMark('textStyle')?.attrs ?? {}
   const blocks = collectTextBlocks(doc, selection)
-  const [only] = blocks.length === 1 ? blocks : []
-  const [bold, italic, underline, strike] = toggledMarks.map((name) => markOf(name) !== undefined)
+  const [singleBlock] = blocks.length === 1 ? blocks : []
+  const [bold, italic, underline, strike] = toggledMarks.map((name) => findMark(name) !== undefined)
   const format = {
     marks: {
       ...({ bold, italic, underline, strike } as Record<(typeof toggledMarks)[number], boolean>),
       fontSize: isValidFontSize(fontSize) ? fontSize : null,
       color: normalizeCssColor(color),
-      highlight: normalizeCssColor(markOf('highlight')?.attrs.color),
+      highlight: normalizeCssColor(findMark('highlight')?.attrs.color),
     },
-    block: only ? blockFormat(only.node) : null,
+    block: singleBlock ? blockFormat(singleBlock.node) : null,
   }
-  return { ok: true, format, degraded: !only }
+  return { ok: true, format, degraded: !singleBlock }
 }
 
 export function applyTextFormat(editor: Editor, format: CapturedTextFormat): FormatPainterResult {
-  const reason = refuse(editor)
+  const reason = findRefusal(editor)
   if (reason) return { ok: false, reason }
   const { doc, selection, tr } = editor.state
   for (const piece of collectTextSegments(doc, selection)) paintText(tr, piece, format.marks)
@@ -73,7 +73,7 @@ export function applyTextFormat(editor: Editor, format: CapturedTextFormat): For
   return { ok: true, degraded: isDegraded }
 }
 
-function refuse(editor: Editor): Refusal | null {
+function findRefusal(editor: Editor): Refusal | null {
   const { doc, selection } = editor.state
   if (!isEditorWritable(editor)) return 'readonly'
   if (selection instanceof NodeSelection || selection instanceof CellSelection) return 'unsupported-selection'
@@ -108,13 +108,13 @@ function collectTextBlocks(document: Node, { from, to }: Selection): { node: Nod
 
 function blockFormat({ type, attrs }: Node): BlockFormat {
   const { textAlign, lineHeight, level } = attrs
-  const shape = {
+  const commonFormat = {
     textAlign: ['left', 'center', 'right', 'justify'].includes(textAlign) ? textAlign : null,
     lineHeight: isValidLineHeight(lineHeight) ? lineHeight : null,
   }
   return type.name === 'heading'
-    ? { nodeType: 'heading', headingLevel: level >= 1 && level <= 6 ? level : 1, ...shape }
-    : { nodeType: 'paragraph', ...shape }
+    ? { nodeType: 'heading', headingLevel: level >= 1 && level <= 6 ? level : 1, ...commonFormat }
+    : { nodeType: 'paragraph', ...commonFormat }
 }
 
 function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks: CapturedTextFormat['marks']): void {
@@ -133,10 +133,10 @@ function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks:
   // Other attributes of the target's text style are kept.
   const style: Mark | undefined = node.marks.find(({ type }) => type.name === 'textStyle')
   const { fontSize, color } = marks
-  const wanted = Object.entries({ ...style?.attrs, fontSize, color }).filter(
+  const styleAttributes = Object.entries({ ...style?.attrs, fontSize, color }).filter(
     ([, value]) => value != null && value !== '',
   )
-  replace('textStyle', wanted.length > 0 ? Object.fromEntries(wanted) : null)
+  replace('textStyle', styleAttributes.length > 0 ? Object.fromEntries(styleAttributes) : null)
 }
 
 /** Applies the block format. Returns false if the block's type couldn't be changed. */
@@ -147,19 +147,20 @@ function paintBlock(
   { nodeType, headingLevel = 1, textAlign, lineHeight }: BlockFormat,
   changesType: boolean,
 ): boolean {
-  const wanted = block.type.schema.nodes[nodeType]
+  const targetType = block.type.schema.nodes[nodeType]
   const $block = tr.doc.resolve(position)
-  const fits =
-    wanted === block.type ||
-    (wanted?.validContent(block.content) && $block.parent.canReplaceWith($block.index(), $block.index() + 1, wanted))
-  const type = changesType && fits && wanted ? wanted : block.type
+  const isTypeAllowed =
+    targetType === block.type ||
+    (targetType?.validContent(block.content) &&
+      $block.parent.canReplaceWith($block.index(), $block.index() + 1, targetType))
+  const type = changesType && isTypeAllowed && targetType ? targetType : block.type
   const attributes: Record<string, unknown> = { ...block.attrs, textAlign, lineHeight }
-  if (changesType && fits && nodeType === 'heading') attributes.level = headingLevel
-  const declared = Object.entries(attributes).filter(([name]) => name in (type.spec.attrs ?? {}))
+  if (changesType && isTypeAllowed && nodeType === 'heading') attributes.level = headingLevel
+  const supportedAttributes = Object.entries(attributes).filter(([name]) => name in (type.spec.attrs ?? {}))
   if (type === block.type) {
-    for (const [name, value] of declared) {
+    for (const [name, value] of supportedAttributes) {
       if (value !== block.attrs[name]) tr.setNodeAttribute(position, name, value)
     }
-  } else tr.setNodeMarkup(position, type, Object.fromEntries(declared), block.marks)
-  return !changesType || !!fits
+  } else tr.setNodeMarkup(position, type, Object.fromEntries(supportedAttributes), block.marks)
+  return !changesType || !!isTypeAllowed
 }

@@ -58,11 +58,11 @@ export const indent = Extension.create({
 
 function changeIndentOf(state: EditorState, tr: Transaction, delta: number): boolean {
   const targets = findTargets(state)
-  const [only] = targets
-  const block = targets.length === 1 && only !== undefined ? tr.doc.nodeAt(only) : null
-  if (only !== undefined && block?.type.name === 'codeBlock') {
-    if (delta > 0 && moveIntoListAbove(tr, only, block)) return true
-    if (delta < 0 && clampIndent(block.attrs.indent) === 0 && liftOutOfList(tr, only, block)) return true
+  const [singleTarget] = targets
+  const block = targets.length === 1 && singleTarget !== undefined ? tr.doc.nodeAt(singleTarget) : null
+  if (singleTarget !== undefined && block?.type.name === 'codeBlock') {
+    if (delta > 0 && moveIntoListAbove(tr, singleTarget, block)) return true
+    if (delta < 0 && clampIndent(block.attrs.indent) === 0 && liftOutOfList(tr, singleTarget, block)) return true
   }
   let hasChanged = false
   for (const position of targets) {
@@ -110,21 +110,21 @@ function findCodeBlock(selection: Selection): number | null {
 }
 
 function moveIntoListAbove(tr: Transaction, position: number, block: Node): boolean {
-  const place = tr.doc.resolve(position)
-  const list = place.nodeBefore
+  const $block = tr.doc.resolve(position)
+  const list = $block.nodeBefore
   const item = list?.lastChild
   if (!list || !item || !isList(list) || !isListItem(item)) return false
   const itemContent = item.content.addToEnd(block)
   if (!item.type.validContent(itemContent)) return false
-  const next = place.parent.maybeChild(place.index() + 1)
-  const merged = next?.type === list.type ? next : null
+  const next = $block.parent.maybeChild($block.index() + 1)
+  const listBelow = next?.type === list.type ? next : null
   const content = list.content
     .replaceChild(list.childCount - 1, item.copy(itemContent))
-    .append(merged?.content ?? Fragment.empty)
+    .append(listBelow?.content ?? Fragment.empty)
   if (!list.type.validContent(content)) return false
   const listStart = position - list.nodeSize
   const { selection } = tr
-  tr.replaceWith(listStart, position + block.nodeSize + (merged?.nodeSize ?? 0), list.copy(content))
+  tr.replaceWith(listStart, position + block.nodeSize + (listBelow?.nodeSize ?? 0), list.copy(content))
   // The block has moved before the two closing tokens of list and item, so its position is 2 less.
   restoreSelection(tr, selection, position, position - 2, block)
   return true
@@ -135,11 +135,11 @@ const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$
 const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
 
 function liftOutOfList(tr: Transaction, position: number, block: Node): boolean {
-  const inside = tr.doc.resolve(position + 1)
-  let item = inside.depth - 1
-  while (item > 0 && !isListItem(inside.node(item))) item -= 1
-  if (item < 2 || !isList(inside.node(item - 1))) return false
-  const range = inside.blockRange(tr.doc.resolve(position + block.nodeSize - 1), (node) => node === inside.node(-1))
+  const $inside = tr.doc.resolve(position + 1)
+  let item = $inside.depth - 1
+  while (item > 0 && !isListItem($inside.node(item))) item -= 1
+  if (item < 2 || !isList($inside.node(item - 1))) return false
+  const range = $inside.blockRange(tr.doc.resolve(position + block.nodeSize - 1), (node) => node === $inside.node(-1))
   const target = range && liftTarget(range)
   if (!range || target === null || target === undefined) return false
   tr.lift(range, target)

@@ -48,10 +48,10 @@ export function createKeyboardExtension(session: EditorSession) {
     addProseMirrorPlugins() {
       let isIndenting = false
       let focusedAt = 0
-      const follow = (view: EditorView) => watchTabIndentation(view.dom, (next) => (isIndenting = next))
+      const watchTab = (view: EditorView) => watchTabIndentation(view.dom, (next) => (isIndenting = next))
       return [
         new Plugin({
-          view: (view) => ({ destroy: follow(view) }),
+          view: (view) => ({ destroy: watchTab(view) }),
           props: {
             handleDOMEvents: {
               focus() {
@@ -61,7 +61,7 @@ export function createKeyboardExtension(session: EditorSession) {
               // Handled before lists and tables, which bind Tab, too. Application shortcuts stop here: on layouts where
               // "/" is Shift+7, the shortcut for the help would also create a numbered list.
               keydown(view, event) {
-                letCaretGo(view)
+                disableCaretWorkaround(view)
                 if (goToNoteEdge(view, event)) return true
                 if (Date.now() - focusedAt < focusDelay && goToLineEdge(view, event)) return true
                 return event.key === 'Tab' ? !isIndenting : isApplicationKey(event)
@@ -78,7 +78,7 @@ export function createKeyboardExtension(session: EditorSession) {
  * Right after a click, ProseMirror treats a caret at the start of the document as a browser bug and restores the old
  * position. After a key press the new position is intended, so this turns the workaround off.
  */
-function letCaretGo(view: EditorView): void {
+function disableCaretWorkaround(view: EditorView): void {
   const { input } = view as EditorView & { input?: { lastFocus: number } }
   if (input) input.lastFocus = 0
 }
@@ -88,9 +88,9 @@ function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
   const isMac = detectShortcutPlatform() === 'macos'
   const [start, end] = isMac ? ['ArrowUp', 'ArrowDown'] : ['Home', 'End']
-  const isAsked = (key === start || key === end) && !altKey && metaKey === isMac && ctrlKey === !isMac
+  const isNoteEdgeKey = (key === start || key === end) && !altKey && metaKey === isMac && ctrlKey === !isMac
   const { doc, selection, tr } = view.state
-  if (!isAsked || view.composing || (shiftKey && !(selection instanceof TextSelection))) return false
+  if (!isNoteEdgeKey || view.composing || (shiftKey && !(selection instanceof TextSelection))) return false
   const edge = key === start ? Selection.atStart(doc) : Selection.atEnd(doc)
   const next = shiftKey ? TextSelection.between(selection.$anchor, edge.$head) : edge
   view.dispatch(tr.setSelection(next).scrollIntoView())
@@ -105,8 +105,8 @@ function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
 function goToLineEdge(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
   const selection = document.getSelection()
-  const isOther = ctrlKey || altKey || metaKey || detectShortcutPlatform() === 'macos'
-  const isEdge = (key === 'Home' || key === 'End') && !isOther
+  const isExcluded = ctrlKey || altKey || metaKey || detectShortcutPlatform() === 'macos'
+  const isEdge = (key === 'Home' || key === 'End') && !isExcluded
   if (!isEdge || !selection?.modify || !(view.state.selection instanceof TextSelection)) return false
   selection.modify(shiftKey ? 'extend' : 'move', key === 'Home' ? 'backward' : 'forward', 'lineboundary')
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection

@@ -16,7 +16,7 @@ export const typeAfterSelectedNode = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        handleTextInput: (view, _from, _to, text) => typeBehind(view, text),
+        handleTextInput: (view, _from, _to, text) => typeAfterNode(view, text),
         handleDOMEvents: {
           // An input method writes into the DOM directly, at the caret position when the composition starts.
           compositionstart(view) {
@@ -26,7 +26,7 @@ export const typeAfterSelectedNode = Extension.create({
           // Dictation, emoji panels and phone clipboards send no key events: the browser would edit the DOM directly.
           beforeinput(view, event) {
             const text = event.inputType.startsWith('insert') && !event.isComposing && insertedText(event)
-            if (!text || !typeBehind(view, text)) return false
+            if (!text || !typeAfterNode(view, text)) return false
             event.preventDefault()
             return true
           },
@@ -36,39 +36,39 @@ export const typeAfterSelectedNode = Extension.create({
           },
         },
       },
-      appendTransaction: (transactions, before, after) => putBack(transactions, before, after),
-      view: () => ({ update: (view, before) => followCaret(view, before) }),
+      appendTransaction: (transactions, before, after) => restoreReplacedNode(transactions, before, after),
+      view: () => ({ update: (view, before) => syncDomSelection(view, before) }),
     }),
   ],
 })
 
 /** Moves the caret after the selected node. Call before inserting something at the selection. */
 export function leaveSelectedNode(view: EditorView): void {
-  const tr = caretBehindSelectedNode(view)
+  const tr = createCaretAfterNode(view)
   if (tr) view.dispatch(tr)
 }
 
 export const insertedText = ({ data, dataTransfer }: InputEvent) => data ?? dataTransfer?.getData('text/plain')
 
-function typeBehind(view: EditorView, text: string): boolean {
-  const tr = caretBehindSelectedNode(view)
+function typeAfterNode(view: EditorView, text: string): boolean {
+  const tr = createCaretAfterNode(view)
   if (tr) view.dispatch(tr.insertText(text).scrollIntoView())
   return tr !== null
 }
 
-function caretBehindSelectedNode({ editable, state }: EditorView): Transaction | null {
+function createCaretAfterNode({ editable, state }: EditorView): Transaction | null {
   const { selection, schema, tr } = state
   if (!editable || !(selection instanceof NodeSelection)) return null
   const { node, to, $to } = selection
   if (node.isInline) return tr.setSelection(TextSelection.create(tr.doc, to))
   const { paragraph } = schema.nodes
-  const isFree = $to.nodeAfter?.type === paragraph && $to.nodeAfter?.content.size === 0
-  if (!paragraph || (!isFree && !$to.parent.canReplaceWith($to.index(), $to.index(), paragraph))) {
+  const hasEmptyParagraphBelow = $to.nodeAfter?.type === paragraph && $to.nodeAfter?.content.size === 0
+  if (!paragraph || (!hasEmptyParagraphBelow && !$to.parent.canReplaceWith($to.index(), $to.index(), paragraph))) {
     // Only another item or row may follow a list item or a table row, so the text is added at its end.
     const inside = Selection.findFrom(tr.doc.resolve(to), -1, true)
     return inside && inside.from > selection.from ? tr.setSelection(inside) : null
   }
-  if (!isFree) tr.insert(to, paragraph.create())
+  if (!hasEmptyParagraphBelow) tr.insert(to, paragraph.create())
   return tr.setSelection(TextSelection.create(tr.doc, to + 1))
 }
 
@@ -76,38 +76,38 @@ function caretBehindSelectedNode({ editable, state }: EditorView): Transaction |
  * Updates the DOM selection after a paste. While a button has the focus, ProseMirror leaves it around the block, and
  * dictated text would replace the block.
  */
-function followCaret(view: EditorView, before: EditorState): void {
+function syncDomSelection(view: EditorView, before: EditorState): void {
   const { selection } = view.state
   if (view.hasFocus() || !(before.selection instanceof NodeSelection) || !(selection instanceof TextSelection)) return
-  const shown = view.dom.ownerDocument.getSelection()
-  if (!shown || shown.isCollapsed || !view.dom.contains(shown.anchorNode)) return
+  const domSelection = view.dom.ownerDocument.getSelection()
+  if (!domSelection || domSelection.isCollapsed || !view.dom.contains(domSelection.anchorNode)) return
   const { node, offset } = view.domAtPos(selection.head)
-  shown.collapse(node, offset)
+  domSelection.collapse(node, offset)
 }
 
 /** Restores a selected node that a command has replaced with its content, in front of that content. */
-function putBack(
+function restoreReplacedNode(
   transactions: readonly Transaction[],
   { selection }: EditorState,
   { doc, tr }: EditorState,
 ): Transaction | null {
   if (!(selection instanceof NodeSelection) || !selection.node.isAtom) return null
-  if (transactions.some((transaction) => isHistoryTransaction(transaction) || isOthers(transaction))) return null
-  const place = findReplacement(transactions, selection)
-  if (!place) return null
+  if (transactions.some((transaction) => isHistoryTransaction(transaction) || isRemote(transaction))) return null
+  const replacement = findReplacement(transactions, selection)
+  if (!replacement) return null
   const { node } = selection
-  let isWanted = false
+  let hasNewContent = false
   let isReplaced = false
-  doc.nodesBetween(place.from, place.to, (child, position) => {
-    if (position < place.from) return
+  doc.nodesBetween(replacement.from, replacement.to, (child, position) => {
+    if (position < replacement.from) return
     if (child.type === node.type) isReplaced = true
-    if (child.isText || child.isAtom || child.type.name !== 'paragraph') isWanted = true
+    if (child.isText || child.isAtom || child.type.name !== 'paragraph') hasNewContent = true
   })
-  const point = isWanted && !isReplaced ? insertPoint(doc, place.from, node.type) : null
+  const point = hasNewContent && !isReplaced ? insertPoint(doc, replacement.from, node.type) : null
   return point === null ? null : tr.insert(point, node)
 }
 
-const isOthers = (transaction: Transaction) => transaction.getMeta('addToHistory') === false
+const isRemote = (transaction: Transaction) => transaction.getMeta('addToHistory') === false
 
 /** The range that replaced the selected node; null if the node still exists or was only deleted. */
 function findReplacement(
@@ -115,17 +115,17 @@ function findReplacement(
   selection: Selection,
 ): { from: number; to: number } | null {
   let { from, to } = selection
-  let place: { from: number; to: number } | null = null
+  let replacement: { from: number; to: number } | null = null
   for (const map of transactions.flatMap(({ mapping }) => mapping.maps)) {
-    if (place) {
-      place = { from: map.map(place.from, -1), to: map.map(place.to, 1) }
+    if (replacement) {
+      replacement = { from: map.map(replacement.from, -1), to: map.map(replacement.to, 1) }
       continue
     }
     map.forEach((oldFrom, oldTo, newFrom, newTo) => {
-      if (oldFrom <= from && oldTo >= to) place = { from: newFrom, to: newTo }
+      if (oldFrom <= from && oldTo >= to) replacement = { from: newFrom, to: newTo }
     })
     from = map.map(from, 1)
     to = map.map(to, -1)
   }
-  return place && place.from < place.to ? place : null
+  return replacement && replacement.from < replacement.to ? replacement : null
 }

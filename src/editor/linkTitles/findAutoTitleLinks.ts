@@ -1,8 +1,8 @@
 import type { Mark, Node } from '@tiptap/pm/model'
 import type { Transform } from '@tiptap/pm/transform'
 import { isAutoTitleRel, parseNoteLink } from '@/content/noteLink'
-import { nodesNear } from '../nodesNear'
-import { standIn } from './storedForm'
+import { visitNodesBetween } from '../visitNodesBetween'
+import { recordStoredNodes } from './storedForm'
 
 /** A link to a note or block whose text is the current title of its target. */
 export interface AutoTitleLinkRange {
@@ -14,7 +14,7 @@ export interface AutoTitleLinkRange {
   parts: readonly Node[]
 }
 
-const linkOf = ({ marks }: Node): Mark | undefined =>
+const findAutoTitleMark = ({ marks }: Node): Mark | undefined =>
   marks.find(
     ({ type, attrs }) => type.name === 'link' && isAutoTitleRel(attrs.rel) && parseNoteLink(String(attrs.href)),
   )
@@ -22,15 +22,17 @@ const linkOf = ({ marks }: Node): Mark | undefined =>
 /** Finds the links in all text blocks that overlap the range; by default in the whole document. */
 export function findAutoTitleLinks(document: Node, from = 0, to = document.content.size): AutoTitleLinkRange[] {
   const links: AutoTitleLinkRange[] = []
-  nodesNear(document, from, to, (block, start) => {
+  visitNodesBetween(document, from, to, (block, start) => {
     if (!block.isTextblock) return true
     block.forEach((node, offset) => {
-      const href = node.isText ? linkOf(node)?.attrs.href : undefined
+      const href = node.isText ? findAutoTitleMark(node)?.attrs.href : undefined
       if (href === undefined) return
-      const [at, last] = [start + 1 + offset, links.at(-1)]
-      const isRest = last?.to === at && last.href === href
-      if (!isRest) links.push({ from: at, to: at + node.nodeSize, href, text: node.text ?? '', parts: [node] })
-      else Object.assign(last, { to: at + node.nodeSize, text: last.text + node.text, parts: [...last.parts, node] })
+      const [position, last] = [start + 1 + offset, links.at(-1)]
+      const continuesLast = last?.to === position && last.href === href
+      if (!continuesLast)
+        links.push({ from: position, to: position + node.nodeSize, href, text: node.text ?? '', parts: [node] })
+      else
+        Object.assign(last, { to: position + node.nodeSize, text: last.text + node.text, parts: [...last.parts, node] })
     })
     return false
   })
@@ -38,13 +40,13 @@ export function findAutoTitleLinks(document: Node, from = 0, to = document.conte
 }
 
 /** Replaces the text of each link with the known title of its target. The stored text doesn't change. */
-export function showTitles(change: Transform, titles: ReadonlyMap<string, string>): void {
+export function applyTitles(change: Transform, titles: ReadonlyMap<string, string>): void {
   if (titles.size === 0) return
   const links = findAutoTitleLinks(change.doc).filter(({ href, text }) => (titles.get(href) ?? text) !== text)
   for (const { from, to, href, parts } of links.reverse()) {
     const first = parts[0] as Node
     const marks = first.marks.filter((mark) => parts.every((part) => mark.isInSet(part.marks)))
     const title = first.type.schema.text(titles.get(href) as string, marks)
-    change.replaceWith(from, to, standIn(title, parts))
+    change.replaceWith(from, to, recordStoredNodes(title, parts))
   }
 }

@@ -6,12 +6,12 @@ import { Mapping } from '@tiptap/pm/transform'
 import { noteLinkRel } from '@/content/noteLink'
 import { afterComposition } from '@/lib/afterComposition'
 import { findAutoTitleLinks } from './findAutoTitleLinks'
-import { isStandIn } from './storedForm'
+import { isAutoTitle } from './storedForm'
 
-const namesLinks = 'sorna:namesLinks'
+const titleUpdateMeta = 'sorna:namesLinks'
 
 /** Marks a transaction that updates link titles, so that it doesn't count as an edit by the user. */
-export const namingLinks = (transaction: Transaction): Transaction => transaction.setMeta(namesLinks, true)
+export const markAsTitleUpdate = (transaction: Transaction): Transaction => transaction.setMeta(titleUpdateMeta, true)
 
 /**
  * Turns a link with an automatic title into one with a fixed text when the user edits its text. Text typed directly
@@ -23,19 +23,19 @@ export const keepEditedLinkText = Extension.create({
   addProseMirrorPlugins() {
     const { editor } = this
     /** Changes made during an IME composition, handled when it ends: redrawing the link would interrupt it. */
-    let waiting: { before: Node; transactions: Transaction[] } | null = null
+    let pendingEdits: { before: Node; transactions: Transaction[] } | null = null
     return [
       new Plugin({
         appendTransaction(transactions, before, after) {
-          const edits = waiting ?? { before: before.doc, transactions: [] }
-          waiting = null
+          const edits = pendingEdits ?? { before: before.doc, transactions: [] }
+          pendingEdits = null
           if (transactions.some(({ docChanged }) => docChanged)) edits.transactions.push(...transactions)
-          if (!edits.transactions.some(isByHand)) return null
-          if (!editor.view.composing) return followEdits(edits.before, edits.transactions, after)
+          if (!edits.transactions.some(isUserEdit)) return null
+          if (!editor.view.composing) return updateEditedLinks(edits.before, edits.transactions, after)
           if (edits.transactions.length === transactions.length) {
             afterComposition(editor.view, () => editor.isDestroyed || editor.view.dispatch(editor.state.tr))
           }
-          waiting = edits
+          pendingEdits = edits
           return null
         },
       }),
@@ -43,33 +43,34 @@ export const keepEditedLinkText = Extension.create({
   },
 })
 
-const isByHand = (transaction: Transaction) =>
+const isUserEdit = (transaction: Transaction) =>
   transaction.docChanged &&
   transaction.getMeta('addToHistory') !== false &&
-  !transaction.getMeta(namesLinks) &&
+  !transaction.getMeta(titleUpdateMeta) &&
   !isHistoryTransaction(transaction)
 
-function followEdits(before: Node, transactions: readonly Transaction[], after: EditorState): Transaction | null {
+function updateEditedLinks(before: Node, transactions: readonly Transaction[], after: EditorState): Transaction | null {
   const { doc, schema, tr } = after
   const start = before.content.findDiffStart(doc.content)
   const end = before.content.findDiffEnd(doc.content)
   if (start === null || !end) return null
   const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps))
-  const back = mapping.invert()
+  const inverse = mapping.invert()
   const mark = schema.marks.link
   for (const { from, to, href, text } of findAutoTitleLinks(before, start, Math.max(start, end.a))) {
     const ends = [mapping.map(from, 1), mapping.map(to, -1)]
     const [first, last] = [Math.min(...ends), Math.max(...ends)]
-    for (const now of findAutoTitleLinks(doc, first, last)) {
-      const isSame = now.href !== href || now.text === text || now.parts.every(isStandIn)
-      if (isSame || now.from >= last || now.to <= first) continue
-      const [end, start] = [now.from + text.length, now.to - text.length]
-      const isNew = (from: number, to: number) => back.map(from, 1) >= back.map(to, -1)
-      if (now.text.startsWith(text) && isNew(end, now.to)) tr.removeMark(end, now.to, mark)
-      else if (now.text.endsWith(text) && isNew(now.from, start)) tr.removeMark(now.from, start, mark)
-      else if (!now.text.startsWith(text) && !now.text.endsWith(text)) {
-        const attrs = now.parts[0]?.marks.find(({ type }) => type === mark)?.attrs
-        tr.addMark(now.from, now.to, schema.mark('link', { ...attrs, rel: noteLinkRel('alias') }))
+    for (const currentLink of findAutoTitleLinks(doc, first, last)) {
+      const isUnedited = currentLink.href !== href || currentLink.text === text || currentLink.parts.every(isAutoTitle)
+      if (isUnedited || currentLink.from >= last || currentLink.to <= first) continue
+      const [end, start] = [currentLink.from + text.length, currentLink.to - text.length]
+      const isNew = (from: number, to: number) => inverse.map(from, 1) >= inverse.map(to, -1)
+      if (currentLink.text.startsWith(text) && isNew(end, currentLink.to)) tr.removeMark(end, currentLink.to, mark)
+      else if (currentLink.text.endsWith(text) && isNew(currentLink.from, start))
+        tr.removeMark(currentLink.from, start, mark)
+      else if (!currentLink.text.startsWith(text) && !currentLink.text.endsWith(text)) {
+        const attrs = currentLink.parts[0]?.marks.find(({ type }) => type === mark)?.attrs
+        tr.addMark(currentLink.from, currentLink.to, schema.mark('link', { ...attrs, rel: noteLinkRel('alias') }))
       }
     }
   }

@@ -3,10 +3,10 @@ import { undo } from '@tiptap/pm/history'
 import { describe, expect, it, vi } from 'vitest'
 import { noteLinkHref, noteLinkRel } from '@/content/noteLink'
 import { getEditorPlainText } from '../analysis/liveAnalysis'
-import { documentText, toStoredJson } from '../documentText'
+import { serializeDocument, toStoredJson } from '../documentText'
 import { NoteSync } from '../noteSync'
 import type { EditorUpdate } from '../saveContract'
-import { doc, named, openEditor, p, select, testNote, type } from '../testEditor'
+import { doc, openEditor, p, pWithId, select, testNote, type } from '../testEditor'
 
 const garden = noteLinkHref('11111111-2222-3333-4444-555555555555')
 const link = (text: string, mode: 'auto' | 'alias' = 'auto', ...marks: string[]): JSONContent => ({
@@ -17,14 +17,14 @@ const link = (text: string, mode: 'auto' | 'alias' = 'auto', ...marks: string[])
   ],
   text,
 })
-const line = (id: string, ...content: JSONContent[]): JSONContent => ({ ...named('', id), content })
+const line = (id: string, ...content: JSONContent[]): JSONContent => ({ ...pWithId('', id), content })
 const text = (text: string): JSONContent => ({ type: 'text', text })
 
 /** Opens an editor and waits until the titles are loaded. */
 async function openFollowing(content: JSONContent) {
   const title = 'Plan 2027'
   const { editor } = openEditor(content)
-  const stored = documentText(editor.state.doc)
+  const stored = serializeDocument(editor.state.doc)
   const updates: EditorUpdate[] = []
   const sync: NoteSync = new NoteSync({
     editor,
@@ -71,13 +71,13 @@ describe('a link with an automatic title', () => {
     // Typing next to the link doesn't change it.
     select(editor, 'too')
     type(editor, '!')
-    expect(documentText(editor.state.doc)).toBe(stored.replace(' too', ' too!'))
+    expect(serializeDocument(editor.state.doc)).toBe(stored.replace(' too', ' too!'))
     undo(editor.state, editor.view.dispatch)
-    expect(documentText(editor.state.doc)).toBe(stored)
+    expect(serializeDocument(editor.state.doc)).toBe(stored)
   })
 
   it('shows the cached title until the server has answered, and while offline', () => {
-    const { editor } = openEditor(doc(line('a', link('Plan 2026')), named('end')))
+    const { editor } = openEditor(doc(line('a', link('Plan 2026')), pWithId('end')))
     const linkTitles = { find: () => 'Plan 2027', read: async () => new Map() }
     new NoteSync({
       editor,
@@ -93,14 +93,14 @@ describe('a link with an automatic title', () => {
 
   it('causes no merge conflict between two users', async () => {
     const { editor, sync, stored } = await openFollowing(
-      doc(line('a', text('See '), link('Plan 2026'), text(' today')), named('other'), named('end')),
+      doc(line('a', text('See '), link('Plan 2026'), text(' today')), pWithId('other'), pWithId('end')),
     )
     select(editor, 'today')
     type(editor, '!')
     sync.applyNoteChange(testNote(stored.replace('"text":"other"', '"text":"others"'), { version: 2 }))
     expect(editor.getText()).toBe('See Plan 2027 today!\n\nothers\n\nend')
     const theirs = stored.replace('"text":"other"', '"text":"others"').replace(' today', ' today!')
-    expect(JSON.parse(documentText(editor.state.doc))).toEqual(JSON.parse(theirs))
+    expect(JSON.parse(serializeDocument(editor.state.doc))).toEqual(JSON.parse(theirs))
     expect(toStoredJson(editor.state.doc)).toEqual(JSON.parse(theirs))
   })
 })
@@ -151,7 +151,7 @@ describe('a link whose text is edited', () => {
     ],
   ]
   it.each(edits)('%s', async (_, selected, isWhole, edit, expected) => {
-    const { editor } = await openFollowing(doc(line('a', link('Plan 2026'), text(' today')), named('end')))
+    const { editor } = await openFollowing(doc(line('a', link('Plan 2026'), text(' today')), pWithId('end')))
     select(editor, selected, isWhole)
     edit(editor)
     expect(links(editor)).toEqual(expected)

@@ -5,34 +5,34 @@ import { Fragment, type Node } from '@tiptap/pm/model'
  * renaming a note doesn't change other notes. Maps displayed text nodes to the stored ones until the link is edited.
  */
 
-const stored = new WeakMap<Node, readonly Node[]>()
-const storedBlocks = new WeakMap<Node, Node>()
+const storedNodes = new WeakMap<Node, readonly Node[]>()
+const storedForms = new WeakMap<Node, Node>()
 
-/** Records that `shown` is displayed instead of the stored nodes `parts` (several if, for example, a part is bold). */
-export function standIn(shown: Node, parts: readonly Node[]): Node {
-  stored.set(shown, parts.flatMap(storedParts))
-  return shown
+/** Records that `title` is displayed instead of the stored nodes `original` (several if, for example, a part is bold). */
+export function recordStoredNodes(title: Node, original: readonly Node[]): Node {
+  storedNodes.set(title, original.flatMap(getStoredNodes))
+  return title
 }
 
-export const isStandIn = (text: Node): boolean => stored.has(text)
+export const isAutoTitle = (text: Node): boolean => storedNodes.has(text)
 
-const storedParts = (node: Node): readonly Node[] => stored.get(node) ?? [node]
+const getStoredNodes = (node: Node): readonly Node[] => storedNodes.get(node) ?? [node]
 
 /** The stored text of a text node. */
-export const storedWords = (text: Node): string =>
-  storedParts(text)
+export const getStoredText = (text: Node): string =>
+  getStoredNodes(text)
     .map((part) => part.text ?? '')
     .join('')
 
 /** Returns the stored form of a document or block; the same object if it contains no such link. */
-export function storedForm(node: Node): Node {
+export function toStoredForm(node: Node): Node {
   if (node.isLeaf) return node
-  let form = storedBlocks.get(node)
-  if (!form) {
-    const children = node.children.flatMap((child) => (child.isText ? storedParts(child) : storedForm(child)))
+  let result = storedForms.get(node)
+  if (!result) {
+    const children = node.children.flatMap((child) => (child.isText ? getStoredNodes(child) : toStoredForm(child)))
     const isSame = children.length === node.childCount && children.every((child, index) => child === node.child(index))
-    form = isSame ? node : node.copy(Fragment.from(children))
-    storedBlocks.set(node, form)
+    result = isSame ? node : node.copy(Fragment.from(children))
+    storedForms.set(node, result)
   }
-  return form
+  return result
 }

@@ -2,12 +2,12 @@ import { combineTransactionSteps, Extension, getChangedRanges, markPasteRule } f
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import { type EditorState, Plugin, PluginKey } from '@tiptap/pm/state'
 import { find, tokenize } from 'linkifyjs'
-import { endOfAddress, isAllowedLinkHref } from '@/content/linkRule'
+import { findUrlEnd, isAllowedLinkHref } from '@/content/linkUrls'
 
 /** Characters allowed directly before an address. Chinese text has no spaces around it. */
-const opening =
+const allowedBefore =
   /^[("'“‘«「『（《[{]*$|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}，。、；：！？（「『《【“‘…]$/u
-const closing = /^(?:[.,;:!?)"'’»\]}]*$|[。，、；：！？…（）「」『』《》【】“”])/
+const allowedAfter = /^(?:[.,;:!?)"'’»\]}]*$|[。，、；：！？…（）「」『』《》【】“”])/
 
 /**
  * Links web addresses, pasted or followed by a typed space or new line, that Tiptap's own rule ignores: in quotation
@@ -18,7 +18,9 @@ export const punctuatedLinks = Extension.create({
 
   addPasteRules() {
     const { link } = this.editor.schema.marks
-    return link ? [markPasteRule({ find: findSwallowed, type: link, getAttributes: ({ data }) => data ?? null })] : []
+    return link
+      ? [markPasteRule({ find: findMissedAddresses, type: link, getAttributes: ({ data }) => data ?? null })]
+      : []
   },
 
   addProseMirrorPlugins() {
@@ -26,14 +28,14 @@ export const punctuatedLinks = Extension.create({
       new Plugin({
         key: new PluginKey('punctuatedLinks'),
         appendTransaction(transactions, before, state) {
-          if (!isBehindBlank(state) || !transactions.some(({ docChanged }) => docChanged)) return null
-          const isKept = transactions.some(
+          if (!isCaretAfterSpace(state) || !transactions.some(({ docChanged }) => docChanged)) return null
+          const isAutolinkPrevented = transactions.some(
             (transaction) => transaction.getMeta('preventAutolink') || isHistoryTransaction(transaction),
           )
-          if (isKept) return null
+          if (isAutolinkPrevented) return null
           const changed = getChangedRanges(combineTransactionSteps(before.doc, [...transactions]))
           const end = changed.map(({ newRange }) => newRange).find(({ to }) => to === state.selection.from)
-          const word = end && finishedWord(state, end.from)
+          const word = end && findCompletedWord(state, end.from)
           const address = word && findAddress(word.text)
           const { link } = state.schema.marks
           if (!address || !link) return null
@@ -47,12 +49,15 @@ export const punctuatedLinks = Extension.create({
 })
 
 /** Fast check that runs for every key press: only white space completes a word. */
-function isBehindBlank({ selection: { $from, empty } }: EditorState): boolean {
+function isCaretAfterSpace({ selection: { $from, empty } }: EditorState): boolean {
   return empty && ($from.parentOffset === 0 || /\s$/.test($from.nodeBefore?.text ?? ''))
 }
 
 /** The word before the space or new line that was just typed. */
-function finishedWord({ doc, selection }: EditorState, changedFrom: number): { text: string; from: number } | null {
+function findCompletedWord(
+  { doc, selection }: EditorState,
+  changedFrom: number,
+): { text: string; from: number } | null {
   const { $from: caret } = selection
   const changed = doc.resolve(changedFrom)
   const isNewLine = !changed.sameParent(caret)
@@ -70,9 +75,9 @@ function findAddress(word: string): { href: string; start: number; end: number }
   const [address, ...others] = tokens.filter(({ isLink }) => isLink)
   if (!address || others.length > 0 || !isAllowedLinkHref(address.href)) return null
   const { start } = address
-  const { text, href } = withoutSentence(address)
+  const { text, href } = cutAtChinesePunctuation(address)
   const end = start + text.length
-  return opening.test(word.slice(0, start)) && closing.test(word.slice(end)) ? { href, start, end } : null
+  return allowedBefore.test(word.slice(0, start)) && allowedAfter.test(word.slice(end)) ? { href, start, end } : null
 }
 
 interface Address {
@@ -80,17 +85,17 @@ interface Address {
   href: string
 }
 
-function withoutSentence({ value, href }: Address): { text: string; href: string } {
-  const text = value.slice(0, endOfAddress(value))
+function cutAtChinesePunctuation({ value, href }: Address): { text: string; href: string } {
+  const text = value.slice(0, findUrlEnd(value))
   return { text, href: href.slice(0, href.length - value.length + text.length) }
 }
 
 /** Addresses in pasted text that Tiptap ignores because Chinese text follows without a space. */
-function findSwallowed(text: string): { text: string; index: number; data: { href: string } }[] {
+function findMissedAddresses(text: string): { text: string; index: number; data: { href: string } }[] {
   return find(text, { defaultProtocol: 'http' }).flatMap((address) => {
-    const { text, href } = withoutSentence(address)
-    const isSwallowed = text !== address.value && address.isLink && isAllowedLinkHref(href)
-    return isSwallowed ? [{ text, index: address.start, data: { href } }] : []
+    const { text, href } = cutAtChinesePunctuation(address)
+    const isMissed = text !== address.value && address.isLink && isAllowedLinkHref(href)
+    return isMissed ? [{ text, index: address.start, data: { href } }] : []
   })
 }
 

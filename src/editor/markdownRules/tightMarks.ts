@@ -1,10 +1,10 @@
 import { type AnyExtension, InputRule, Mark, PasteRule } from '@tiptap/core'
 
-const names = ['bold', 'italic', 'strike', 'highlight', 'code']
+const delimitedMarks = ['bold', 'italic', 'strike', 'highlight', 'code']
 
 /** Ignores mark delimiters next to spaces, as in `2 * 3 * 4` and `a == b`: they must touch the marked text. */
 export function withTightMarks(extension: AnyExtension): AnyExtension {
-  if (!(extension instanceof Mark) || !names.includes(extension.name)) return extension
+  if (!(extension instanceof Mark) || !delimitedMarks.includes(extension.name)) return extension
   return extension.extend({
     addInputRules() {
       const rules: InputRule[] = this.parent?.() ?? []

@@ -13,7 +13,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { classifyMediaFiles, type MediaItem, type MediaKind, maxFilesAtOnce } from './mediaFiles'
-import type { FollowFile } from './uploads'
+import type { FileProgressHandler } from './uploads'
 import '../texts'
 
 export interface MediaSheetRequest {
@@ -21,20 +21,20 @@ export interface MediaSheetRequest {
   /** Files that are chosen already; their upload starts at once. */
   files?: File[]
   /** Uploads and inserts the files in order, and reports the progress of each. */
-  insert(files: readonly File[], follow: FollowFile): Promise<void>
+  insert(files: readonly File[], onProgress: FileProgressHandler): Promise<void>
 }
 
-const closingDelay = 1400
+const autoCloseDelay = 1400
 const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
-const maxNames = 5
+const maxListedNames = 5
 
 /** Sheet for adding images and videos on phones. If it is closed early, the uploads continue. */
-export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRequest & { onClose(): void }) {
+export function MediaSheet({ kind, files: initialFiles, insert, onClose }: MediaSheetRequest & { onClose(): void }) {
   const { t } = useTranslation()
   const [items, setItems] = useState<readonly MediaItem[]>([])
-  const [isSending, setSending] = useState(false)
-  const isOpen = useIsMounted()
-  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const [isUploading, setUploading] = useState(false)
+  const isMounted = useIsMounted()
+  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const close = () => {
     onClose()
@@ -43,65 +43,65 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
 
   useEffect(() => {
     void hideSoftKeyboard()
-    return () => clearTimeout(closing.current)
+    return () => clearTimeout(closeTimer.current)
   }, [])
 
   // During an upload, a tap outside doesn't close the sheet; Escape and the phone's "back" do.
-  useLayer(isSending, close)
+  useLayer(isUploading, close)
 
-  const choose = (files: readonly File[]) => {
+  const showChosenFiles = (files: readonly File[]) => {
     if (files.length === 0) return
     if (files.length > maxFilesAtOnce) toast.info(t('mediaSheet.tooMany', { most: maxFilesAtOnce }))
-    clearTimeout(closing.current)
+    clearTimeout(closeTimer.current)
     setItems(classifyMediaFiles(files))
   }
 
-  const send = async (files: readonly File[]): Promise<void> => {
+  const uploadFiles = async (files: readonly File[]): Promise<void> => {
     const failures = new Map<File, string>()
-    setSending(true)
+    setUploading(true)
     await insert(files, (file, state, error = '') => {
       if (state === 'failed') failures.set(file, error)
       setItems((before) =>
         before.map((item) => (item.file === file ? { ...item, status: statuses[state], error } : item)),
       )
     })
-    if (isOpen.current) {
-      setSending(false)
-      if (failures.size === 0) closing.current = setTimeout(close, closingDelay)
-    } else if (failures.size > 0 && (await askToRetry(failures))) await send([...failures.keys()])
+    if (isMounted.current) {
+      setUploading(false)
+      if (failures.size === 0) closeTimer.current = setTimeout(close, autoCloseDelay)
+    } else if (failures.size > 0 && (await askToRetry(failures))) await uploadFiles([...failures.keys()])
   }
 
-  const sendItems = (chosen: readonly MediaItem[]) => void send(chosen.map(({ file }) => file))
+  const uploadItems = (chosen: readonly MediaItem[]) => void uploadFiles(chosen.map(({ file }) => file))
   // biome-ignore lint/correctness/useExhaustiveDependencies: given files are uploaded only once
   useEffect(() => {
-    if (!given) return
-    const chosen = classifyMediaFiles(given)
+    if (!initialFiles) return
+    const chosen = classifyMediaFiles(initialFiles)
     setItems(chosen)
-    sendItems(chosen)
+    uploadItems(chosen)
   }, [])
 
-  const sendable = items.filter(({ isRefused }) => !isRefused)
-  const count = (status: MediaItem['status']) => sendable.filter((item) => item.status === status).length
-  const unsent = sendable.filter(({ status }) => status !== 'success')
-  const bytes = sendable.reduce((sum, { file }) => sum + file.size, 0)
+  const accepted = items.filter(({ isRefused }) => !isRefused)
+  const count = (status: MediaItem['status']) => accepted.filter((item) => item.status === status).length
+  const notUploaded = accepted.filter(({ status }) => status !== 'success')
+  const bytes = accepted.reduce((sum, { file }) => sum + file.size, 0)
   const size = formatBytes(bytes, { wholeFrom: 10, largestUnit: 'GB' })
   const [done, failed, running] = [count('success'), count('error'), count('uploading')]
-  const isDone = !isSending && done > 0 && unsent.length === 0
-  const isSent = isSending || done + failed > 0
+  const isDone = !isUploading && done > 0 && notUploaded.length === 0
+  const hasStarted = isUploading || done + failed > 0
   return (
     <Dialog
       open
       onOpenChange={close}
-      dismissible={!isSending}
+      dismissible={!isUploading}
       closeLabel={t('common.close')}
       data-sorna-media-sheet="picker"
       icon={kind === 'video' ? <Film /> : <Image />}
       title={t('mediaSheet.title')}
       description={
-        items.length === 0 ? t('mediaSheet.sources') : t('mediaSheet.count', { count: sendable.length, size })
+        items.length === 0 ? t('mediaSheet.sources') : t('mediaSheet.count', { count: accepted.length, size })
       }
       headerEnd={
-        isSending && (
+        isUploading && (
           <IconButton label={t('mediaSheet.goesOn')} size="md" onClick={close} className="-mt-1">
             <X />
           </IconButton>
@@ -111,27 +111,27 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
         items.length > 0 && (
           <>
             <p role="status" className="w-full text-sm text-tertiary tabular-nums empty:hidden">
-              {isSent && t('mediaSheet.doneFailedUploading', { done, failed, running })}
+              {hasStarted && t('mediaSheet.doneFailedUploading', { done, failed, running })}
             </p>
-            {!isSending && !given && (
+            {!isUploading && !initialFiles && (
               <Button
                 variant="ghost"
-                onClick={async () => choose(await pickFiles('image/*,video/*'))}
+                onClick={async () => showChosenFiles(await pickFiles('image/*,video/*'))}
                 className="mr-auto"
               >
                 {t('mediaSheet.again')}
               </Button>
             )}
             <Button variant="outline" onClick={close}>
-              {t(isSending ? 'mediaSheet.background' : isDone ? 'common.close' : 'common.cancel')}
+              {t(isUploading ? 'mediaSheet.background' : isDone ? 'common.close' : 'common.cancel')}
             </Button>
             {!isDone && (
-              <Button busy={isSending} disabled={unsent.length === 0} onClick={() => sendItems(unsent)}>
-                {isSending
+              <Button busy={isUploading} disabled={notUploaded.length === 0} onClick={() => uploadItems(notUploaded)}>
+                {isUploading
                   ? t('mediaSheet.uploading')
                   : failed > 0
                     ? t('mediaSheet.retry')
-                    : t('mediaSheet.insert', { length: sendable.length })}
+                    : t('mediaSheet.insert', { length: accepted.length })}
               </Button>
             )}
           </>
@@ -140,32 +140,32 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     >
       {items.length === 0 ? (
         <div className="grid grid-cols-3 gap-2">
-          <Source
+          <SourceButton
             icon={<Images />}
             label={t('mediaSheet.gallery')}
             hint={t('mediaSheet.galleryHint')}
-            onClick={async () => choose(await pickFiles('image/*,video/*'))}
+            onClick={async () => showChosenFiles(await pickFiles('image/*,video/*'))}
           />
-          <Source
+          <SourceButton
             icon={<Camera />}
             label={t(kind === 'video' ? 'mediaSheet.recording' : 'mediaSheet.photo')}
             hint={t('mediaSheet.cameraHint')}
             onClick={async () => {
               const file = await pickFile(kind === 'video' ? 'video/*' : 'image/*', 'environment')
-              if (file) choose([file])
+              if (file) showChosenFiles([file])
             }}
           />
-          <Source
+          <SourceButton
             icon={<FolderOpen />}
             label={t('mediaSheet.files')}
             hint={t('mediaSheet.filesHint')}
-            onClick={async () => choose(await pickFiles('image/*,video/*'))}
+            onClick={async () => showChosenFiles(await pickFiles('image/*,video/*'))}
           />
         </div>
       ) : (
         <ul className="space-y-1.5">
           {items.map((item) => (
-            <Row key={item.id} item={item} onRetry={isSending ? undefined : () => sendItems([item])} />
+            <Row key={item.id} item={item} onRetry={isUploading ? undefined : () => uploadItems([item])} />
           ))}
         </ul>
       )}
@@ -176,11 +176,11 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
 /** Offers to retry failed uploads after the sheet was closed, where the user wouldn't see the errors. */
 function askToRetry(failures: ReadonlyMap<File, string>): Promise<boolean> {
   const { size } = failures
-  const names = [...failures.keys()].slice(0, maxNames).map(({ name }) => name)
+  const names = [...failures.keys()].slice(0, maxListedNames).map(({ name }) => name)
   const [reason = ''] = failures.values()
   return showConfirmDialog({
     title: t('mediaSheet.notInserted', { count: size }),
-    description: `${names.join(', ')}${size > maxNames ? ' …' : ''}\n\n${reason}`,
+    description: `${names.join(', ')}${size > maxListedNames ? ' …' : ''}\n\n${reason}`,
     confirmText: t('mediaSheet.tryAgain'),
     cancelText: t('mediaSheet.leaveOut'),
   })
@@ -198,7 +198,17 @@ function useIsMounted() {
   return isMounted
 }
 
-function Source({ icon, label, hint, onClick }: { icon: ReactNode; label: string; hint: string; onClick(): void }) {
+function SourceButton({
+  icon,
+  label,
+  hint,
+  onClick,
+}: {
+  icon: ReactNode
+  label: string
+  hint: string
+  onClick(): void
+}) {
   return (
     <button
       type="button"
@@ -250,9 +260,9 @@ function Thumbnail({ file, kind }: Pick<MediaItem, 'file' | 'kind'>) {
   const [address, setAddress] = useState('')
   const [isUnreadable, setUnreadable] = useState(false)
   useEffect(() => {
-    const made = URL.createObjectURL(file)
-    setAddress(made)
-    return () => URL.revokeObjectURL(made)
+    const objectUrl = URL.createObjectURL(file)
+    setAddress(objectUrl)
+    return () => URL.revokeObjectURL(objectUrl)
   }, [file])
 
   const frame = 'size-14 shrink-0 rounded-button bg-hover object-cover'

@@ -19,6 +19,13 @@ export function insertVideos(session: EditorSession): void {
 
 function openMediaSheet(session: EditorSession, kind: MediaKind): void {
   if (!session.editor) return
-  const home = { noteId: session.getNote().id, schema: session.editor.schema, gaps: new Map<File, InsertAnchor>() }
-  session.mediaSheet.set({ kind, insert: (files, follow) => insertFiles(session, files, 'editor', { follow, home }) })
+  const targetNote = {
+    noteId: session.getNote().id,
+    schema: session.editor.schema,
+    retryAnchors: new Map<File, InsertAnchor>(),
+  }
+  session.mediaSheet.set({
+    kind,
+    insert: (files, onProgress) => insertFiles(session, files, 'editor', { onProgress, targetNote }),
+  })
 }

@@ -12,7 +12,7 @@ import { parseOpenSlice } from '../plainText'
 import {
   formatAttachmentLinkSize,
   isVideoFile,
-  notifyPictureNotShown,
+  notifyInsertedAsFile,
   uploadEditorImage,
   uploadEditorVideo,
   withPictureType,
@@ -20,11 +20,11 @@ import {
 import '../texts'
 
 /** Creates the note content for an uploaded file: an image, a video or a link. */
-type FileContent = (schema: Schema) => Node | Slice | undefined
+type CreateFileContent = (schema: Schema) => Node | Slice | undefined
 
 /** Uploads the file. Rejects if the server refuses it; `uploadFailureText` gives the message for the user. */
-export async function uploadAsContent(noteId: string, given: File, source: string): Promise<FileContent> {
-  const file = withPictureType(given)
+export async function uploadAsContent(noteId: string, original: File, source: string): Promise<CreateFileContent> {
+  const file = withPictureType(original)
   if (isVideoFile(file)) {
     const attrs = videoAttrsFromUpload(await uploadEditorVideo({ noteId, file, source }))
     return ({ nodes }) => nodes.video?.create(attrs)
@@ -35,11 +35,11 @@ export async function uploadAsContent(noteId: string, given: File, source: strin
   }
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
   if (category === 'image' && !isPicture) return imageContent(url)
-  if (isPicture) notifyPictureNotShown(file)
+  if (isPicture) notifyInsertedAsFile(file)
   return attachmentLink(filename || file.name, url, size)
 }
 
-function imageContent(src: string): FileContent {
+function imageContent(src: string): CreateFileContent {
   return ({ nodes }) => nodes.image?.create({ src })
 }
 
@@ -50,23 +50,23 @@ function imageContent(src: string): FileContent {
 export async function appendToClosedNote(
   noteId: string,
   schema: Schema,
-  content: FileContent,
-  behind: string,
+  content: CreateFileContent,
+  precedingBlockId: string,
 ): Promise<string> {
-  const made = content(schema)
-  const fragment = made instanceof Slice ? made.content : Fragment.from(made)
+  const created = content(schema)
+  const fragment = created instanceof Slice ? created.content : Fragment.from(created)
   const blocks = fragment.firstChild?.isInline ? [schema.nodes.paragraph?.create(null, fragment)] : fragment.content
   const blockId = generateBlockId()
   const nodes = blocks.map((block) => ({ ...block?.toJSON(), attrs: { ...block?.attrs, blockId } }))
   await changeNoteText(noteId, (note) => {
-    const text = appendNodes(note.content, nodes, behind)
+    const text = appendNodes(note.content, nodes, precedingBlockId)
     if (text === null) throw new Error(t('tiptap.attachmentInsertPositionLost'))
     return { content: text, contentText: note.contentText, contentFormat: 'tiptap-json' }
   })
   return blockId
 }
 
-export function attachmentLink(filename: string, url: string, size: number): FileContent {
+export function attachmentLink(filename: string, url: string, size: number): CreateFileContent {
   return (schema) => parseOpenSlice(schema, parseInertHtml(buildAttachmentLinkHtml(filename, url, size)))
 }
 

@@ -5,34 +5,34 @@ import { canShowPicture } from '@/files/canShowPicture'
 import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { pickFile } from '@/platform/pickFile'
-import { readingTime, toast } from '@/shell/feedback'
+import { getReadingTime, toast } from '@/shell/feedback'
 import { insertAt, withInsertAnchor } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { appendToClosedNote, attachmentLink, uploadAsContent } from './fileContent'
-import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
+import { type FileProgressHandler, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
 import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
 
 /** The note that the files were chosen for. They are added to it even if another note is opened meanwhile. */
-interface FilesHome {
+interface TargetNote {
   noteId: string
   schema: Schema
   /** Where failed files belong between the inserted ones, for a retry. `insertFiles` adds the files that fail. */
-  gaps: Map<File, InsertAnchor>
+  retryAnchors: Map<File, InsertAnchor>
 }
 
-interface Insertion {
+interface InsertOptions {
   /** Position to insert at; by default the files replace the selection. */
   position?: number
-  follow?: FollowFile
-  home?: FilesHome
+  onProgress?: FileProgressHandler
+  targetNote?: TargetNote
 }
 
-const longEnoughToReadNames = 6000
+const minErrorTime = 6000
 
 /**
  * Uploads files one after the other and inserts them in order, while the user can continue typing. A failed file is
@@ -42,15 +42,15 @@ export async function insertFiles(
   session: EditorSession,
   files: readonly File[],
   source: FileSource,
-  { position, follow, home }: Insertion = {},
+  { position, onProgress, targetNote }: InsertOptions = {},
 ): Promise<void> {
   const { editor, anchors, notices } = session
-  const noteId = home?.noteId ?? session.getNote().id
-  const gaps = home?.gaps
-  const isLeft = home !== undefined && (!editor || session.getNote().id !== noteId)
+  const noteId = targetNote?.noteId ?? session.getNote().id
+  const retryAnchors = targetNote?.retryAnchors
+  const wasNoteClosed = targetNote !== undefined && (!editor || session.getNote().id !== noteId)
   if (files.length === 0) return
-  if (!noteId || !(isLeft || isEditorWritable(editor))) {
-    tellAll(files, follow, t('editor.noWritableNote'))
+  if (!noteId || !(wasNoteClosed || isEditorWritable(editor))) {
+    reportFailure(files, onProgress, t('editor.noWritableNote'))
     return
   }
   if (session.isGuest()) {
@@ -63,80 +63,81 @@ export async function insertFiles(
     view.dispatch(state.tr.setSelection(caret))
   }
   const isPicture = source === 'paste' && files.length === 1 && files[0]?.type.startsWith('image/')
-  const [uploading, uploaded, refused] = isPicture
+  const [uploadingText, uploadedText, failedText] = isPicture
     ? (['imageUploading', 'imageUploadSuccess', 'imageUploadFailed'] as const)
     : (['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed'] as const)
-  const end = isLeft ? null : anchors.create()
-  const failed: string[] = []
-  let skipped: File[] = []
+  const endAnchor = wasNoteClosed ? null : anchors.create()
+  const failedNames: string[] = []
+  let failedSinceInsert: File[] = []
 
   // Pasted and dropped files are also added to the note they were meant for if another one is open by then.
-  const schema = home?.schema ?? editor?.schema
-  const isNoteLeft = () => !session.editor || session.getNote().id !== noteId
+  const schema = targetNote?.schema ?? editor?.schema
+  const isNoteClosed = () => !session.editor || session.getNote().id !== noteId
 
-  function isHere(anchor: InsertAnchor | null): boolean {
+  function isInOpenNote(anchor: InsertAnchor | null): boolean {
     return !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
   }
 
-  function keepGap(place: number): void {
-    const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.create(place) : null
-    if (gap) for (const file of skipped) gaps?.set(file, gap)
-    skipped = []
+  function saveRetryAnchor(insertionStart: number): void {
+    const retryAnchor =
+      retryAnchors && failedSinceInsert.length > 0 && isInOpenNote(endAnchor) ? anchors.create(insertionStart) : null
+    if (retryAnchor) for (const file of failedSinceInsert) retryAnchors?.set(file, retryAnchor)
+    failedSinceInsert = []
   }
 
   let blockId = ''
-  notices.show('converting', t(`tiptap.${uploading}`))
-  for (const file of files) follow?.(file, 'waiting')
+  notices.show('converting', t(`tiptap.${uploadingText}`))
+  for (const file of files) onProgress?.(file, 'waiting')
   try {
     for (const [index, file] of files.entries()) {
-      follow?.(file, 'uploading')
-      const anchor = gaps?.get(file) ?? end
-      if (anchor && session.editor && isHere(anchor)) blockId = blockIdAt(session.editor.state.doc, anchor.from)
+      onProgress?.(file, 'uploading')
+      const anchor = retryAnchors?.get(file) ?? endAnchor
+      if (anchor && session.editor && isInOpenNote(anchor)) blockId = blockIdAt(session.editor.state.doc, anchor.from)
       try {
-        const content = await uploadAsContent(noteId, file, source)
-        const place = anchor?.from ?? 0
-        const belongsElsewhere = home ? !isHere(anchor) : isNoteLeft()
-        if (schema && belongsElsewhere) blockId = await appendToClosedNote(noteId, schema, content, blockId)
-        else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
+        const createContent = await uploadAsContent(noteId, file, source)
+        const insertionStart = anchor?.from ?? 0
+        const belongsElsewhere = targetNote ? !isInOpenNote(anchor) : isNoteClosed()
+        if (schema && belongsElsewhere) blockId = await appendToClosedNote(noteId, schema, createContent, blockId)
+        else if (!insertAt(session, anchor, session.editor ? createContent(session.editor.schema) : undefined)) {
           // The position was deleted, so the remaining files couldn't be inserted: they aren't uploaded.
           notices.clear()
-          tellAll(files.slice(index), follow, t('tiptap.attachmentInsertPositionLost'))
+          reportFailure(files.slice(index), onProgress, t('tiptap.attachmentInsertPositionLost'))
           return
         }
-        if (anchor === end) keepGap(place)
-        follow?.(file, 'done')
+        if (anchor === endAnchor) saveRetryAnchor(insertionStart)
+        onProgress?.(file, 'done')
       } catch (error) {
         console.error(`[editor] ${source === 'paste' ? 'Paste' : 'Drop'} attachment upload failed:`, error)
-        if (follow) follow(file, 'failed', uploadFailureReason(error))
+        if (onProgress) onProgress(file, 'failed', uploadFailureReason(error))
         else toast.error(uploadFailureText(error))
-        failed.push(file.name)
-        if (!gaps?.has(file)) skipped.push(file)
+        failedNames.push(file.name)
+        if (!retryAnchors?.has(file)) failedSinceInsert.push(file)
       }
     }
   } finally {
-    if (end) keepGap(end.from)
-    anchors.release(end)
+    if (endAnchor) saveRetryAnchor(endAnchor.from)
+    anchors.release(endAnchor)
   }
-  if (failed.length === 0) {
+  if (failedNames.length === 0) {
     const isShown = !isPicture || (await canShowPicture(files[0] as File))
-    notices.show('success', t(`tiptap.${isShown ? uploaded : 'attachmentUploaded'}`))
+    notices.show('success', t(`tiptap.${isShown ? uploadedText : 'attachmentUploaded'}`))
   } else {
-    const message = `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`
-    notices.show('error', message, readingTime(message, true, longEnoughToReadNames))
+    const message = `${t(`tiptap.${failedText}`)}: ${failedNames.join(', ')}`
+    notices.show('error', message, getReadingTime(message, true, minErrorTime))
   }
 }
 
 function blockIdAt(document: Node, position: number): string {
-  const place = document.resolve(clampPosition(document, position))
-  for (let depth = place.depth; depth > 0; depth -= 1) {
-    const { blockId } = place.node(depth).attrs
+  const resolved = document.resolve(clampPosition(document, position))
+  for (let depth = resolved.depth; depth > 0; depth -= 1) {
+    const { blockId } = resolved.node(depth).attrs
     if (blockId) return blockId
   }
-  return place.nodeBefore?.attrs.blockId ?? ''
+  return resolved.nodeBefore?.attrs.blockId ?? ''
 }
 
-function tellAll(files: readonly File[], follow: FollowFile | undefined, error: string): void {
-  for (const file of files) follow?.(file, 'failed', error)
+function reportFailure(files: readonly File[], onProgress: FileProgressHandler | undefined, error: string): void {
+  for (const file of files) onProgress?.(file, 'failed', error)
 }
 
 /**
@@ -174,8 +175,8 @@ function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'):
     }
     toast.info(t(`tiptap.${kind}Uploading`))
     try {
-      const content = await uploadAsContent(anchor.noteId, file, 'editor')
-      if (insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
+      const createContent = await uploadAsContent(anchor.noteId, file, 'editor')
+      if (insertAt(session, anchor, session.editor ? createContent(session.editor.schema) : undefined)) {
         toast.success(t(`tiptap.${kind}Uploaded`))
       }
     } catch (error) {

@@ -25,15 +25,15 @@ it('reports each file, and a failed one can be retried alone at its own position
   const upload = takeFiles('2.png')
   const files = [photo('1.png'), photo('2.png'), photo('3.HEIC', '')]
   const notified: string[] = []
-  const follow = (file: File, state: string, error = '') =>
+  const onProgress = (file: File, state: string, error = '') =>
     void notified.push(`${file.name} ${state}${error && `: ${error}`}`)
   const shown = () => {
     const sources: string[] = []
     editor.state.doc.descendants(({ attrs }) => void (attrs.src && sources.push(attrs.src.slice(17))))
     return sources
   }
-  const home = { noteId: 'n1', schema: editor.schema, gaps: new Map() }
-  await insertFiles(session, files, 'editor', { follow, home })
+  const targetNote = { noteId: 'n1', schema: editor.schema, retryAnchors: new Map() }
+  await insertFiles(session, files, 'editor', { onProgress, targetNote })
   expect(shown()).toEqual(['1.png', '3.HEIC'])
   expect(upload.mock.lastCall?.[1].type).toBe('image/heic')
   expect(notified.slice(3)).toEqual([
@@ -45,7 +45,7 @@ it('reports each file, and a failed one can be retried alone at its own position
     '3.HEIC done',
   ])
   takeFiles()
-  await insertFiles(session, files.slice(1, 2), 'editor', { follow, home })
+  await insertFiles(session, files.slice(1, 2), 'editor', { onProgress, targetNote })
   expect(shown()).toEqual(['1.png', '2.png', '3.HEIC'])
   expect(notified.at(-1)).toBe('2.png done')
 })
@@ -61,12 +61,12 @@ it('is inserted at its position even if another note is open by then', async () 
     session.anchors.releaseAll()
     return { url: `/api/attachments/${name}` } as Attachment
   })
-  const follow = vi.fn()
+  const onProgress = vi.fn()
   await insertFiles(session, [photo('1.png'), photo('2.png')], 'editor', {
-    follow,
-    home: { noteId: 'n1', schema: editor.schema, gaps: new Map() },
+    onProgress,
+    targetNote: { noteId: 'n1', schema: editor.schema, retryAnchors: new Map() },
   })
-  expect(follow).toHaveBeenLastCalledWith(expect.anything(), 'done')
+  expect(onProgress).toHaveBeenLastCalledWith(expect.anything(), 'done')
   expect(outline(editor)).toBe('paragraph("ac"), paragraph("b")')
   expect(note.content.match(/"text":"\w+"|\d.png/g)).toEqual(['"text":"ac"', '1.png', '2.png', '"text":"b"'])
 })
@@ -74,9 +74,9 @@ it('is inserted at its position even if another note is open by then', async () 
 it('uploads nothing without an editable note', async () => {
   const upload = takeFiles()
   const { editor, session } = openEditor(doc(p('a')), false)
-  const follow = vi.fn()
-  await insertFiles(session, [photo('1.png')], 'editor', { follow })
-  expect(follow).toHaveBeenCalledExactlyOnceWith(expect.anything(), 'failed', expect.stringMatching(/./))
+  const onProgress = vi.fn()
+  await insertFiles(session, [photo('1.png')], 'editor', { onProgress })
+  expect(onProgress).toHaveBeenCalledExactlyOnceWith(expect.anything(), 'failed', expect.stringMatching(/./))
   expect(upload).not.toHaveBeenCalled()
   expect(outline(editor)).toBe('paragraph("a")')
 })

@@ -18,14 +18,14 @@ export interface MediaItem {
 }
 
 export const maxFilesAtOnce = 30
-const maxQuickSize = 100 * 2 ** 20
-const maxLargest = 2 ** 30
+const largeFileSize = 100 * 2 ** 20
+const maxFileSize = 2 ** 30
 
 export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
   return files.slice(0, maxFilesAtOnce).map((file, index) => {
     const kind = mediaKindOf(file)
-    const error = refusal(file, kind)
-    const isSlow = !error && file.size > maxQuickSize
+    const error = refusalReason(file, kind)
+    const isSlow = !error && file.size > largeFileSize
     return {
       id: `${index}-${file.name}`,
       file,
@@ -43,8 +43,8 @@ function mediaKindOf(file: File): MediaKind | null {
   return isVideoFile(file) ? 'video' : null
 }
 
-function refusal({ size }: File, kind: MediaKind | null): string | undefined {
+function refusalReason({ size }: File, kind: MediaKind | null): string | undefined {
   if (!kind) return t('mediaSheet.onlyPicturesAndVideos')
   if (size <= 0) return t('mediaSheet.unreadable')
-  return size > maxLargest ? t('mediaSheet.tooLarge') : undefined
+  return size > maxFileSize ? t('mediaSheet.tooLarge') : undefined
 }

@@ -10,9 +10,13 @@ import '../texts'
 /* Uploads files as attachments of a note, and publishes the progress of images and videos. */
 
 /** Called for each state change of an upload. A caller that passes it must show the errors itself. */
-export type FollowFile = (file: File, state: 'waiting' | 'uploading' | 'done' | 'failed', error?: string) => void
+export type FileProgressHandler = (
+  file: File,
+  state: 'waiting' | 'uploading' | 'done' | 'failed',
+  error?: string,
+) => void
 
-const pictureType = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
+const pictureExtension = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
 
 /** Returns the image's address. Rejects with a message for the user. */
 export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string> {
@@ -95,11 +99,11 @@ export async function uploadEditorVideo({
 /** The server or a proxy refused the request because of its size (HTTP 413). */
 export const isRequestTooLarge = (error: unknown) => error instanceof UploadRequestError && error.status === 413
 
-export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
+export function uploadFailureText(error: unknown, fallback: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
   if (error instanceof PictureUploadError) return error.message
   const isTooLarge = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
   if (!isTooLarge && isRequestTooLarge(error)) return messageOf(error, t('tiptap.attachmentTooLarge'))
-  return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
+  return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : fallback}`)
 }
 
 /** The message of the server or the network error, for lists that show each file separately. */
@@ -111,13 +115,13 @@ export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolea
 
 /** Adds the missing MIME type to an image by its file extension: some phones omit it. */
 export function withPictureType(file: File): File {
-  const [, ending] = (!file.type && pictureType.exec(file.name)) || []
-  if (!ending) return file
-  const type = `image/${ending.toLowerCase().replace(/^jpg$/, 'jpeg').replace(/^svg$/, 'svg+xml')}`
+  const [, extension] = (!file.type && pictureExtension.exec(file.name)) || []
+  if (!extension) return file
+  const type = `image/${extension.toLowerCase().replace(/^jpg$/, 'jpeg').replace(/^svg$/, 'svg+xml')}`
   return new File([file], file.name, { type, lastModified: file.lastModified })
 }
 
-export const notifyPictureNotShown = ({ name }: File) => toast.info(t('tiptap.pictureAsFile', { name }))
+export const notifyInsertedAsFile = ({ name }: File) => toast.info(t('tiptap.pictureAsFile', { name }))
 
 export function formatAttachmentLinkSize(bytes: unknown): string {
   if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return ''

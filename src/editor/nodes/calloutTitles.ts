@@ -11,10 +11,10 @@ import { parseCalloutHeader } from '@/content/callouts'
 export function calloutTitles(): Plugin {
   return new Plugin({
     props: {
-      handleTextInput: (view, from, to, text) => from === to && /^[^\s+-]/.test(text) && beginTitle(view, text),
+      handleTextInput: (view, from, to, text) => from === to && /^[^\s+-]/.test(text) && typeAfterMarker(view, text),
       handleDOMEvents: {
         compositionstart(view) {
-          beginTitle(view, '')
+          typeAfterMarker(view, '')
           return false
         },
       },
@@ -23,29 +23,29 @@ export function calloutTitles(): Plugin {
       },
       handleTripleClick(view, position) {
         const { doc, tr } = view.state
-        const place = doc.resolve(position)
-        const start = titleStart(place)
+        const $clicked = doc.resolve(position)
+        const start = titleStart($clicked)
         // The callout shows the default title of its kind, which isn't part of the text.
-        if (start === null || start < place.end()) return false
+        if (start === null || start < $clicked.end()) return false
         view.dispatch(tr.setSelection(TextSelection.create(doc, start)))
         return true
       },
     },
-    appendTransaction: (_transactions, before, after) => keepBehindMarker(before, after),
+    appendTransaction: (_transactions, before, after) => keepCaretBehindMarker(before, after),
   })
 }
 
-/** Position after the marker in the line of `$place`; null if the line isn't the title of a callout. */
-function titleStart($place: ResolvedPos): number | null {
-  const { parent, depth } = $place
-  if (depth < 2 || parent.type.name !== 'paragraph' || $place.index(-1) > 0) return null
-  if ($place.node(-1).type.name !== 'blockquote') return null
+/** Position after the marker in the line of `$pos`; null if the line isn't the title of a callout. */
+function titleStart($pos: ResolvedPos): number | null {
+  const { parent, depth } = $pos
+  if (depth < 2 || parent.type.name !== 'paragraph' || $pos.index(-1) > 0) return null
+  if ($pos.node(-1).type.name !== 'blockquote') return null
   const callout = parseCalloutHeader(parent.textContent)
-  return callout && $place.start() + callout.titleStart
+  return callout && $pos.start() + callout.titleStart
 }
 
 /** Typing right after the marker inserts a space first: without it, the marker would be invalid. */
-function beginTitle(view: EditorView, text: string): boolean {
+function typeAfterMarker(view: EditorView, text: string): boolean {
   const { selection, doc, tr } = view.state
   const { $head, head, empty } = selection
   const start = empty ? titleStart($head) : null
@@ -77,14 +77,14 @@ function joinTitle(view: EditorView): boolean {
   return true
 }
 
-function keepBehindMarker(before: EditorState, { selection, doc, tr }: EditorState): Transaction | null {
+function keepCaretBehindMarker(before: EditorState, { selection, doc, tr }: EditorState): Transaction | null {
   if (!(selection instanceof TextSelection)) return null
   const { $from, $to, empty } = selection
   const start = $from.parentOffset === 0 && $from.sameParent($to) ? titleStart($from) : null
   if (start === null || (!empty && $to.pos <= start)) return null
   // A caret that comes from within the marker may move to its start.
-  const last = before.selection.head
-  if (before.doc !== doc || (last > $from.pos && last < start)) return null
+  const previousHead = before.selection.head
+  if (before.doc !== doc || (previousHead > $from.pos && previousHead < start)) return null
   const [anchor, head] = [selection.anchor, selection.head].map((end) => Math.max(end, start))
   return tr.setSelection(TextSelection.create(doc, anchor ?? start, head))
 }

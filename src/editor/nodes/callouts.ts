@@ -17,10 +17,11 @@ export const callouts = Extension.create({
       new Plugin<DecorationSet>({
         key,
         state: {
-          init: (_config, { doc }) => DecorationSet.create(doc, markCallouts(doc, 0, doc.content.size)),
-          apply: (transaction, marks) => (transaction.docChanged ? markChanged(transaction, marks) : marks),
+          init: (_config, { doc }) => DecorationSet.create(doc, decorateCallouts(doc, 0, doc.content.size)),
+          apply: (transaction, decorations) =>
+            transaction.docChanged ? updateDecorations(transaction, decorations) : decorations,
         },
-        props: { decorations: showWritten },
+        props: { decorations: showMarkerAtCaret },
       }),
       calloutTitles(),
     ]
@@ -28,29 +29,29 @@ export const callouts = Extension.create({
 })
 
 /** Updates the decorations only in top-level blocks touched by the transaction. */
-function markChanged({ doc, mapping }: Transaction, marks: DecorationSet): DecorationSet {
+function updateDecorations({ doc, mapping }: Transaction, decorations: DecorationSet): DecorationSet {
   let from = doc.content.size
   let to = 0
   for (const [index, map] of mapping.maps.entries()) {
-    const later = mapping.slice(index + 1)
+    const laterSteps = mapping.slice(index + 1)
     map.forEach((_oldStart, _oldEnd, start, end) => {
-      from = Math.min(from, later.map(start, -1))
-      to = Math.max(to, later.map(end, 1))
+      from = Math.min(from, laterSteps.map(start, -1))
+      to = Math.max(to, laterSteps.map(end, 1))
     })
   }
-  const moved = marks.map(mapping, doc)
-  if (from > to) return moved
+  const mapped = decorations.map(mapping, doc)
+  if (from > to) return mapped
   const [first, last] = [doc.resolve(from), doc.resolve(to)]
   from = first.depth ? first.before(1) : from
   to = last.depth ? last.after(1) : to
-  const stale = moved.find(from, to).filter((mark) => mark.from >= from && mark.to <= to)
+  const stale = mapped.find(from, to).filter((decoration) => decoration.from >= from && decoration.to <= to)
   // Most changes are typing in a top-level paragraph, which can't contain a callout.
-  const fresh = first.depth === 1 && first.sameParent(last) ? [] : markCallouts(doc, from, to)
-  return stale.length + fresh.length === 0 ? moved : moved.remove(stale).add(doc, fresh)
+  const fresh = first.depth === 1 && first.sameParent(last) ? [] : decorateCallouts(doc, from, to)
+  return stale.length + fresh.length === 0 ? mapped : mapped.remove(stale).add(doc, fresh)
 }
 
-function markCallouts(document: Node, from: number, to: number): Decoration[] {
-  const marks: Decoration[] = []
+function decorateCallouts(document: Node, from: number, to: number): Decoration[] {
+  const decorations: Decoration[] = []
   document.nodesBetween(from, to, (node, position) => {
     if (node.type.name !== 'blockquote') return !node.isTextblock
     const header = node.firstChild
@@ -65,7 +66,7 @@ function markCallouts(document: Node, from: number, to: number): Decoration[] {
     }
     const start = position + 1
     const isUntitled = markerLength === header.textContent.length
-    marks.push(
+    decorations.push(
       Decoration.node(position, position + node.nodeSize, {
         ...attributes,
         class: 'sorna-callout',
@@ -82,14 +83,14 @@ function markCallouts(document: Node, from: number, to: number): Decoration[] {
     )
     return true
   })
-  return marks
+  return decorations
 }
 
 /** Shows the marker as text while the caret is in its line. */
-function showWritten(state: EditorState): DecorationSet | undefined {
-  const marks = key.getState(state)
+function showMarkerAtCaret(state: EditorState): DecorationSet | undefined {
+  const decorations = key.getState(state)
   const { $from } = state.selection
-  if (!marks || marks === DecorationSet.empty || $from.depth < 2 || $from.index(-1) > 0) return marks
-  if ($from.node(-1).type.name !== 'blockquote') return marks
-  return marks.add(state.doc, [Decoration.node($from.before(), $from.after(), { class: 'is-written' })])
+  if (!decorations || decorations === DecorationSet.empty || $from.depth < 2 || $from.index(-1) > 0) return decorations
+  if ($from.node(-1).type.name !== 'blockquote') return decorations
+  return decorations.add(state.doc, [Decoration.node($from.before(), $from.after(), { class: 'is-written' })])
 }

@@ -20,10 +20,10 @@ export interface NodeViewProps {
   contentRef: RefCallback<HTMLElement>
 }
 
-const waiting = new WeakSet<Editor>()
+const unmountedEditors = new WeakSet<Editor>()
 
 /** true if node views were created before the editor was mounted, and so have no component yet. */
-export const awaitsComponents = (editor: Editor) => waiting.has(editor)
+export const awaitsComponents = (editor: Editor) => unmountedEditors.has(editor)
 
 interface Options {
   /** Tag of the element around the component, which is managed by the editor. */
@@ -42,9 +42,9 @@ export function componentNodeView(Component: ComponentType<NodeViewProps>, optio
     // All node views are created again when the editor is mounted. Until then, plain elements are used: the
     // elements of the schema would already load videos and embedded pages.
     if (!(props.editor as { contentComponent?: unknown }).contentComponent) {
-      waiting.add(props.editor)
-      const place = { dom: document.createElement(props.node.isInline ? 'span' : 'div') }
-      return (options.contentAs ? {} : place) as ReturnType<NodeViewRenderer>
+      unmountedEditors.add(props.editor)
+      const placeholder = { dom: document.createElement(props.node.isInline ? 'span' : 'div') }
+      return (options.contentAs ? {} : placeholder) as ReturnType<NodeViewRenderer>
     }
     return mount(Component, options, props)
   }
@@ -56,7 +56,7 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
   const contentDOM = options.contentAs ? document.createElement(options.contentAs) : undefined
 
   /** The node's position; undefined if it can't be changed. For a removed node, `getPos` may return a neighbour's. */
-  function placeOf({ type }: Node): number | undefined {
+  function getWritablePosition({ type }: Node): number | undefined {
     const position = getPos()
     if (position === undefined || !isEditorWritable(editor)) return undefined
     return editor.state.doc.nodeAt(position)?.type === type ? position : undefined
@@ -73,14 +73,14 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
       decorations: props.decorations as readonly Decoration[],
       getPos,
       updateAttributes(attributes: Record<string, unknown>) {
-        const position = placeOf(node)
+        const position = getWritablePosition(node)
         if (position === undefined) return
         const { tr } = editor.state
         for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(position, name, value)
         editor.view.dispatch(tr)
       },
       deleteNode() {
-        const position = placeOf(node)
+        const position = getWritablePosition(node)
         if (position === undefined) return
         editor.view.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
       },

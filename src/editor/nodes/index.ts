@@ -10,8 +10,8 @@ import { mathBlock as plainMathBlock, mathInline as plainMathInline } from '@/co
 import { tableRow as plainTableRow } from '@/content/schema/tables'
 import { video as plainVideo } from '@/content/schema/video'
 import { CodeBlockView } from './code/CodeBlockView'
-import { drawnDiagrams } from './code/drawnDiagrams'
 import { createCodeBlockHighlightPlugin } from './code/highlightPlugin'
+import { renderedDiagrams } from './code/renderedDiagrams'
 import { replaceLeavesWithText } from './code/replaceLeavesWithText'
 import { componentNodeView } from './componentNodeView'
 import { FootnoteDefinitionView, FootnoteReferenceView } from './footnotes/FootnoteViews'
@@ -63,7 +63,7 @@ export const codeBlock = CodeBlock.extend({
     )
   },
   addProseMirrorPlugins() {
-    return [...(this.parent?.() ?? []), createCodeBlockHighlightPlugin(), drawnDiagrams()]
+    return [...(this.parent?.() ?? []), createCodeBlockHighlightPlugin(), renderedDiagrams()]
   },
 })
 

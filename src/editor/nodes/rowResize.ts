@@ -4,7 +4,7 @@ import type { EditorView } from '@tiptap/pm/view'
 const handleHeight = 12
 const minRowHeight = 24
 /** In pixels: distance below a row's lower edge at which it can still be dragged. */
-const reachBelow = 4
+const hitMargin = 4
 
 /** Lets the user resize a table row by dragging its lower edge. */
 export function createTableRowResizePlugin(): Plugin {
@@ -21,23 +21,23 @@ interface Drag {
 }
 
 class RowResizer {
-  private readonly handle = bar('tiptap-row-resize-handle')
-  private readonly guide = bar('tiptap-row-resize-guide')
-  private readonly listening = new AbortController()
+  private readonly handle = createBar('tiptap-row-resize-handle')
+  private readonly guide = createBar('tiptap-row-resize-guide')
+  private readonly abortController = new AbortController()
   private row: HTMLTableRowElement | null = null
   private drag: Drag | null = null
   private pointer = { x: 0, y: 0 }
   private frame = 0
 
   constructor(private readonly view: EditorView) {
-    const { signal } = this.listening
+    const { signal } = this.abortController
     window.addEventListener('mousemove', this.onMove, { signal, passive: true })
     window.addEventListener('mousedown', this.onDown, { signal, capture: true })
     window.addEventListener('mouseup', this.onUp, { signal, capture: true })
   }
 
   destroy() {
-    this.listening.abort()
+    this.abortController.abort()
     cancelAnimationFrame(this.frame)
     this.handle.remove()
     this.guide.remove()
@@ -47,34 +47,34 @@ class RowResizer {
   private readonly onMove = (event: MouseEvent) => {
     this.pointer = { x: event.clientX, y: event.clientY }
     if (this.drag) this.resize(this.drag)
-    else if (!this.frame && this.view.editable) this.frame = requestAnimationFrame(this.hover)
+    else if (!this.frame && this.view.editable) this.frame = requestAnimationFrame(this.updateHandle)
   }
 
   /** Shows the handle while the pointer is near a row's lower edge. */
-  private readonly hover = () => {
+  private readonly updateHandle = () => {
     this.frame = 0
     this.row = this.findRowNear()
     this.handle.hidden = !this.row
     if (!this.row) return
-    const edge = this.row.getBoundingClientRect()
+    const rowRect = this.row.getBoundingClientRect()
     const parent = (this.view.dom.offsetParent as HTMLElement | null) ?? document.body
     if (this.handle.parentElement !== parent) parent.append(this.handle)
-    const origin = parent.getBoundingClientRect()
-    place(this.handle, {
-      top: edge.bottom - handleHeight / 2 - origin.top + parent.scrollTop,
-      left: edge.left - origin.left + parent.scrollLeft,
-      width: edge.width,
+    const parentRect = parent.getBoundingClientRect()
+    setPosition(this.handle, {
+      top: rowRect.bottom - handleHeight / 2 - parentRect.top + parent.scrollTop,
+      left: rowRect.left - parentRect.left + parent.scrollLeft,
+      width: rowRect.width,
     })
   }
 
   /** The row whose lower edge is near the pointer. Just below that edge, the pointer is already in the next row. */
   private findRowNear(): HTMLTableRowElement | null {
     const { x, y } = this.pointer
-    for (const height of [y, y - reachBelow]) {
-      const row = this.elementAt(x, height)?.closest('tr')
+    for (const pointY of [y, y - hitMargin]) {
+      const row = this.elementAt(x, pointY)?.closest('tr')
       if (!row || !this.view.dom.contains(row)) continue
       const distance = row.getBoundingClientRect().bottom - y
-      if (distance >= -reachBelow && distance <= handleHeight + 6) return row
+      if (distance >= -hitMargin && distance <= handleHeight + 6) return row
     }
     return null
   }
@@ -89,11 +89,11 @@ class RowResizer {
     if (event.button !== 0 || !view.editable) return
     const { clientX: x, clientY: y } = event
     this.pointer = { x, y }
-    this.hover()
+    this.updateHandle()
     const { row } = this
     if (!row) return
-    const edge = this.handle.getBoundingClientRect()
-    if (x < edge.left || x > edge.right || y < edge.top - 2 || y > edge.bottom + 2) return
+    const handleRect = this.handle.getBoundingClientRect()
+    if (x < handleRect.left || x > handleRect.right || y < handleRect.top - 2 || y > handleRect.bottom + 2) return
     event.preventDefault()
     event.stopPropagation()
     const rowPosition = findRowPosition(view, row)
@@ -105,13 +105,13 @@ class RowResizer {
     this.handle.hidden = true
     document.body.append(this.guide)
     this.guide.hidden = false
-    place(this.guide, { top: bottom - 1, left: table?.left ?? 0, width: table?.width ?? window.innerWidth })
+    setPosition(this.guide, { top: bottom - 1, left: table?.left ?? 0, width: table?.width ?? window.innerWidth })
     document.body.classList.add('is-resizing-row')
   }
 
   private resize(drag: Drag) {
     this.guide.style.top = `${Math.max(this.pointer.y, drag.top + minRowHeight) - 1}px`
-    this.write(drag, this.heightOf(drag), false)
+    this.setRowHeight(drag, this.getDraggedHeight(drag), false)
   }
 
   private readonly onUp = (event: MouseEvent) => {
@@ -122,15 +122,15 @@ class RowResizer {
     this.guide.hidden = true
     document.body.classList.remove('is-resizing-row')
     // Restores the old height without history first, so that undo returns to it.
-    this.write(drag, drag.heightBefore, false)
-    this.write(drag, this.heightOf(drag), true)
+    this.setRowHeight(drag, drag.heightBefore, false)
+    this.setRowHeight(drag, this.getDraggedHeight(drag), true)
   }
 
-  private heightOf({ startY, startHeight }: Drag): number {
+  private getDraggedHeight({ startY, startHeight }: Drag): number {
     return Math.round(Math.max(minRowHeight, startHeight + this.pointer.y - startY))
   }
 
-  private write({ rowPosition }: Drag, height: number | null, isUndoable: boolean) {
+  private setRowHeight({ rowPosition }: Drag, height: number | null, isUndoable: boolean) {
     const { state } = this.view
     const row = state.doc.nodeAt(rowPosition)
     if (row?.type.name !== 'tableRow' || row.attrs.height === height || !this.view.editable) return
@@ -149,13 +149,13 @@ function findRowPosition(view: EditorView, row: HTMLTableRowElement): number | n
   return null
 }
 
-function bar(className: string): HTMLElement {
+function createBar(className: string): HTMLElement {
   const element = document.createElement('div')
   element.className = className
   element.hidden = true
   return element
 }
 
-function place(element: HTMLElement, box: { top: number; left: number; width: number }): void {
+function setPosition(element: HTMLElement, box: { top: number; left: number; width: number }): void {
   for (const side of ['top', 'left', 'width'] as const) element.style[side] = `${box[side]}px`
 }

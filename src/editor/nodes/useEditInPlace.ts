@@ -26,32 +26,32 @@ interface OpenBox<T> {
 }
 
 /** In ms: a crash loses at most the text typed in this time. */
-const keepWithin = 800
-const keepers = new WeakMap<Editor, (document: DocumentNode) => void>()
-const openBoxes = new WeakMap<Editor, () => void>()
+const draftDelay = 800
+const draftListeners = new WeakMap<Editor, (document: DocumentNode) => void>()
+const openBoxSavers = new WeakMap<Editor, () => void>()
 
 /** While the user types in an edit box, calls back with the document including the draft. */
-export function onInPlaceDraft(editor: Editor, keep: (document: DocumentNode) => void): void {
-  keepers.set(editor, keep)
+export function onInPlaceDraft(editor: Editor, listener: (document: DocumentNode) => void): void {
+  draftListeners.set(editor, listener)
 }
 
 /** Writes the draft of an open edit box to the document. Call before saving, closing or merging. The box stays open. */
 export function saveInPlaceDraft(editor: Editor): void {
-  openBoxes.get(editor)?.()
+  openBoxSavers.get(editor)?.()
 }
 
 /**
- * Edits a node's text in a small box, which opens on double click and closes on save or Escape. `write` converts the
+ * Edits a node's text in a small box, which opens on double click and closes on save or Escape. `toAttributes` converts the
  * draft to the node's attributes; it returns null to delete the node.
  */
 export function useEditInPlace<T extends Draft>(
   view: NodeViewProps,
-  read: () => T,
-  write: (draft: T) => Attributes | null,
+  readNode: () => T,
+  toAttributes: (draft: T) => Attributes | null,
 ) {
   const [draft, setDraft] = useState<T | null>(null)
   const box = useRef<HTMLElement>(null)
-  const opened = useRef<OpenBox<T>>(null)
+  const openBox = useRef<OpenBox<T>>(null)
   const isEditing = draft !== null
 
   useEffect(() => {
@@ -62,102 +62,103 @@ export function useEditInPlace<T extends Draft>(
     else field?.select()
   }, [isEditing])
 
-  const isNew = (attributes: Attributes) =>
+  const differsFromNode = (attributes: Attributes) =>
     Object.entries(attributes).some(([name, value]) => value !== view.node.attrs[name])
 
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const isKept = useRef(false)
-  const keep = useEffectEvent(() => {
+  const hasStoredDraft = useRef(false)
+  const storeDraft = useEffectEvent(() => {
     timer.current = undefined
-    const place = view.getPos()
-    const attributes = draft === null ? null : write(draft)
-    if (!attributes || place === undefined || !(isKept.current || isNew(attributes))) return
+    const position = view.getPos()
+    const attributes = draft === null ? null : toAttributes(draft)
+    if (!attributes || position === undefined || !(hasStoredDraft.current || differsFromNode(attributes))) return
     const { tr } = view.editor.state
-    for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(place, name, value)
-    isKept.current = true
-    keepers.get(view.editor)?.(tr.doc)
+    for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(position, name, value)
+    hasStoredDraft.current = true
+    draftListeners.get(view.editor)?.(tr.doc)
   })
   useEffect(() => {
-    if (draft !== null) timer.current ??= setTimeout(() => keep(), keepWithin)
+    if (draft !== null) timer.current ??= setTimeout(() => storeDraft(), draftDelay)
   }, [draft])
   useEffect(() => () => clearTimeout(timer.current), [])
 
   const save = () => {
-    const attributes = draft === null ? null : write(draft)
-    if (!opened.current || !attributes || !isNew(attributes) || !isEditorWritable(view.editor)) return
-    opened.current.saved = attributes
+    const attributes = draft === null ? null : toAttributes(draft)
+    if (!openBox.current || !attributes || !differsFromNode(attributes) || !isEditorWritable(view.editor)) return
+    openBox.current.saved = attributes
     view.updateAttributes(attributes)
   }
 
   const latestSave = useLatest(save)
   useEffect(() => {
     if (!isEditing) return
-    openBoxes.set(view.editor, () => latestSave.current())
-    return () => void openBoxes.delete(view.editor)
+    openBoxSavers.set(view.editor, () => latestSave.current())
+    return () => void openBoxSavers.delete(view.editor)
   }, [isEditing, view.editor])
 
-  const holdsOwn = (name: string) => opened.current?.saved?.[name] === view.node.attrs[name]
+  const isStillSaved = (name: string) => openBox.current?.saved?.[name] === view.node.attrs[name]
 
-  const followNode = useEffectEvent(() => {
-    if (!opened.current || draft === null) return
-    const { base, saved } = opened.current
-    const now = read()
-    opened.current.base = now
-    if (!saved || !Object.keys(saved).every(holdsOwn)) setDraft(joinDrafts(base, draft, now))
+  const mergeNodeChange = useEffectEvent(() => {
+    if (!openBox.current || draft === null) return
+    const { base, saved } = openBox.current
+    const nodeDraft = readNode()
+    openBox.current.base = nodeDraft
+    if (!saved || !Object.keys(saved).every(isStillSaved)) setDraft(mergeDrafts(base, draft, nodeDraft))
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: other users may change the node, too
-  useLayoutEffect(() => followNode(), [view.node])
+  useLayoutEffect(() => mergeNodeChange(), [view.node])
 
-  const leave = () => {
-    opened.current = null
+  const closeBox = () => {
+    openBox.current = null
     clearTimeout(timer.current)
     timer.current = undefined
     setDraft(null)
     setTimeout(() => {
       // Doesn't take the focus from another field.
-      const isFree = !document.activeElement || document.activeElement === document.body
-      if (!isFree || view.editor.isDestroyed) return
-      passNode(view.editor)
+      const isFocusFree = !document.activeElement || document.activeElement === document.body
+      if (!isFocusFree || view.editor.isDestroyed) return
+      moveCaretAfterNode(view.editor)
       view.editor.view.focus()
     })
   }
 
   const isWritable = useObservableValue(editableState(view.editor))
-  const end = useEffectEvent(leave)
+  const closeReadOnlyBox = useEffectEvent(closeBox)
   useEffect(() => {
-    if (isEditing && !isWritable) end()
+    if (isEditing && !isWritable) closeReadOnlyBox()
   }, [isEditing, isWritable])
 
   useLayer(isEditing, () => {
-    const { before = {}, saved } = opened.current ?? {}
-    const own = Object.keys(saved ?? {}).filter(holdsOwn)
-    leave()
-    if (own.length > 0) view.updateAttributes(Object.fromEntries(own.map((name) => [name, before[name]])))
-    if (isKept.current) keepers.get(view.editor)?.(view.editor.state.doc)
+    const { before = {}, saved } = openBox.current ?? {}
+    const unchangedNames = Object.keys(saved ?? {}).filter(isStillSaved)
+    closeBox()
+    if (unchangedNames.length > 0)
+      view.updateAttributes(Object.fromEntries(unchangedNames.map((name) => [name, before[name]])))
+    if (hasStoredDraft.current) draftListeners.get(view.editor)?.(view.editor.state.doc)
   })
 
   /** Saving removes the box, whose blur event calls this again: the second call does nothing. */
   const commit = () => {
-    if (draft === null || !opened.current) return
-    leave()
+    if (draft === null || !openBox.current) return
+    closeBox()
     if (!isEditorWritable(view.editor)) return
-    const attributes = write(draft)
+    const attributes = toAttributes(draft)
     if (!attributes) view.deleteNode()
-    else if (isNew(attributes)) view.updateAttributes(attributes)
+    else if (differsFromNode(attributes)) view.updateAttributes(attributes)
   }
 
   return {
     draft,
     setDraft,
-    start: () => {
+    startEditing: () => {
       if (!isEditorWritable(view.editor)) return
       selectNode(view)
-      isKept.current = false
-      opened.current = { before: view.node.attrs, saved: null, base: read() }
-      setDraft(opened.current.base)
+      hasStoredDraft.current = false
+      openBox.current = { before: view.node.attrs, saved: null, base: readNode() }
+      setDraft(openBox.current.base)
     },
-    /** Props of the element around the fields. `entersWith`: Enter saves alone, or only with Ctrl or Cmd. */
-    boxProps(entersWith: 'enter' | 'modifier') {
+    /** Props of the element around the fields. `saveKey`: Enter saves alone, or only with Ctrl or Cmd. */
+    boxProps(saveKey: 'enter' | 'modifier') {
       return {
         ref: (element: HTMLElement | null) => {
           box.current = element
@@ -168,18 +169,18 @@ export function useEditInPlace<T extends Draft>(
           const hasModifier = event.metaKey || event.ctrlKey
           const key = event.key.toLowerCase()
           // Undoing a formula opens its empty box. Until the user types in it, undo and redo continue in the note.
-          const isHistory = (key === 'z' || key === 'y') && draft === opened.current?.base
-          if (hasModifier && (key === 's' || isHistory)) {
+          const isUndoOrRedo = (key === 'z' || key === 'y') && draft === openBox.current?.base
+          if (hasModifier && (key === 's' || isUndoOrRedo)) {
             event.preventDefault()
-            if (isHistory) leave()
+            if (isUndoOrRedo) closeBox()
             else commit()
             // Forwards the key to the editor, which doesn't receive events of this box.
             const { view: editorView } = view.editor
             editorView.someProp('handleKeyDown', (handle) => handle(editorView, event.nativeEvent))
             return
           }
-          const saves = event.key === 'Enter' && (entersWith === 'enter' || hasModifier)
-          if (!saves) return
+          const isSaveKey = event.key === 'Enter' && (saveKey === 'enter' || hasModifier)
+          if (!isSaveKey) return
           event.preventDefault()
           event.stopPropagation()
           commit()
@@ -192,17 +193,17 @@ export function useEditInPlace<T extends Draft>(
   }
 }
 
-function joinDrafts<T extends Draft>(base: T, own: T, other: T): T {
-  if (typeof own === 'string') return mergeTexts(String(base), own, String(other)) as T
-  const [old, theirs] = [base, other] as [Record<string, string>, Record<string, string>]
-  const fields = Object.entries<string>(own)
+function mergeDrafts<T extends Draft>(base: T, draft: T, other: T): T {
+  if (typeof draft === 'string') return mergeTexts(String(base), draft, String(other)) as T
+  const [bases, theirs] = [base, other] as [Record<string, string>, Record<string, string>]
+  const fields = Object.entries<string>(draft)
   return Object.fromEntries(
-    fields.map(([name, text]) => [name, mergeTexts(old[name] ?? '', text, theirs[name] ?? '')]),
+    fields.map(([name, text]) => [name, mergeTexts(bases[name] ?? '', text, theirs[name] ?? '')]),
   ) as T
 }
 
 /** Moves the caret after the node, so that typing doesn't replace it. */
-function passNode({ state, view }: Editor): void {
+function moveCaretAfterNode({ state, view }: Editor): void {
   const { selection, doc, tr } = state
   if (!(selection instanceof NodeSelection)) return
   const { type, attrs } = selection.node

@@ -48,8 +48,10 @@ export function parseCssColor(value: unknown): CssColor | null {
   if (named) return { red: named[0], green: named[1], blue: named[2], alpha: 1 }
   const digits = /^#([\da-f]+)$/.exec(text)?.[1]
   if (digits) return parseHexColor(digits)
-  const call = /^(rgb|hsl)a?\((.*)\)$/.exec(text)
-  return call && !text.includes('var(') ? parseColorCall(call[1] === 'hsl', call[2] ?? '') : null
+  const functionMatch = /^(rgb|hsl)a?\((.*)\)$/.exec(text)
+  return functionMatch && !text.includes('var(')
+    ? parseColorFunction(functionMatch[1] === 'hsl', functionMatch[2] ?? '')
+    : null
 }
 
 function parseHexColor(digits: string): CssColor | null {
@@ -59,7 +61,7 @@ function parseHexColor(digits: string): CssColor | null {
   return { red, green, blue, alpha: alpha / 255 }
 }
 
-function parseColorCall(isHsl: boolean, content: string): CssColor | null {
+function parseColorFunction(isHsl: boolean, content: string): CssColor | null {
   const [channelText = '', slashAlpha] = content.split(/\s*\/\s*/, 2)
   const parts = channelText
     .trim()

@@ -1,5 +1,5 @@
 import { joinCodeLines, textOfLines } from '@/content/codeLines'
-import { readsAsProse } from './textKinds'
+import { looksLikeProse } from './textKinds'
 
 /*
  * Detects copied code without `<pre>` or `<code>`: web pages and desktop programs often use plain lines in a monospace
@@ -8,20 +8,20 @@ import { readsAsProse } from './textKinds'
 
 export const monospaceFonts = /mono|courier|consolas|menlo|monaco|source code|fira code/i
 /** Elements that are already code or have their own structure. */
-const known = 'pre, code, table'
+const excludedSelector = 'pre, code, table'
 
 /** Converts such lines to code blocks. Modifies `body`. */
-export function readCopiedCode(body: HTMLElement): void {
+export function convertCopiedCode(body: HTMLElement): void {
   joinCodeLines(body)
   for (const first of body.querySelectorAll<HTMLElement>('div[style*="white-space"]')) {
-    if (!isCodeLine(first) || !body.contains(first) || first.closest(known)) continue
-    const lines = [first, ...linesBehind(first)]
+    if (!isCodeLine(first) || !body.contains(first) || first.closest(excludedSelector)) continue
+    const lines = [first, ...findFollowingCodeLines(first)]
     const text = textOfLines(lines)
-    const isCode = text.includes('\n') && !readsAsProse(text)
-    first.before(...(isCode ? [codeBlock(first, text)] : plainLines(first, text)))
+    const isCode = text.includes('\n') && !looksLikeProse(text)
+    first.before(...(isCode ? [createCodeBlock(first, text)] : createParagraphs(first, text)))
     for (const line of lines) line.remove()
   }
-  for (const element of body.querySelectorAll<HTMLElement>('[style*="white-space"]')) keepLineBreaks(element)
+  for (const element of body.querySelectorAll<HTMLElement>('[style*="white-space"]')) convertLineBreaks(element)
 }
 
 function isCodeLine(element: HTMLElement): boolean {
@@ -30,7 +30,7 @@ function isCodeLine(element: HTMLElement): boolean {
 }
 
 /** The code lines after the first one. Browsers copy them as separate blocks; blank lines may be `<br>`. */
-function linesBehind(first: HTMLElement): ChildNode[] {
+function findFollowingCodeLines(first: HTMLElement): ChildNode[] {
   const lines: ChildNode[] = []
   let blanks: ChildNode[] = []
   for (let next = first.nextSibling; next; next = next.nextSibling) {
@@ -43,7 +43,7 @@ function linesBehind(first: HTMLElement): ChildNode[] {
   return lines
 }
 
-function codeBlock({ ownerDocument }: Element, text: string): Element {
+function createCodeBlock({ ownerDocument }: Element, text: string): Element {
   const block = ownerDocument.createElement('pre')
   const code = ownerDocument.createElement('code')
   code.textContent = text
@@ -52,7 +52,7 @@ function codeBlock({ ownerDocument }: Element, text: string): Element {
 }
 
 /** The text as plain paragraphs, without syntax colours. */
-function plainLines({ ownerDocument }: Element, text: string): Element[] {
+function createParagraphs({ ownerDocument }: Element, text: string): Element[] {
   return text.split('\n').map((line) => {
     const paragraph = ownerDocument.createElement('p')
     paragraph.textContent = line
@@ -60,8 +60,8 @@ function plainLines({ ownerDocument }: Element, text: string): Element[] {
   })
 }
 
-function keepLineBreaks(element: HTMLElement): void {
-  if (!/^(?:pre|break-spaces)/.test(element.style.whiteSpace) || element.closest(known)) return
+function convertLineBreaks(element: HTMLElement): void {
+  if (!/^(?:pre|break-spaces)/.test(element.style.whiteSpace) || element.closest(excludedSelector)) return
   for (const text of [...element.childNodes]) {
     const lines = text.nodeType === 3 && text.nodeValue?.trim() ? text.nodeValue.split('\n') : []
     if (lines.length < 2) continue

@@ -12,26 +12,26 @@ import { t } from '@/i18n'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
-import { takeFootnotes } from '../copiedFootnotes'
-import { pasteCut } from '../cutLines'
+import { adaptFootnotes } from '../copiedFootnotes'
+import { restoreCutLines } from '../cutLines'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles } from '../media/insertFiles'
 import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
 import { renumberPassage } from '../renumberFootnotes'
 import { analyzePasteColorRisk, type ColorRiskSummary, fontColorToSpan, stripTextColors } from './colors'
+import { hasStructure } from './htmlStructure'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
-import { hasStructure } from './pageParts'
-import { keepPastedFiles } from './pastedFiles'
-import { linkSelectedText, markPastedText } from './pastedMarks'
-import { joinTextAndPictures, placePictures } from './rtf/placePictures'
+import { copyPastedFiles } from './pastedFiles'
+import { addTypedMarks, linkSelectedText } from './pastedMarks'
 import { extractRtfImagesAsync } from './rtf/rtfImageWorkerClient'
 import { countRtfPictures } from './rtf/rtfPictures'
+import { joinTextAndPictures, storePictures } from './rtf/storePictures'
 import { looksLikeCode, looksLikeMarkdown } from './textKinds'
-import { anchorsToWikiLinks, nameWikiLinks, wikiLinksToAnchors } from './wikiLinks'
+import { anchorsToWikiLinks, insertLinkTitles, wikiLinksToAnchors } from './wikiLinks'
 import '../texts'
 
-const noticeShownFor = 6000
+const noticeDuration = 6000
 
 /** Handles all pastes into the editor. The first matching format is used; other handlers don't run. */
 export function handlePaste(session: EditorSession, view: EditorView, event: ClipboardEvent, slice: Slice): true {
@@ -58,7 +58,7 @@ function paste(
 ): void {
   const rawHtml = data.getData('text/html')
   const files = Array.from(data.files)
-  describe(text, rawHtml, data.getData('text/rtf'), files)
+  logClipboard(text, rawHtml, data.getData('text/rtf'), files)
   // Spreadsheets and office programs also copy an image of the text: the text takes precedence.
   if (files.length > 0 && !(rawHtml && text.trim())) {
     void insertFiles(session, files, 'paste')
@@ -72,21 +72,21 @@ function paste(
   if (linkSelectedText(view, text)) return
   // Copied from one of our editors: ProseMirror has already parsed the original slice.
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
-    const { passage, footnotes } = takeFootnotes(slice, rawHtml, view.state.doc)
+    const { passage, footnotes } = adaptFootnotes(slice, rawHtml, view.state.doc)
     insertSlice(view, event, passage, (transaction, replaced) => {
-      pasteCut(session.getNote().id, transaction, replaced)
+      restoreCutLines(session.getNote().id, transaction, replaced)
       if (footnotes.length > 0) transaction.insert(transaction.doc.content.size, footnotes)
     })
-    void keepPastedFiles(session, rawHtml)
+    void copyPastedFiles(session, rawHtml)
     return
   }
-  const links = wikiLinksToAnchors(text, t('editorTabs.noTitle'))
-  if (links) {
-    insertSlice(view, event, parseOpenSlice(schema, links, { preserveWhitespace: 'full' }), (transaction) => {
+  const linkedText = wikiLinksToAnchors(text, t('editorTabs.noTitle'))
+  if (linkedText) {
+    insertSlice(view, event, parseOpenSlice(schema, linkedText, { preserveWhitespace: 'full' }), (transaction) => {
       if (schema.marks.link) transaction.removeStoredMark(schema.marks.link)
     })
     session.noteLinkPicker.set(closedNoteLinkPicker)
-    if (!session.isGuest()) void nameWikiLinks(view, t('editorTabs.noTitle'))
+    if (!session.isGuest()) void insertLinkTitles(view, t('editorTabs.noTitle'))
     if (looksLikeMarkdown(text)) offerConversion(session, view, text, selection.from)
     return
   }
@@ -109,48 +109,48 @@ function pasteText(
   const html = sanitizeEditorHtml(pasted.html)
   const content = parseInertHtml(html)
   for (const { lastChild } of content.querySelectorAll('pre, pre code')) {
-    if (lastChild?.nodeType === 3) lastChild.nodeValue = withoutLastBreak(lastChild.nodeValue ?? '')
+    if (lastChild?.nodeType === 3) lastChild.nodeValue = trimLastLineBreak(lastChild.nodeValue ?? '')
   }
   if (text && !hasStructure(content, rawHtml, text)) {
-    const whole = hasSuperscriptOrFormula(rawHtml) ? restoreMathInPlainText(text, rawHtml) : text
-    if (looksLikeMarkdown(whole)) {
+    const fullText = hasSuperscriptOrFormula(rawHtml) ? restoreMathInPlainText(text, rawHtml) : text
+    if (looksLikeMarkdown(fullText)) {
       const start = view.state.selection.from
-      insertPlainText(view, whole)
-      offerConversion(session, view, whole, start)
+      insertPlainText(view, fullText)
+      offerConversion(session, view, fullText, start)
       return
     }
-    if (whole.includes('\n') && looksLikeCode(whole)) {
-      const code = schema.nodes.codeBlock?.create(null, schema.text(withoutLastBreak(normalizeLineEndings(whole))))
+    if (fullText.includes('\n') && looksLikeCode(fullText)) {
+      const code = schema.nodes.codeBlock?.create(null, schema.text(trimLastLineBreak(normalizeLineEndings(fullText))))
       if (code) view.dispatch(view.state.tr.replaceSelectionWith(code, false).scrollIntoView())
       return
     }
   }
   if (!html.trim()) {
-    insertPlainText(view, text, markPastedText)
-    tellFailedImages(session, pasted)
+    insertPlainText(view, text, addTypedMarks)
+    reportFailedImages(session, pasted)
     return
   }
   const risk = analyzePasteColorRisk(html)
   if (risk.total > 0) {
     const anchor = session.anchors.create()
-    void askAboutColors(session, anchor, html, risk)
-      .then((inserted) => inserted && finishPage(session, pasted, rawHtml))
+    void insertWithColorChoice(session, anchor, html, risk)
+      .then((inserted) => inserted && finishHtmlPaste(session, pasted, rawHtml))
       .finally(() => session.anchors.release(anchor))
     return
   }
-  insertSlice(view, event, parseOpenSlice(schema, content), markPastedText)
-  finishPage(session, pasted, rawHtml)
+  insertSlice(view, event, parseOpenSlice(schema, content), addTypedMarks)
+  finishHtmlPaste(session, pasted, rawHtml)
 }
 
 /** Removes the trailing line break of copied code, which is invisible on web pages. */
-const withoutLastBreak = (code: string) => code.replace(/\n$/, '')
+const trimLastLineBreak = (code: string) => code.replace(/\n$/, '')
 
-function finishPage(session: EditorSession, pasted: NormalizedPaste, rawHtml: string): void {
-  tellFailedImages(session, pasted)
-  void keepPastedFiles(session, rawHtml)
+function finishHtmlPaste(session: EditorSession, pasted: NormalizedPaste, rawHtml: string): void {
+  reportFailedImages(session, pasted)
+  void copyPastedFiles(session, rawHtml)
 }
 
-function describe(text: string, html: string, rtf: string, files: readonly File[]): void {
+function logClipboard(text: string, html: string, rtf: string, files: readonly File[]): void {
   console.debug('[paste-diag]', {
     text: text.length,
     html: html.length,
@@ -165,13 +165,13 @@ function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, fini
   // Copied table cells are pasted into the cells from the caret on.
   if (pasteIntoTable(view, event, passage)) return
   tr.replaceSelection(passage)
-  keepNumbers(tr, passage, selection)
+  continueListNumbers(tr, passage, selection)
   finish?.(tr, selection)
   view.dispatch(tr.scrollIntoView())
 }
 
 /** If the first list item was merged into the current line, the remaining items keep their numbers. */
-function keepNumbers(transaction: Transaction, { content, openStart }: Slice, { from, to }: Selection): void {
+function continueListNumbers(transaction: Transaction, { content, openStart }: Slice, { from, to }: Selection): void {
   const list = content.firstChild
   if (openStart === 0 || list?.type.name !== 'orderedList' || list.childCount < 2) return
   const { doc, mapping } = transaction
@@ -186,11 +186,11 @@ function keepNumbers(transaction: Transaction, { content, openStart }: Slice, { 
   })
 }
 
-function tellFailedImages({ notices }: EditorSession, { imageStats, isWordSource }: NormalizedPaste): void {
+function reportFailedImages({ notices }: EditorSession, { imageStats, isWordSource }: NormalizedPaste): void {
   const { failed: count } = imageStats
   if (count === 0) return
   const key = isWordSource ? 'tiptap.wordImagesNotPastable' : 'tiptap.imagesNotLoaded'
-  notices.show('error', t(key, { count }), noticeShownFor)
+  notices.show('error', t(key, { count }), noticeDuration)
 }
 
 /** Offers to convert pasted Markdown, which is inserted as plain text. Edits made in it until then are included. */
@@ -204,12 +204,12 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
     if (!editor || !anchor) return
     try {
       const { doc, schema } = editor.state
-      const { markdown, shown } = anchorsToWikiLinks(doc.cut(anchor.from, anchor.to))
+      const { markdown, autoTitles } = anchorsToWikiLinks(doc.cut(anchor.from, anchor.to))
       const content = parseInertHtml(
         sanitizeEditorHtml(markdownToHtml(normalizeFormulaDelimiters(markdown), 'document')),
       )
       for (const link of content.querySelectorAll(`a[rel="${noteLinkRel('auto')}"]`)) {
-        link.textContent = shown.get(link.getAttribute('href') ?? '') ?? link.textContent
+        link.textContent = autoTitles.get(link.getAttribute('href') ?? '') ?? link.textContent
       }
       if (!insertAt(session, anchor, parseOpenSlice(schema, content))) return
       notices.show('success', t('tiptap.markdownConvertSuccess'))
@@ -218,8 +218,8 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
       notices.show('error', t('tiptap.markdownConvertError'))
     }
   })
-  const stop = notices.current.subscribe(() => {
-    stop()
+  const unsubscribe = notices.current.subscribe(() => {
+    unsubscribe()
     // The notice is closed just before its action runs, so the anchor is released afterwards.
     queueMicrotask(() => anchors.release(anchor))
   })
@@ -233,11 +233,11 @@ async function pasteWithPictures(
   session: EditorSession,
   event: ClipboardEvent,
   { rtf, rawHtml, text }: { rtf: string; rawHtml: string; text: string },
-  announced: number,
+  pictureCount: number,
 ): Promise<void> {
   const { anchors, notices } = session
   const anchor = anchors.create()
-  notices.show('converting', t('tiptap.rtfRescueProcessing', { count: announced }))
+  notices.show('converting', t('tiptap.rtfRescueProcessing', { count: pictureCount }))
   try {
     const pictures = await extractRtfImagesAsync(rtf).catch((error) => {
       console.warn('[paste-diag] rtf-rescue failed:', error)
@@ -258,14 +258,14 @@ async function pasteWithPictures(
       pasteText(session, view, event, rawHtml, text)
       return
     }
-    const { sources, failed } = await placePictures(session, pictures)
+    const { sources, failed } = await storePictures(session, pictures)
     const joined = fontColorToSpan(joinTextAndPictures(rawHtml, text, sources))
     const html = sanitizeEditorHtml(normalizePastedHtmlForBlocks(joined).html)
     const risk = analyzePasteColorRisk(html)
     notices.clear()
     const isInserted =
       risk.total > 0
-        ? await askAboutColors(session, anchor, html, risk)
+        ? await insertWithColorChoice(session, anchor, html, risk)
         : insertAt(session, anchor, parseOpenSlice(editor.schema, parseInertHtml(html)))
     if (!isInserted) return
     const total = pictures.length
@@ -276,7 +276,7 @@ async function pasteWithPictures(
   }
 }
 
-async function askAboutColors(
+async function insertWithColorChoice(
   session: EditorSession,
   anchor: InsertAnchor | null,
   html: string,

@@ -2,9 +2,9 @@ import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/a
 import { hasSuperscriptOrFormula } from '@/content/copiedText'
 import { adaptForeignHtml } from '@/content/foreignHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
-import { readCopiedCode } from './copiedCode'
+import { convertCopiedCode } from './copiedCode'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
-import { readReaderPage } from './readerPages'
+import { convertRenderedNote } from './renderedNotes'
 import { findSingleCell } from './singleCell'
 import { buildWordLists } from './wordLists'
 
@@ -14,15 +14,15 @@ export interface NormalizedPaste {
   isWordSource: boolean
 }
 
-const blocks = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
+const blockSelector = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
 
-const lines = 'dd,div,dt,h1,h2,h3,h4,h5,h6,li,p,td,th'
+const lineSelector = 'dd,div,dt,h1,h2,h3,h4,h5,h6,li,p,td,th'
 
 /** Note blocks in the HTML of our own previews and shared pages. */
-const noteBlocks = '[data-footnote-def], [data-math-block], [data-video-platform], [data-sorna-block-embed]'
+const noteBlockSelector = '[data-footnote-def], [data-math-block], [data-video-platform], [data-sorna-block-embed]'
 
-/** Inline styles that `dropBrowserAdditions` keeps unless they have their default value. */
-const meantStyles: [name: string, unmarked: RegExp][] = [
+/** Inline styles that `removeBrowserStyles` keeps unless they have their default value. */
+const keptStyles: [name: string, unmarked: RegExp][] = [
   ['font-weight', /^(?:400|normal)$/],
   ['font-style', /^normal$/],
   ['text-align', /^start$/],
@@ -34,17 +34,17 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
   try {
     const page = parseInertHtml(html)
-    readCopiedCode(page)
-    readReaderPage(page)
+    convertCopiedCode(page)
+    convertRenderedNote(page)
     const root = adaptForeignHtml(page)
     if (isWordSource) buildWordLists(root)
-    dropBrowserAdditions(root)
+    removeBrowserStyles(root)
     unwrapSingleCell(root)
-    buildBlankLines(root)
-    storeBareAddresses(root)
+    convertBlankLines(root)
+    removeUrlSignatures(root)
     const imageStats = rescueLazyImages(root)
     for (const child of [...root.children]) {
-      if (child.localName !== 'div' || child.matches(noteBlocks) || child.querySelector(blocks)) continue
+      if (child.localName !== 'div' || child.matches(noteBlockSelector) || child.querySelector(blockSelector)) continue
       const paragraph = root.ownerDocument.createElement('p')
       const { whiteSpace } = (child as HTMLElement).style
       if (whiteSpace) paragraph.style.whiteSpace = whiteSpace
@@ -65,7 +65,7 @@ export const restoreMathInHtml = (html: string) =>
 
 function unwrapSingleCell(root: Element): void {
   const cell = findSingleCell(root)
-  if (!cell || cell.querySelector(blocks)) return
+  if (!cell || cell.querySelector(blockSelector)) return
   const paragraph = root.ownerDocument.createElement('p')
   paragraph.append(...cell.childNodes)
   cell.closest('table')?.replaceWith(paragraph)
@@ -75,11 +75,11 @@ function unwrapSingleCell(root: Element): void {
  * Converts blank lines to empty paragraphs. Mail programs and word processors write them as `<br>`, alone in a block or
  * between two blocks. A `<br>` at the end of a paragraph is removed: it would show an additional line.
  */
-function buildBlankLines(root: Element): void {
+function convertBlankLines(root: Element): void {
   for (const lineBreak of root.querySelectorAll('br')) {
     const [previous, next] = [findNeighbour(lineBreak, 'previousSibling'), findNeighbour(lineBreak, 'nextSibling')]
     const isBetweenBlocks = [previous, next].every((node) => !node || isBlock(node)) && (previous || next)
-    const block = lineBreak.closest(lines)
+    const block = lineBreak.closest(lineSelector)
     if (isBetweenBlocks) lineBreak.replaceWith(root.ownerDocument.createElement('p'))
     else if (block && root.contains(block) && endsBlock(lineBreak, block)) {
       lineBreak.remove()
@@ -89,7 +89,7 @@ function buildBlankLines(root: Element): void {
   }
 }
 
-const isBlock = (node: Node) => node.nodeType === 1 && (node as Element).matches(blocks)
+const isBlock = (node: Node) => node.nodeType === 1 && (node as Element).matches(blockSelector)
 
 /** The next visible sibling. */
 function findNeighbour(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
@@ -133,14 +133,16 @@ function splitAtLineBreaks(element: Element): void {
  * Removes styles that browsers add to the outermost copied elements to preserve the page's appearance, such as font
  * size and colour. Formatting of single words is on inner elements and is kept.
  */
-function dropBrowserAdditions(root: Element): void {
+function removeBrowserStyles(root: Element): void {
   for (const element of root.querySelectorAll<HTMLElement>('[style*="-webkit-text-stroke-width"]')) {
-    const meant = meantStyles.map(([name, unmarked]) => [name, element.style.getPropertyValue(name), unmarked] as const)
+    const keptValues = keptStyles.map(
+      ([name, defaultValue]) => [name, element.style.getPropertyValue(name), defaultValue] as const,
+    )
     element.removeAttribute('style')
-    for (const [name, value, unmarked] of meant) {
+    for (const [name, value, defaultValue] of keptValues) {
       // Word processors use `font-weight: normal` to reset the bold of the tag.
-      const isTakenBack = name === 'font-weight' && element.matches('b, strong')
-      if (isTakenBack || !unmarked.test(value)) element.style.setProperty(name, value)
+      const resetsBold = name === 'font-weight' && element.matches('b, strong')
+      if (resetsBold || !defaultValue.test(value)) element.style.setProperty(name, value)
     }
   }
   for (const title of root.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6, th')) title.style.fontWeight = ''
@@ -151,16 +153,16 @@ function dropBrowserAdditions(root: Element): void {
 }
 
 /** Removes the signatures of this server's attachment addresses, because they expire. */
-function storeBareAddresses(root: Element): void {
-  const own = parseAddress(resolveAttachmentUrl('/api/attachments/'))?.origin
+function removeUrlSignatures(root: Element): void {
+  const ownOrigin = parseAddress(resolveAttachmentUrl('/api/attachments/'))?.origin
   for (const element of root.querySelectorAll('img[src], a[href]')) {
     const name = element.localName === 'img' ? 'src' : 'href'
     const address = element.getAttribute(name) ?? ''
     // Offline, images are shown from a local copy, whose element has the id of the attachment.
-    const copied = address.startsWith('blob:') && element.getAttribute('data-sorna-attachment-id')
-    const id = copied
-      ? attachmentIdFromUrl(`/api/attachments/${copied}`)
-      : parseAddress(address)?.origin === own && attachmentIdFromUrl(address)
+    const copiedId = address.startsWith('blob:') && element.getAttribute('data-sorna-attachment-id')
+    const id = copiedId
+      ? attachmentIdFromUrl(`/api/attachments/${copiedId}`)
+      : parseAddress(address)?.origin === ownOrigin && attachmentIdFromUrl(address)
     if (id) element.setAttribute(name, `/api/attachments/${id}`)
   }
 }

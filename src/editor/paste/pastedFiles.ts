@@ -7,38 +7,38 @@ import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { changeNoteText } from '@/offline'
-import { findCopiedFiles, type MovedFile, takeCopiedFiles } from '../copiedFiles'
+import { findCopiedFiles, type TransferredFile, transferCopiedFiles } from '../copiedFiles'
 import type { EditorSession } from '../editorSession'
 import '../texts'
 
-const noticeShownFor = 8000
+const noticeDuration = 8000
 
 /** Call after a paste: uploads copies of files that the user can't read, and updates their addresses in the text. */
-export async function keepPastedFiles(session: EditorSession, html: string): Promise<void> {
+export async function copyPastedFiles(session: EditorSession, html: string): Promise<void> {
   const files = session.isGuest() ? [] : findCopiedFiles(html)
   if (files.length === 0 || !session.editor) return
   const { notices } = session
   const { schema } = session.editor
   const noteId = session.getNote().id
-  let isStoring = false
-  const { moved, missing } = await takeCopiedFiles(
+  let hasUploads = false
+  const { transferred, missing } = await transferCopiedFiles(
     files,
     (file) => api.attachments.upload(noteId, file),
     () => {
-      if (!isStoring) notices.show('converting', t('tiptap.attachmentUploading'))
-      isStoring = true
+      if (!hasUploads) notices.show('converting', t('tiptap.attachmentUploading'))
+      hasUploads = true
     },
   )
   const { editor } = session
   if (editor && session.getNote().id === noteId) {
     const change = editor.state.tr.setMeta('addToHistory', false)
-    showMovedFiles(change, moved)
+    updateFileAddresses(change, transferred)
     if (change.docChanged) editor.view.dispatch(change)
-  } else if (isStoring) {
+  } else if (hasUploads) {
     try {
       await changeNoteText(noteId, (note) => {
         const change = new Transform(schema.nodeFromJSON(JSON.parse(note.content) as RichTextDocument))
-        showMovedFiles(change, moved)
+        updateFileAddresses(change, transferred)
         if (!change.docChanged) return null
         const content = JSON.stringify(change.doc.toJSON())
         return { content, contentText: note.contentText, contentFormat: 'tiptap-json' }
@@ -49,13 +49,13 @@ export async function keepPastedFiles(session: EditorSession, html: string): Pro
       return
     }
   }
-  if (missing > 0) notices.show('error', t('tiptap.copiedFilesMissing', { count: missing }), noticeShownFor)
-  else if (isStoring) notices.show('success', t('tiptap.attachmentUploaded'))
+  if (missing > 0) notices.show('error', t('tiptap.copiedFilesMissing', { count: missing }), noticeDuration)
+  else if (hasUploads) notices.show('success', t('tiptap.attachmentUploaded'))
 }
 
-function showMovedFiles(change: Transform, moved: ReadonlyMap<string, MovedFile>): void {
+function updateFileAddresses(change: Transform, moved: ReadonlyMap<string, TransferredFile>): void {
   change.doc.descendants((node, position) => {
-    for (const [name, value] of Object.entries(movedMedia(node, moved))) {
+    for (const [name, value] of Object.entries(getMovedAttributes(node, moved))) {
       if (node.attrs[name] !== value) change.setNodeAttribute(position, name, value)
     }
     for (const mark of node.marks) {
@@ -67,21 +67,24 @@ function showMovedFiles(change: Transform, moved: ReadonlyMap<string, MovedFile>
   })
 }
 
-function movedMedia({ type, attrs }: Node, moved: ReadonlyMap<string, MovedFile>): Record<string, unknown> {
+function getMovedAttributes(
+  { type, attrs }: Node,
+  moved: ReadonlyMap<string, TransferredFile>,
+): Record<string, unknown> {
   const file = /^(?:image|video)$/.test(type.name) && findMoved(moved, attrs.src)
   if (!file) return {}
-  const { url, stored, isDrawn, width } = file
-  if (type.name === 'image') return { src: url, ...(isDrawn && { rotation: 0, flipX: false, width, height: null }) }
-  const { id: attachmentId, filename, mimeType, size } = stored ?? {}
+  const { url, newAttachment, isRendered, width } = file
+  if (type.name === 'image') return { src: url, ...(isRendered && { rotation: 0, flipX: false, width, height: null }) }
+  const { id: attachmentId, filename, mimeType, size } = newAttachment ?? {}
   return {
     src: toInlineAttachmentUrl(url),
     originalUrl: url,
-    ...(stored && { attachmentId, filename, mimeType, size }),
+    ...(newAttachment && { attachmentId, filename, mimeType, size }),
   }
 }
 
 /** Finds the new address of a copied file. An original that is readable is changed only if its address is signed. */
-function findMoved(moved: ReadonlyMap<string, MovedFile>, address: unknown): MovedFile | undefined {
+function findMoved(moved: ReadonlyMap<string, TransferredFile>, address: unknown): TransferredFile | undefined {
   const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? address) : undefined
-  return file?.stored || /[?&]sig=/.test(String(address)) ? file : undefined
+  return file?.newAttachment || /[?&]sig=/.test(String(address)) ? file : undefined
 }

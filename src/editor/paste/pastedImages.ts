@@ -8,7 +8,7 @@ export interface PastedImageStats {
   failed: number
 }
 
-const lateSources = [
+const lazySourceAttributes = [
   'zoomfile',
   'file',
   'data-src',
@@ -33,11 +33,11 @@ export function rescueLazyImages(root: ParentNode): PastedImageStats {
   for (const image of images) {
     stats.total += 1
     const src = image.getAttribute('src')?.trim() ?? ''
-    if (isWhole(src) && !isPlaceholder(src)) continue
-    if (origin === undefined) origin = pageOrigin(root, images)
-    const own = isPlaceholder(src) && !isDrawing(src) ? '' : src
-    const address = absoluteAddress(lateSource(image) ?? own, origin)
-    if (isWhole(address)) {
+    if (isAbsolute(src) && !isPlaceholder(src)) continue
+    if (origin === undefined) origin = guessPageOrigin(root, images)
+    const fallback = isPlaceholder(src) && !hasShapes(src) ? '' : src
+    const address = toAbsoluteAddress(findLazySource(image) ?? fallback, origin)
+    if (isAbsolute(address)) {
       image.setAttribute('src', address)
       image.removeAttribute('srcset')
       stats.rescued += 1
@@ -55,7 +55,7 @@ export function rescueLazyImages(root: ParentNode): PastedImageStats {
 }
 
 /** true for absolute addresses and for attachments of our own server. */
-const isWhole = (address: string) => /^(?:(?:https?|data|blob):|\/api\/attachments\/)/i.test(address)
+const isAbsolute = (address: string) => /^(?:(?:https?|data|blob):|\/api\/attachments\/)/i.test(address)
 
 function isPlaceholder(address: string): boolean {
   if (!address || /^(?:about:blank$|data:image\/svg)/i.test(address)) return true
@@ -64,7 +64,7 @@ function isPlaceholder(address: string): boolean {
 }
 
 /** true if an embedded SVG contains shapes: without another address, it is the image itself, not a placeholder. */
-function isDrawing(address: string): boolean {
+function hasShapes(address: string): boolean {
   const [, encoding = '', data = ''] = /^data:image\/svg\+xml([^,]*),(.*)$/is.exec(address) ?? []
   try {
     const text = /;base64$/i.test(encoding) ? atob(data) : data
@@ -74,21 +74,21 @@ function isDrawing(address: string): boolean {
   }
 }
 
-function lateSource(image: Element): string | null {
-  for (const name of lateSources) {
+function findLazySource(image: Element): string | null {
+  for (const name of lazySourceAttributes) {
     const address = image.getAttribute(name)?.trim()
     if (address) return address
   }
-  const own = bestOfSet(image.getAttribute('data-srcset')) ?? bestOfSet(image.getAttribute('srcset'))
-  if (own) return own
+  const largest = getLargestSource(image.getAttribute('data-srcset')) ?? getLargestSource(image.getAttribute('srcset'))
+  if (largest) return largest
   for (const source of image.closest('picture')?.querySelectorAll('source') ?? []) {
-    const best = bestOfSet(source.getAttribute('srcset')) ?? bestOfSet(source.getAttribute('data-srcset'))
+    const best = getLargestSource(source.getAttribute('srcset')) ?? getLargestSource(source.getAttribute('data-srcset'))
     if (best) return best
   }
   return null
 }
 
-function bestOfSet(set: string | null): string | null {
+function getLargestSource(set: string | null): string | null {
   let best: string | null = null
   let bestWeight = -1
   for (const entry of set?.split(',') ?? []) {
@@ -104,7 +104,7 @@ function bestOfSet(set: string | null): string | null {
 }
 
 /** Origin of the copied page, guessed from the first absolute address in the HTML. */
-function pageOrigin(root: ParentNode, images: readonly Element[]): string | null {
+function guessPageOrigin(root: ParentNode, images: readonly Element[]): string | null {
   const addresses = [...root.querySelectorAll('a[href]')].map((link) => link.getAttribute('href'))
   for (const image of images) {
     for (const name of ['src', 'file', 'zoomfile', 'data-src', 'data-original'])
@@ -116,8 +116,8 @@ function pageOrigin(root: ParentNode, images: readonly Element[]): string | null
   return null
 }
 
-function absoluteAddress(address: string, origin: string | null): string {
-  if (!address || isWhole(address)) return address
+function toAbsoluteAddress(address: string, origin: string | null): string {
+  if (!address || isAbsolute(address)) return address
   if (address.startsWith('//')) return `https:${address}`
   if (!origin) return address
   return address.startsWith('/') ? origin + address : `${origin}/${address.replace(/^\.\//, '')}`

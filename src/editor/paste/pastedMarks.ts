@@ -3,11 +3,11 @@ import type { EditorView } from '@tiptap/pm/view'
 import { detectPhoneOrUrl } from '../links'
 
 /** `~~struck~~`, `==marked==` and web addresses, which end at an unbalanced closing bracket. */
-const pattern =
+const markPattern =
   /(?<!\S)(~~|==)(?=\S)([^~=]*[^\s~=])\1|https?:\/\/(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】])*(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】.,!?;:])/gi
 
 /** Applies the same marks and links to the pasted text as if it had been typed. */
-export function markPastedText(transaction: Transaction, { from, to }: Selection): void {
+export function addTypedMarks(transaction: Transaction, { from, to }: Selection): void {
   const { doc, mapping } = transaction
   const [start, end] = [mapping.map(from, -1), mapping.map(to)]
   const { strike, highlight, link } = doc.type.schema.marks
@@ -15,18 +15,18 @@ export function markPastedText(transaction: Transaction, { from, to }: Selection
   doc.nodesBetween(start, end, (node, position) => {
     if (!node.isText) return !node.type.spec.code
     if (node.marks.some(({ type }) => type.spec.code || type === link)) return false
-    const first = Math.max(start, position)
-    const text = (node.text ?? '').slice(first - position, end - position)
-    for (const { index, 0: whole, 1: character } of text.matchAll(pattern))
-      found.push([first + index, whole, character])
+    const textStart = Math.max(start, position)
+    const text = (node.text ?? '').slice(textStart - position, end - position)
+    for (const { index, 0: matched, 1: delimiter } of text.matchAll(markPattern))
+      found.push([textStart + index, matched, delimiter])
     return false
   })
-  for (const [position, whole, character] of found.reverse()) {
-    const behind = position + whole.length
-    const mark = character ? (character === '~~' ? strike : highlight)?.create() : link?.create({ href: whole })
+  for (const [position, matched, delimiter] of found.reverse()) {
+    const matchEnd = position + matched.length
+    const mark = delimiter ? (delimiter === '~~' ? strike : highlight)?.create() : link?.create({ href: matched })
     if (!mark) continue
-    transaction.addMark(position, behind, mark)
-    if (character) transaction.delete(behind - 2, behind).delete(position, position + 2)
+    transaction.addMark(position, matchEnd, mark)
+    if (delimiter) transaction.delete(matchEnd - 2, matchEnd).delete(position, position + 2)
     else transaction.removeStoredMark(mark)
   }
 }

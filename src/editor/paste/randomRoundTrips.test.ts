@@ -21,8 +21,8 @@ const seeds = stormSeeds(25)
 /** Replaces a text with a model's answer. */
 function answered(document: RichTextDocument, change = (text: string) => text): RichTextDocument {
   const note = schema.nodeFromJSON(document)
-  const { selectedText, contentOf } = readNoteForAssistant(note, 0, note.content.size)
-  const answer = contentOf(change(selectedText), 'instead')
+  const { selectedText, toSlice } = readNoteForAssistant(note, 0, note.content.size)
+  const answer = toSlice(change(selectedText), 'instead')
   return new Transform(note).replaceRange(0, note.content.size, answer as Slice).doc.toJSON()
 }
 

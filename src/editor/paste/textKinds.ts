@@ -4,7 +4,7 @@ const cjk = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
 /** `==highlight==` in Markdown, which must not count as a comparison in code. */
 const highlight = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
 
-const codeSigns = [
+const codePatterns = [
   /^(?:\s\s|\t).*\S/,
   /[;{}]\s*$/,
   /[=!<>]=|[=-]>/,
@@ -15,7 +15,7 @@ const codeSigns = [
 /** The length is limited to avoid quadratic run time in texts with many opening brackets. */
 const linkOrImage = /(?:!\[[^[\]]*\]|(?<!!)\[[^[\]]+\])\(\S{1,2000}?(?:\s+"[^"]{0,2000}")?\)/
 
-const markdownSigns: [pattern: RegExp, points: number][] = [
+const markdownPatterns: [pattern: RegExp, points: number][] = [
   [/^#{1,6}\s+\S|^(?:`{3,}|~{3,})|^\|.*\|$/, 2],
   [/^\|[\s:]*-{2,}[\s:]*\||^\[\^[^\]\s]+\]:\s/, 3],
   [/^(?!(?:-{3,}|\*{3,}|_{3,})$)[-*+]\s+(?!\[[ xX]\])|^\d+\.\s|^>\s|\*\*.+?\*\*/, 1],
@@ -29,14 +29,14 @@ export function looksLikeCode(text: string): boolean {
   const characters = text.replace(/\s/g, '').length
   if (characters === 0 || (text.match(cjk)?.length ?? 0) / characters > 0.2) return false
   const lines = text.replace(highlight, '').split('\n')
-  const points = lines.map((line) => codeSigns.filter((pattern) => pattern.test(line)).length)
+  const points = lines.map((line) => codePatterns.filter((pattern) => pattern.test(line)).length)
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }
 
 /** true if the text has sentences and no lines that look like code. */
-export function readsAsProse(text: string): boolean {
-  const hasSigns = text.split('\n').some((line) => codeSigns.some((pattern) => pattern.test(line)))
-  return !hasSigns && /(?:\p{L}+[ ,]+){3}\p{L}|[\u4e00-\u9fff]{4}/u.test(text)
+export function looksLikeProse(text: string): boolean {
+  const hasCode = text.split('\n').some((line) => codePatterns.some((pattern) => pattern.test(line)))
+  return !hasCode && /(?:\p{L}+[ ,]+){3}\p{L}|[\u4e00-\u9fff]{4}/u.test(text)
 }
 
 export function looksLikeMarkdown(text: string): boolean {
@@ -44,7 +44,7 @@ export function looksLikeMarkdown(text: string): boolean {
   let points = 0
   for (const line of text.split('\n')) {
     const trimmed = line.trim()
-    points += markdownSigns.find(([pattern]) => pattern.test(trimmed))?.[1] ?? 0
+    points += markdownPatterns.find(([pattern]) => pattern.test(trimmed))?.[1] ?? 0
   }
   return points >= 3
 }

@@ -3,7 +3,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { readLinkTitles } from '@/content/linkTitles'
 import { findNoteLinkMarkup, formatNoteLink, noteLinkRel, parseNoteLink, titleModeFor } from '@/content/noteLink'
 import { parseInertHtml } from '@/content/richTextHtml'
-import { namingLinks } from '../linkTitles/keepEditedLinkText'
+import { markAsTitleUpdate } from '../linkTitles/keepEditedLinkText'
 
 /** Converts text with note links to HTML, one paragraph per line; null if it has no note links. */
 export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLElement | null {
@@ -18,7 +18,7 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
     if (hasLines) line = container.appendChild(page.createElement('p'))
   }
 
-  function write(part: string): void {
+  function appendText(part: string): void {
     for (const [index, piece] of part.split(/\r\n?|\n/).entries()) {
       if (index > 0) startLine()
       if (piece) line.append(piece)
@@ -28,7 +28,7 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
   startLine()
   let position = 0
   for (const { from, to, href, alias, isEmbed } of links) {
-    write(text.slice(position, isEmbed ? from + 1 : from))
+    appendText(text.slice(position, isEmbed ? from + 1 : from))
     const anchor = page.createElement('a')
     anchor.href = href
     anchor.rel = noteLinkRel(titleModeFor(alias))
@@ -36,56 +36,56 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
     line.append(anchor)
     position = to
   }
-  write(text.slice(position))
+  appendText(text.slice(position))
   return container
 }
 
 /**
- * Converts the document to Markdown, with note links in their source form. `shown`: the displayed titles of links with
+ * Converts the document to Markdown, with note links in their source form. `autoTitles`: the displayed titles of links with
  * an automatic title, which the Markdown doesn't contain.
  */
-export function anchorsToWikiLinks(document: Node): { markdown: string; shown: ReadonlyMap<string, string> } {
+export function anchorsToWikiLinks(document: Node): { markdown: string; autoTitles: ReadonlyMap<string, string> } {
   const lines: string[] = []
-  const shown = new Map<string, string>()
+  const autoTitles = new Map<string, string>()
 
-  function write({ text, marks }: Node): string {
+  function toMarkdown({ text, marks }: Node): string {
     const link = marks.find(({ type }) => type.name === 'link')?.attrs
     const target = link && parseNoteLink(link.href)
     if (!target || !text) return text ?? '\n'
     const isAuto = link.rel === noteLinkRel('auto')
-    if (isAuto) shown.set(link.href, text)
+    if (isAuto) autoTitles.set(link.href, text)
     return formatNoteLink(target.noteId, target.blockId, isAuto ? null : text)
   }
 
   document.descendants((block) => {
-    if (block.isTextblock) lines.push(block.children.map(write).join(''))
+    if (block.isTextblock) lines.push(block.children.map(toMarkdown).join(''))
     return !block.isTextblock
   })
-  return { markdown: lines.join('\n'), shown }
+  return { markdown: lines.join('\n'), autoTitles }
 }
 
 /**
  * Replaces the placeholder text of pasted note links with the titles of their targets once these are loaded. Links
  * edited in the meantime aren't changed.
  */
-export async function nameWikiLinks(view: EditorView, untitledLabel: string): Promise<void> {
+export async function insertLinkTitles(view: EditorView, untitledLabel: string): Promise<void> {
   const titles = await readLinkTitles(
-    findUnnamed(view, untitledLabel).map(({ href }) => href),
+    findUntitledLinks(view, untitledLabel).map(({ href }) => href),
     { isUnnamed: true },
   )
   if (view.isDestroyed || !view.editable) return
   const { schema, storedMarks, tr } = view.state
-  for (const { node, position, href } of findUnnamed(view, untitledLabel)) {
+  for (const { node, position, href } of findUntitledLinks(view, untitledLabel)) {
     const title = titles.get(href)
     if (!title) continue
     const from = tr.mapping.map(position)
     tr.replaceWith(from, from + node.nodeSize, schema.text(title, node.marks))
   }
   // Text typed next still isn't part of the link.
-  if (tr.docChanged) view.dispatch(namingLinks(tr).setStoredMarks(storedMarks))
+  if (tr.docChanged) view.dispatch(markAsTitleUpdate(tr).setStoredMarks(storedMarks))
 }
 
-function findUnnamed({ state }: EditorView, label: string): { node: Node; position: number; href: string }[] {
+function findUntitledLinks({ state }: EditorView, label: string): { node: Node; position: number; href: string }[] {
   const found: { node: Node; position: number; href: string }[] = []
   state.doc.descendants((node, position) => {
     if (node.text !== label) return

@@ -1,4 +1,4 @@
-interface Count {
+interface ListNumber {
   number: number
   /** The `type` attribute of `<ol>` for letters and Roman numerals. */
   type?: string
@@ -12,8 +12,8 @@ const chineseNumbers = [
   ' 子丑寅卯辰巳午未申酉戌亥',
 ]
 const chineseUnits: Record<string, number> = { 十: 10, 拾: 10, 百: 100, 佰: 100 }
-const chineseSigns = [...chineseNumbers, ...Object.keys(chineseUnits)].join('').replaceAll(' ', '')
-const numberSigns = new RegExp(`\\d+(?:st|nd|rd|th)?|[a-z]+|[${chineseSigns}]+`, 'gi')
+const chineseDigits = [...chineseNumbers, ...Object.keys(chineseUnits)].join('').replaceAll(' ', '')
+const numberPattern = new RegExp(`\\d+(?:st|nd|rd|th)?|[a-z]+|[${chineseDigits}]+`, 'gi')
 
 /**
  * Converts lists copied from Word to real lists. Word writes them as paragraphs: the bullet or number is text, and the
@@ -27,20 +27,22 @@ export function buildWordLists(root: Element): void {
     if (!level) continue
     const marker = paragraph.querySelector('[style*="mso-list"]')
     const label = marker?.textContent?.trim() ?? ''
-    const counts = readCounts(label)
-    const kind = counts.length > 0 ? 'ol' : 'ul'
+    const numbers = parseLabel(label)
+    const kind = numbers.length > 0 ? 'ol' : 'ul'
     // A label such as "Note:" is neither a number nor a bullet, and is kept as text.
     if (kind === 'ul' && /\p{L}[\p{L}\p{P}]/u.test(label)) marker?.replaceWith(`${label} `)
     else marker?.remove()
     if (paragraph.previousElementSibling !== lists[0]?.element) lists = []
-    lists = lists.filter((list) => list.level < level || (list.level === level && goesOn(list.element, kind, counts)))
+    lists = lists.filter(
+      (list) => list.level < level || (list.level === level && continuesList(list.element, kind, numbers)),
+    )
     if (lists.at(-1)?.level !== level) {
       const element = root.ownerDocument.createElement(kind)
-      const [{ number, type } = { number: 1 }] = counts
+      const [{ number, type } = { number: 1 }] = numbers
       if (number !== 1) element.setAttribute('start', String(number))
       if (type) element.setAttribute('type', type)
-      const around = lists.at(-1)?.element.lastElementChild
-      if (around) around.append(element)
+      const parentItem = lists.at(-1)?.element.lastElementChild
+      if (parentItem) parentItem.append(element)
       else paragraph.before(element)
       lists.push({ element, level })
     }
@@ -51,34 +53,35 @@ export function buildWordLists(root: Element): void {
   }
 }
 
-function goesOn(list: Element, kind: string, counts: readonly Count[]): boolean {
+function continuesList(list: Element, kind: string, numbers: readonly ListNumber[]): boolean {
   const next = Number(list.getAttribute('start') ?? 1) + list.childElementCount
-  const ownType = list.getAttribute('type') ?? undefined
+  const listType = list.getAttribute('type') ?? undefined
   return (
-    list.localName === kind && (kind === 'ul' || counts.some(({ number, type }) => number === next && type === ownType))
+    list.localName === kind &&
+    (kind === 'ul' || numbers.some(({ number, type }) => number === next && type === listType))
   )
 }
 
 /** Possible values of labels such as "5.", "1.5.", "e)", "（五）" and "⑤", most likely first: "i" is 1 or 9. */
-function readCounts(label: string): Count[] {
+function parseLabel(label: string): ListNumber[] {
   // Converts circled, bracketed and full-width characters to plain ones.
   const plain = label.normalize('NFKC')
   // In symbol fonts single letters are bullets.
   if (/^[a-z]$/i.test(plain)) return []
-  const character = plain.match(numberSigns)?.at(-1) ?? ''
-  if (/^\d/.test(character)) return [{ number: Number.parseInt(character, 10) }]
-  if (!/^[a-z]*$/i.test(character)) return [{ number: readChinese(character) }]
-  const small = character.toLowerCase()
-  const [roman, letter] = character === small ? ['i', 'a'] : ['I', 'A']
-  const letters = small.length === 1 ? [{ number: small.charCodeAt(0) - 96, type: letter }] : []
-  return /^[ivx]+$/.test(small) ? [{ number: readRoman(small), type: roman }, ...letters] : letters
+  const numeral = plain.match(numberPattern)?.at(-1) ?? ''
+  if (/^\d/.test(numeral)) return [{ number: Number.parseInt(numeral, 10) }]
+  if (!/^[a-z]*$/i.test(numeral)) return [{ number: readChinese(numeral) }]
+  const lowerCase = numeral.toLowerCase()
+  const [roman, letter] = numeral === lowerCase ? ['i', 'a'] : ['I', 'A']
+  const letters = lowerCase.length === 1 ? [{ number: lowerCase.charCodeAt(0) - 96, type: letter }] : []
+  return /^[ivx]+$/.test(lowerCase) ? [{ number: readRoman(lowerCase), type: roman }, ...letters] : letters
 }
 
 /** Parses Chinese numbers such as "二十三" and "二三". */
-function readChinese(char: string): number {
+function readChinese(numeral: string): number {
   let sum = 0
   let number = 0
-  for (const character of char) {
+  for (const character of numeral) {
     const unit = chineseUnits[character]
     if (unit) {
       sum += (number || 1) * unit
@@ -88,7 +91,7 @@ function readChinese(char: string): number {
   return sum + number
 }
 
-function readRoman(character: string): number {
-  const values = [...character].map((letter) => ({ i: 1, v: 5, x: 10 })[letter] ?? 0)
+function readRoman(numeral: string): number {
+  const values = [...numeral].map((letter) => ({ i: 1, v: 5, x: 10 })[letter] ?? 0)
   return values.reduce((sum, value, index) => sum + (value < (values[index + 1] ?? 0) ? -value : value), 0)
 }

@@ -20,14 +20,14 @@ import {
 import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Dialog } from '@/ui/Dialog'
 import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { wholePicture } from '@/ui/pictureGestures'
+import { initialView } from '@/ui/pictureGestures'
 import { Spinner } from '@/ui/Spinner'
 import { type Composition, canvasToBlob, createComposition, releaseCanvas, type Transform } from './canvas'
 import { type EditableImage, loadEditableImage } from './loadEditableImage'
@@ -42,7 +42,7 @@ import {
 } from './operations'
 import { TextBox, type TextBoxHandle } from './TextBox'
 import { IMAGE_EDIT_COLORS, ToolOptions } from './ToolOptions'
-import { type Pens, type Tool, useDrawing } from './useDrawing'
+import { type DrawingStyle, type Tool, useDrawing } from './useDrawing'
 import '../texts'
 
 interface ImageEditorDialogProps {
@@ -56,7 +56,7 @@ interface ImageEditorDialogProps {
   onSave(picture: Blob): Promise<void>
 }
 
-const turns: readonly { label: TextIn<'tiptap'>; icon: LucideIcon; operation: EditOperation }[] = [
+const transformButtons: readonly { label: TextIn<'tiptap'>; icon: LucideIcon; operation: EditOperation }[] = [
   { label: 'imageRotateLeft', icon: RotateCcwSquare, operation: { kind: 'rotate', degrees: -90 } },
   { label: 'imageRotateRight', icon: RotateCwSquare, operation: { kind: 'rotate', degrees: 90 } },
   { label: 'imageFlipHorizontal', icon: CaretsToAxisDashedVertical, operation: { kind: 'flip', axis: 'horizontal' } },
@@ -82,7 +82,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   const { t } = useTranslation()
   const [history, setHistory] = useState(createEditHistory)
   const [tool, setTool] = useState<Tool | null>(null)
-  const [drawingStyle, setDrawingStyle] = useState<Pens>({
+  const [drawingStyle, setDrawingStyle] = useState<DrawingStyle>({
     color: IMAGE_EDIT_COLORS[0],
     thickness: 6,
     mosaicWidth: 36,
@@ -94,23 +94,32 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   const stage = useRef<HTMLDivElement>(null)
   const frame = useRef<HTMLDivElement>(null)
   const overlay = useRef<HTMLCanvasElement>(null)
-  const shown = useRef<HTMLCanvasElement | null>(null)
+  const displayedCanvas = useRef<HTMLCanvasElement | null>(null)
   const [size, setSize] = useState({ width: 0, height: 0 })
   const isBusy = !composition || error !== null || isSaving
 
-  const add = (operation: EditOperation) => setHistory((before) => pushEditOperation(before, operation))
-  const picture = useCallback(() => shown.current, [])
+  const addOperation = (operation: EditOperation) => setHistory((before) => pushEditOperation(before, operation))
+  const getCanvas = useCallback(() => displayedCanvas.current, [])
   const textBox = useRef<TextBoxHandle>(null)
   const finishText = () => textBox.current?.finish() ?? false
-  const drawing = useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, isBusy, onDraw: add, finishText })
-  const { view, crop, textAt, isDrawing, cancelDraft, redraw } = drawing
+  const drawing = useDrawing({
+    stage,
+    overlay,
+    getCanvas,
+    tool,
+    drawingStyle: drawingStyle,
+    isBusy,
+    onDraw: addOperation,
+    finishText,
+  })
+  const { view, crop, textPosition, isDrawing, cancelDraft, redraw } = drawing
 
   const { operations } = history
   useLayoutEffect(() => {
     if (!composition) return
     try {
-      const canvas = composition.show(operations)
-      shown.current = canvas
+      const canvas = composition.render(operations)
+      displayedCanvas.current = canvas
       canvas.className = 'absolute inset-0 size-full'
       if (canvas.parentElement !== frame.current) frame.current?.prepend(canvas)
       setSize({ width: canvas.width, height: canvas.height })
@@ -121,47 +130,47 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
     }
   }, [composition, operations, redraw, setError])
 
-  const isUnderWay = isDrawing || crop !== null || textAt !== null
-  useLayer(isUnderWay, cancelDraft)
+  const hasDraft = isDrawing || crop !== null || textPosition !== null
+  useLayer(hasDraft, cancelDraft)
 
-  const choose = (next: Tool | null) => {
+  const selectTool = (next: Tool | null) => {
     finishText()
     cancelDraft()
     setTool(next)
   }
 
-  const change = (next: typeof undoEditOperation) => {
+  const changeHistory = (next: typeof undoEditOperation) => {
     finishText()
     cancelDraft()
     setHistory(next)
   }
 
-  const startOver = () => {
-    choose(null)
+  const resetEdits = () => {
+    selectTool(null)
     setHistory(createEditHistory())
-    drawing.setView(wholePicture)
+    drawing.setView(initialView)
   }
 
-  const writeText = (text: string, at: { clientX: number; clientY: number }) => {
-    if (text && shown.current) {
-      const room = shown.current.getBoundingClientRect()
-      const fontSize = screenToCanvasLength(drawingStyle.fontSize, shown.current, room)
-      add({
+  const addText = (text: string, position: { clientX: number; clientY: number }) => {
+    if (text && displayedCanvas.current) {
+      const canvasRect = displayedCanvas.current.getBoundingClientRect()
+      const fontSize = screenToCanvasLength(drawingStyle.fontSize, displayedCanvas.current, canvasRect)
+      addOperation({
         kind: 'text',
-        point: pointerToCanvasPoint(at, room, shown.current),
+        point: pointerToCanvasPoint(position, canvasRect, displayedCanvas.current),
         text,
         color: drawingStyle.color,
         fontSize,
       })
     }
-    drawing.setTextAt(null)
+    drawing.setTextPosition(null)
   }
 
   const save = async () => {
-    if (!shown.current || isSaving) return
+    if (!displayedCanvas.current || isSaving) return
     setSaving(true)
     try {
-      await onSave(await canvasToBlob(shown.current, type))
+      await onSave(await canvasToBlob(displayedCanvas.current, type))
       onClose()
     } catch (error) {
       console.error('Image edit save failed:', error)
@@ -171,18 +180,19 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   }
 
   const askToClose = async () => {
-    const hasWork = operations.length > 0 || isUnderWay
-    const isAsked = hasWork && (await showConfirmDialog({ title: t('tiptap.imageEditDiscard'), danger: true }))
-    if (isAsked || !hasWork) onClose()
+    const hasEdits = operations.length > 0 || hasDraft
+    const isDiscardConfirmed =
+      hasEdits && (await showConfirmDialog({ title: t('tiptap.imageEditDiscard'), danger: true }))
+    if (isDiscardConfirmed || !hasEdits) onClose()
   }
 
-  const pressed = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || isBusy) return
     if (event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')) return
     const key = event.key.toLowerCase()
     if (key !== 'z' && key !== 'y') return
     event.preventDefault()
-    change(key === 'y' || event.shiftKey ? redoEditOperation : undoEditOperation)
+    changeHistory(key === 'y' || event.shiftKey ? redoEditOperation : undoEditOperation)
   }
 
   const aspect = size.width / size.height || 1
@@ -194,7 +204,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
       isTitleHidden
       dismissible={false}
       onOpenChange={() => {}}
-      onKeyDown={pressed}
+      onKeyDown={onKeyDown}
       className="md:h-[min(820px,94vh)]"
     >
       <header className="flex flex-none items-center gap-0.5 border-b py-1.5 pr-2 pl-4">
@@ -205,7 +215,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
           size="md"
           label={t('tiptap.undo')}
           disabled={isBusy || operations.length === 0}
-          onClick={() => change(undoEditOperation)}
+          onClick={() => changeHistory(undoEditOperation)}
         >
           <Undo2 />
         </IconButton>
@@ -213,7 +223,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
           size="md"
           label={t('tiptap.redo')}
           disabled={isBusy || history.redoStack.length === 0}
-          onClick={() => change(redoEditOperation)}
+          onClick={() => changeHistory(redoEditOperation)}
         >
           <Redo2 />
         </IconButton>
@@ -221,7 +231,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
           size="md"
           label={t('common.reset')}
           disabled={isBusy || operations.length === 0}
-          onClick={startOver}
+          onClick={resetEdits}
         >
           <RotateCcw />
         </IconButton>
@@ -265,16 +275,16 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
                   />
                 </div>
               )}
-              {textAt && (
+              {textPosition && (
                 <TextBox
                   ref={textBox}
-                  key={`${textAt.x}:${textAt.y}`}
-                  point={textAt}
+                  key={`${textPosition.x}:${textPosition.y}`}
+                  point={textPosition}
                   picture={size}
-                  pens={drawingStyle}
+                  drawingStyle={drawingStyle}
                   zoom={view.scale}
-                  onDone={writeText}
-                  onClose={() => drawing.setTextAt(null)}
+                  onDone={addText}
+                  onClose={() => drawing.setTextPosition(null)}
                 />
               )}
             </div>
@@ -289,28 +299,28 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
           <div className="flex min-h-9 items-center gap-2 overflow-x-auto px-1 pt-1 pb-2 [scrollbar-width:none]">
             <ToolOptions
               tool={tool}
-              pens={drawingStyle}
+              drawingStyle={drawingStyle}
               hasCrop={crop !== null}
               onChange={setDrawingStyle}
-              onDropCrop={() => drawing.setCrop(null)}
+              onCancelCrop={() => drawing.setCrop(null)}
               onApplyCrop={() => {
-                if (crop) add({ kind: 'crop', rect: crop })
-                choose(null)
+                if (crop) addOperation({ kind: 'crop', rect: crop })
+                selectTool(null)
               }}
             />
           </div>
         )}
         <div className="flex items-center gap-3 max-md:flex-col max-md:items-stretch">
           <div className="flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
-            {turns.map(({ label, icon, operation }) => (
+            {transformButtons.map(({ label, icon, operation }) => (
               <ImageEditorToolButton
                 key={label}
                 icon={icon}
                 label={t(`tiptap.${label}`)}
                 disabled={isBusy}
                 onClick={() => {
-                  choose(null)
-                  add(operation)
+                  selectTool(null)
+                  addOperation(operation)
                 }}
               />
             ))}
@@ -322,7 +332,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
                 label={t(`tiptap.${label}`)}
                 disabled={isBusy}
                 active={tool === name}
-                onClick={() => choose(tool === name ? null : name)}
+                onClick={() => selectTool(tool === name ? null : name)}
               />
             ))}
           </div>
@@ -330,7 +340,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
             <DialogActions
               onCancel={() => void askToClose()}
               busy={isSaving}
-              disabled={isBusy || isUnderWay}
+              disabled={isBusy || hasDraft}
               onClick={save}
             >
               {t(isSaving ? 'common.saving' : 'common.save')}
@@ -375,25 +385,25 @@ function useComposition(src: string, transform: Transform | undefined) {
   const { rotate = 0, flipX = false } = transform ?? {}
   const [error, setError] = useState<EditorError | null>(null)
   useEffect(() => {
-    const ask = latest()
-    const isWanted = ask()
+    const begin = trackLatestRequest()
+    const isLatest = begin()
     let release = () => {}
     const load = async () => {
       try {
         const { canvas: image, type } = await loadEditableImage(src, { rotate, flipX })
-        if (!isWanted()) {
+        if (!isLatest()) {
           releaseCanvas(image)
           return
         }
-        const made = createComposition(image)
+        const loaded = createComposition(image)
         release = () => {
-          made.release()
+          loaded.release()
           releaseCanvas(image)
         }
         setType(type)
-        setComposition(made)
+        setComposition(loaded)
       } catch (error) {
-        if (!isWanted()) return
+        if (!isLatest()) return
         console.error('Image edit load failed:', error)
         const isSvg = error instanceof Error && error.message === 'SVG_UNSUPPORTED'
         setError(isSvg ? 'imageEditSvgUnsupported' : 'imageEditLoadFailed')
@@ -401,7 +411,7 @@ function useComposition(src: string, transform: Transform | undefined) {
     }
     void load()
     return () => {
-      ask()
+      begin()
       release()
     }
   }, [src, rotate, flipX])

@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import type { Point } from '@/ui/pictureGestures'
-import type { Pens } from './useDrawing'
-import { linesAsShown } from './writtenLines'
+import type { DrawingStyle } from './useDrawing'
+import { getWrappedLines } from './wrappedLines'
 import '../texts'
 
 export interface TextBoxHandle {
@@ -17,10 +17,10 @@ interface TextBoxProps {
   ref: Ref<TextBoxHandle>
   point: Point
   picture: { width: number; height: number }
-  pens: Pens
+  drawingStyle: DrawingStyle
   zoom: number
   /** Called with the text, with line breaks as displayed, and its viewport position. */
-  onDone(text: string, at: { clientX: number; clientY: number }): void
+  onDone(text: string, position: { clientX: number; clientY: number }): void
   onClose(): void
 }
 
@@ -28,7 +28,7 @@ const maxWidth = 320
 const lineHeight = 1.2
 
 /** Text field on the image, in the final font size. It is kept within the image. */
-export function TextBox({ ref, point, picture, pens: drawingStyle, zoom, onDone, onClose }: TextBoxProps) {
+export function TextBox({ ref, point, picture, drawingStyle, zoom, onDone, onClose }: TextBoxProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
   const panel = useRef<HTMLDivElement>(null)
@@ -42,26 +42,27 @@ export function TextBox({ ref, point, picture, pens: drawingStyle, zoom, onDone,
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text and its size decide how high the box is
   useLayoutEffect(() => {
     const box = panel.current
-    const place = box?.offsetParent
-    if (!box || !field.current || !(place instanceof HTMLElement)) return
-    const room = { width: place.offsetWidth * zoom, height: place.offsetHeight * zoom }
-    box.style.width = `${Math.min(maxWidth, room.width)}px`
+    const imageElement = box?.offsetParent
+    if (!box || !field.current || !(imageElement instanceof HTMLElement)) return
+    const imageSize = { width: imageElement.offsetWidth * zoom, height: imageElement.offsetHeight * zoom }
+    box.style.width = `${Math.min(maxWidth, imageSize.width)}px`
     field.current.style.height = 'auto'
     field.current.style.height = `${field.current.scrollHeight}px`
-    const shift = (at: number, size: number, whole: number) => Math.min(at, Math.max(0, at + size - whole))
-    const across = shift((point.x / picture.width) * room.width, box.offsetWidth, room.width)
-    const up = shift((point.y / picture.height) * room.height, box.offsetHeight, room.height)
-    box.style.transform = `scale(${1 / zoom}) translate(${-across}px, ${-up}px)`
+    const getOverflow = (start: number, size: number, available: number) =>
+      Math.min(start, Math.max(0, start + size - available))
+    const shiftX = getOverflow((point.x / picture.width) * imageSize.width, box.offsetWidth, imageSize.width)
+    const shiftY = getOverflow((point.y / picture.height) * imageSize.height, box.offsetHeight, imageSize.height)
+    box.style.transform = `scale(${1 / zoom}) translate(${-shiftX}px, ${-shiftY}px)`
   }, [text, point, picture, zoom, drawingStyle.fontSize])
 
   const finish = () => {
     if (!field.current) return
     const { left, top } = field.current.getBoundingClientRect()
     const { paddingLeft, paddingTop } = getComputedStyle(field.current)
-    const aboveLetters = ((lineHeight - 1) / 2) * drawingStyle.fontSize
-    onDone(linesAsShown(field.current).join('\n').trimEnd(), {
+    const halfLeading = ((lineHeight - 1) / 2) * drawingStyle.fontSize
+    onDone(getWrappedLines(field.current).join('\n').trimEnd(), {
       clientX: left + Number.parseFloat(paddingLeft),
-      clientY: top + Number.parseFloat(paddingTop) + aboveLetters,
+      clientY: top + Number.parseFloat(paddingTop) + halfLeading,
     })
   }
   useImperativeHandle(ref, () => ({

@@ -3,16 +3,16 @@ import { useTranslation } from 'react-i18next'
 import { clamp } from '@/lib/clamp'
 import { Button } from '@/ui/Button'
 import { DialogActions } from '@/ui/DialogActions'
-import type { Pens, Tool } from './useDrawing'
+import type { DrawingStyle, Tool } from './useDrawing'
 import '../texts'
 
 interface ToolOptionsProps {
   tool: Tool
-  pens: Pens
-  onChange(drawingStyle: Pens): void
+  drawingStyle: DrawingStyle
+  onChange(drawingStyle: DrawingStyle): void
   hasCrop: boolean
   onApplyCrop(): void
-  onDropCrop(): void
+  onCancelCrop(): void
 }
 
 export const IMAGE_EDIT_COLORS = [
@@ -31,14 +31,7 @@ const mosaicWidths = [24, 36, 52] as const
 const fontSizes = [24, 36, 52] as const
 
 /** Options of the selected tool, such as colour and line width. */
-export function ToolOptions({
-  tool,
-  pens: drawingStyle,
-  onChange,
-  hasCrop,
-  onApplyCrop,
-  onDropCrop: onCancelCrop,
-}: ToolOptionsProps) {
+export function ToolOptions({ tool, drawingStyle, onChange, hasCrop, onApplyCrop, onCancelCrop }: ToolOptionsProps) {
   const { t } = useTranslation()
   if (tool === 'crop') {
     return (

@@ -1,5 +1,5 @@
 import type { Point } from '@/ui/pictureGestures'
-import { cropWithin, type EditOperation, type MosaicOperation } from './operations'
+import { clipRect, type EditOperation, type MosaicOperation } from './operations'
 
 /* Image operations on canvases. The largest canvas takes 64 MB, so each is released as soon as it is replaced. */
 
@@ -11,7 +11,7 @@ export interface Transform {
 
 export interface Composition {
   /** Returns the image after these operations. New operations are drawn on the existing canvas. */
-  show(operations: readonly EditOperation[]): HTMLCanvasElement
+  render(operations: readonly EditOperation[]): HTMLCanvasElement
   release(): void
 }
 
@@ -149,28 +149,28 @@ function clipToStrokePath(context: CanvasRenderingContext2D, points: readonly Po
     const next = points[index + 1]
     if (!next) return
     const length = Math.hypot(next.x - point.x, next.y - point.y) || 1
-    const across = { x: (-(next.y - point.y) / length) * radius, y: ((next.x - point.x) / length) * radius }
+    const normal = { x: (-(next.y - point.y) / length) * radius, y: ((next.x - point.x) / length) * radius }
     // Same direction as the circles: otherwise overlapping parts would count as outside.
-    path.moveTo(point.x - across.x, point.y - across.y)
-    path.lineTo(next.x - across.x, next.y - across.y)
-    path.lineTo(next.x + across.x, next.y + across.y)
-    path.lineTo(point.x + across.x, point.y + across.y)
+    path.moveTo(point.x - normal.x, point.y - normal.y)
+    path.lineTo(next.x - normal.x, next.y - normal.y)
+    path.lineTo(next.x + normal.x, next.y + normal.y)
+    path.lineTo(point.x + normal.x, point.y + normal.y)
     path.closePath()
   })
   context.clip(path)
 }
 
 function pixelate(source: HTMLCanvasElement, operation: MosaicOperation): HTMLCanvasElement {
-  let small = mosaics.get(operation)
-  if (!small) {
+  let pixelated = mosaics.get(operation)
+  if (!pixelated) {
     const size = Math.max(4, operation.blockSize)
-    small = createSizedCanvas(Math.ceil(source.width / size), Math.ceil(source.height / size))
-    const context = contextOf(small)
+    pixelated = createSizedCanvas(Math.ceil(source.width / size), Math.ceil(source.height / size))
+    const context = contextOf(pixelated)
     context.imageSmoothingQuality = 'high'
-    context.drawImage(source, 0, 0, small.width, small.height)
-    mosaics.set(operation, small)
+    context.drawImage(source, 0, 0, pixelated.width, pixelated.height)
+    mosaics.set(operation, pixelated)
   }
-  return small
+  return pixelated
 }
 
 function drawBox(context: CanvasRenderingContext2D, kind: 'rectangle' | 'ellipse', a: Point, b: Point): void {
@@ -208,22 +208,22 @@ function drawPenStroke(context: CanvasRenderingContext2D, points: readonly Point
 
 export function createComposition(image: HTMLCanvasElement): Composition {
   let canvas: HTMLCanvasElement | null = null
-  let drawn: readonly EditOperation[] = []
+  let drawnOperations: readonly EditOperation[] = []
   function release(): void {
     releaseCanvas(canvas)
     canvas = null
   }
   return {
     release,
-    show(operations) {
+    render(operations) {
       const before = canvas
-      const added = operations.slice(drawn.length)
-      const goesOn = before && drawn.every((operation, index) => operation === operations[index])
-      if (!goesOn) release()
+      const added = operations.slice(drawnOperations.length)
+      const canContinue = before && drawnOperations.every((operation, index) => operation === operations[index])
+      if (!canContinue) release()
       // After an error, the partly drawn canvas must not be used again.
       canvas = null
-      canvas = goesOn ? added.reduce(applyEditOperation, before) : composeEditedImage({ image, operations })
-      drawn = operations
+      canvas = canContinue ? added.reduce(applyEditOperation, before) : composeEditedImage({ image, operations })
+      drawnOperations = operations
       return canvas
     },
   }
@@ -239,7 +239,7 @@ function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation)
         : { flipX: operation.axis === 'horizontal', flipY: operation.axis === 'vertical' }
     next = renderTransformedImage({ image: canvas, transform, maxEdge: Number.MAX_SAFE_INTEGER })
   } else if (operation.kind === 'crop') {
-    const { x, y, width, height } = cropWithin(operation.rect, canvas)
+    const { x, y, width, height } = clipRect(operation.rect, canvas)
     next = createSizedCanvas(width, height)
     contextOf(next).drawImage(canvas, x, y, width, height, 0, 0, next.width, next.height)
   } else {

@@ -97,7 +97,7 @@ export function normalizeCropRect(a: Point, b: Point, { width, height }: Size, m
 }
 
 /** Clips the rectangle to the image. */
-export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {
+export function clipRect({ x, y, width, height }: Rect, picture: Size): Rect {
   const left = clamp(x, 0, picture.width)
   const top = clamp(y, 0, picture.height)
   return {
@@ -108,21 +108,23 @@ export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {
   }
 }
 
-type Shown = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
+type DisplayedRect = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
 
 /** Converts viewport coordinates to image pixels. */
 export function pointerToCanvasPoint(
   { clientX, clientY }: { clientX: number; clientY: number },
-  shown: Shown,
+  displayed: DisplayedRect,
   { width, height }: Size,
 ): Point {
   return {
-    x: clamp((clientX - shown.left) * (shown.width ? width / shown.width : 1), 0, width),
-    y: clamp((clientY - shown.top) * (shown.height ? height / shown.height : 1), 0, height),
+    x: clamp((clientX - displayed.left) * (displayed.width ? width / displayed.width : 1), 0, width),
+    y: clamp((clientY - displayed.top) * (displayed.height ? height / displayed.height : 1), 0, height),
   }
 }
 
 /** Converts a length in screen pixels to image pixels. */
-export function screenToCanvasLength(length: number, { width, height }: Size, shown: Shown): number {
-  return length * Math.max(shown.width ? width / shown.width : 1, shown.height ? height / shown.height : 1)
+export function screenToCanvasLength(length: number, { width, height }: Size, displayed: DisplayedRect): number {
+  return (
+    length * Math.max(displayed.width ? width / displayed.width : 1, displayed.height ? height / displayed.height : 1)
+  )
 }

@@ -1,13 +1,13 @@
 import type { Editor } from '@tiptap/core'
 import type { NodeSelection } from '@tiptap/pm/state'
 import { describe, expect, it } from 'vitest'
-import { holdPicture, replacePicture } from '../commands/replacePicture'
+import { createPictureAnchor, replacePicture } from '../commands/replacePicture'
 import { block, doc, openEditor, p } from '../testEditor'
 import { isSvgImageSource, toEditedImageFile } from './editedFile'
 import {
+  clipRect,
   createDraftOperation,
   createEditHistory,
-  cropWithin,
   type EditOperation,
   extendDraftOperation,
   isOperationMeaningful,
@@ -30,7 +30,12 @@ describe('replacing an image', () => {
   const begin = () => {
     const { editor, session } = openEditor(doc(p('text'), picture('/a'), picture('/b')))
     editor.commands.setNodeSelection(7)
-    return { editor, session, anchor: holdPicture(session), place: (editor.state.selection as NodeSelection).node }
+    return {
+      editor,
+      session,
+      anchor: createPictureAnchor(session),
+      place: (editor.state.selection as NodeSelection).node,
+    }
   }
 
   it.each<[string, (editor: Editor) => unknown, boolean, string]>([
@@ -91,7 +96,7 @@ it('screen coordinates are converted to image pixels', () => {
   expect(isOperationMeaningful(extendDraftOperation(arrow, { x: 1, y: 1 }))).toBe(false)
   expect(normalizeCropRect({ x: 1900, y: 5 }, { x: 2500, y: 50 }, canvas)).toMatchObject({ x: 1900, width: 100 })
   expect(normalizeCropRect({ x: 5, y: 5 }, { x: 6, y: 50 }, canvas)).toBeNull()
-  expect(cropWithin({ x: 1999, y: 0, width: 0, height: 9999 }, canvas)).toMatchObject({ width: 1, height: 1000 })
+  expect(clipRect({ x: 1999, y: 0, width: 0, height: 9999 }, canvas)).toMatchObject({ width: 1, height: 1000 })
 })
 
 it('the edited image keeps name and type of its file; SVG is not supported', () => {

@@ -1,5 +1,5 @@
 import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
-import { type PictureView, type Point, pinch, wholePicture } from '@/ui/pictureGestures'
+import { initialView, type PictureView, type Point, pinch } from '@/ui/pictureGestures'
 import { redrawOverlayCanvas } from './canvas'
 import {
   createDraftOperation,
@@ -14,7 +14,7 @@ import {
 
 export type Tool = DraftOperation['kind'] | 'text' | 'crop'
 
-export interface Pens {
+export interface DrawingStyle {
   color: string
   /** In screen pixels, like all lengths here. */
   thickness: number
@@ -22,28 +22,37 @@ export interface Pens {
   fontSize: number
 }
 
-interface Drawing {
+interface DrawingOptions {
   /** The element that contains the image, with the same displayed size. */
   stage: RefObject<HTMLElement | null>
   overlay: RefObject<HTMLCanvasElement | null>
-  picture(): HTMLCanvasElement | null
+  getCanvas(): HTMLCanvasElement | null
   tool: Tool | null
-  pens: Pens
+  drawingStyle: DrawingStyle
   isBusy: boolean
   onDraw(operation: DraftOperation): void
   /** Applies the text being typed to the image. Returns false if there is none. */
   finishText(): boolean
 }
 
-const zoomBounds = { smallest: 0.5, largest: 4 }
+const zoomBounds = { minScale: 0.5, maxScale: 4 }
 
 /** Pointer handling on the image: one pointer draws, two fingers zoom and pan. */
-export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, isBusy, onDraw, finishText }: Drawing) {
-  const [view, setView] = useState<PictureView>(wholePicture)
+export function useDrawing({
+  stage,
+  overlay,
+  getCanvas,
+  tool,
+  drawingStyle,
+  isBusy,
+  onDraw,
+  finishText,
+}: DrawingOptions) {
+  const [view, setView] = useState<PictureView>(initialView)
   const [isDrawing, setDrawing] = useState(false)
   const [crop, setCrop] = useState<Rect | null>(null)
-  const [textAt, setTextAt] = useState<Point | null>(null)
-  const active = useRef<number | null>(null)
+  const [textPosition, setTextPosition] = useState<Point | null>(null)
+  const activePointer = useRef<number | null>(null)
   const draft = useRef<DraftOperation | null>(null)
   const cropStart = useRef<Point | null>(null)
   const touches = useRef(new Map<number, Point>())
@@ -53,15 +62,15 @@ export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, 
   const redraw = useCallback(() => {
     cancelAnimationFrame(frame.current)
     frame.current = requestAnimationFrame(() => {
-      const canvas = picture()
+      const canvas = getCanvas()
       if (canvas && overlay.current) redrawOverlayCanvas(canvas, overlay.current, draft.current)
     })
-  }, [picture, overlay])
+  }, [getCanvas, overlay])
 
   useEffect(() => () => cancelAnimationFrame(frame.current), [])
 
   const cancelDrawing = useCallback(() => {
-    active.current = null
+    activePointer.current = null
     draft.current = null
     cropStart.current = null
     setDrawing(false)
@@ -71,14 +80,14 @@ export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, 
 
   const cancelDraft = useCallback(() => {
     cancelDrawing()
-    setTextAt(null)
+    setTextPosition(null)
   }, [cancelDrawing])
 
-  const pointOf = (event: { clientX: number; clientY: number }, canvas: HTMLCanvasElement) =>
+  const toCanvasPoint = (event: { clientX: number; clientY: number }, canvas: HTMLCanvasElement) =>
     pointerToCanvasPoint(event, canvas.getBoundingClientRect(), canvas)
 
   const extendTo = (events: readonly { clientX: number; clientY: number }[], canvas: HTMLCanvasElement) => {
-    const points = events.map((event) => pointOf(event, canvas))
+    const points = events.map((event) => toCanvasPoint(event, canvas))
     const last = points.at(-1)
     if (cropStart.current && last) setCrop(normalizeCropRect(cropStart.current, last, canvas, 1))
     if (!draft.current) return
@@ -97,16 +106,16 @@ export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, 
       }
       if (isPinching.current) return
     }
-    const canvas = picture()
-    if (!canvas || !tool || isBusy || active.current !== null || !event.isPrimary || event.button !== 0) return
+    const canvas = getCanvas()
+    if (!canvas || !tool || isBusy || activePointer.current !== null || !event.isPrimary || event.button !== 0) return
     event.preventDefault()
-    const point = pointOf(event, canvas)
+    const point = toCanvasPoint(event, canvas)
     if (tool === 'text') {
       // A click outside the text box applies its text.
-      if (!finishText()) setTextAt(point)
+      if (!finishText()) setTextPosition(point)
       return
     }
-    active.current = event.pointerId
+    activePointer.current = event.pointerId
     event.currentTarget.setPointerCapture?.(event.pointerId)
     setDrawing(true)
     if (tool === 'crop') {
@@ -114,11 +123,11 @@ export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, 
       setCrop(null)
       return
     }
-    const lengthOf = (length: number) => screenToCanvasLength(length, canvas, canvas.getBoundingClientRect())
+    const toCanvasLength = (length: number) => screenToCanvasLength(length, canvas, canvas.getBoundingClientRect())
     draft.current = createDraftOperation(tool, point, {
       color: drawingStyle.color,
-      lineWidth: lengthOf(drawingStyle.thickness),
-      mosaicWidth: lengthOf(drawingStyle.mosaicWidth),
+      lineWidth: toCanvasLength(drawingStyle.thickness),
+      mosaicWidth: toCanvasLength(drawingStyle.mosaicWidth),
     })
     redraw()
   }
@@ -126,20 +135,20 @@ export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, 
   const onPointerMove = (event: PointerEvent<HTMLElement>) => {
     const from = touches.current.get(event.pointerId)
     if (from) {
-      const at = { x: event.clientX, y: event.clientY }
-      touches.current.set(event.pointerId, at)
+      const position = { x: event.clientX, y: event.clientY }
+      touches.current.set(event.pointerId, position)
       const other = [...touches.current].find(([id]) => id !== event.pointerId)?.[1]
-      const room = stage.current?.getBoundingClientRect()
-      if (isPinching.current && other && room) {
-        const middle = { x: room.left + room.width / 2, y: room.top + room.height / 2 }
-        setView((before) => pinch(before, zoomBounds, { other, before: from, at }, middle))
+      const stageRect = stage.current?.getBoundingClientRect()
+      if (isPinching.current && other && stageRect) {
+        const center = { x: stageRect.left + stageRect.width / 2, y: stageRect.top + stageRect.height / 2 }
+        setView((before) => pinch(before, zoomBounds, { other, before: from, point: position }, center))
       }
     }
-    const canvas = picture()
-    if (isPinching.current || !canvas || active.current !== event.pointerId) return
+    const canvas = getCanvas()
+    if (isPinching.current || !canvas || activePointer.current !== event.pointerId) return
     event.preventDefault()
-    const all = event.nativeEvent.getCoalescedEvents?.() ?? []
-    extendTo(all.length > 0 ? all : [event], canvas)
+    const coalesced = event.nativeEvent.getCoalescedEvents?.() ?? []
+    extendTo(coalesced.length > 0 ? coalesced : [event], canvas)
   }
 
   const endTouch = (event: PointerEvent<HTMLElement>): boolean => {
@@ -150,21 +159,21 @@ export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, 
   }
 
   const onPointerUp = (event: PointerEvent<HTMLElement>) => {
-    const canvas = picture()
-    if (endTouch(event) || !canvas || active.current !== event.pointerId) return
+    const canvas = getCanvas()
+    if (endTouch(event) || !canvas || activePointer.current !== event.pointerId) return
     extendTo([event], canvas)
-    const done = draft.current
-    active.current = null
+    const operation = draft.current
+    activePointer.current = null
     draft.current = null
     cropStart.current = null
     setDrawing(false)
     redraw()
-    if (done && isOperationMeaningful(done)) onDraw(done)
+    if (operation && isOperationMeaningful(operation)) onDraw(operation)
   }
 
   const onPointerCancel = (event: PointerEvent<HTMLElement>) => {
     endTouch(event)
-    if (active.current === event.pointerId) cancelDraft()
+    if (activePointer.current === event.pointerId) cancelDraft()
   }
 
   return {
@@ -173,8 +182,8 @@ export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, 
     isDrawing,
     crop,
     setCrop,
-    textAt,
-    setTextAt,
+    textPosition,
+    setTextPosition,
     cancelDraft,
     redraw,
     handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel },

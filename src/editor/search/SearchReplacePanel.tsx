@@ -19,19 +19,19 @@ import '../texts'
 interface SearchReplacePanelProps {
   open: boolean
   /** Counts search requests. Each one focuses the field and copies the selected text into it. */
-  asked?: number
+  requestCount?: number
   onClose(): void
   editable?: boolean
 }
 
-const switches = [
+const optionButtons = [
   ['caseSensitive', CaseSensitive],
   ['wholeWord', WholeWord],
   ['useRegex', Regex],
 ] as const
 
 /** Find and replace in the note. The last query is kept for the next opening. */
-export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }: SearchReplacePanelProps) {
+export function SearchReplacePanel({ open, requestCount = 0, onClose, editable = true }: SearchReplacePanelProps) {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
   const [query, setQuery] = useState('')
@@ -40,50 +40,50 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const [isReplacing, setReplacing] = useState(false)
   const count = useEditorSelector(({ state }) => readSearch(state).matches.length)
   const activeIndex = useEditorSelector(({ state }) => readSearch(state).activeIndex)
-  const isWriting = useEditorSelector(({ isFocused }) => isFocused)
+  const isEditorFocused = useEditorSelector(({ isFocused }) => isFocused)
   const field = useRef<HTMLInputElement>(null)
-  const scrolling = useRef(0)
+  const scrollFrame = useRef(0)
   /** The view was scrolled to the active match. */
-  const hasMoved = useRef(false)
+  const hasShownMatch = useRef(false)
   /** An IME composition is active: searching for its unfinished text would scroll to wrong matches. */
-  const isWordOpen = useRef(false)
+  const isQueryComposing = useRef(false)
   /** Start of the search: the caret, later the last match. */
-  const start = useRef(0)
+  const searchStart = useRef(0)
 
-  const putCaret = () => {
+  const moveCaretToMatch = () => {
     const { matches, activeIndex } = readSearch(editor.state)
-    const match = hasMoved.current && matches[activeIndex]
+    const match = hasShownMatch.current && matches[activeIndex]
     if (match) editor.commands.setTextSelection(match.to)
   }
 
   const close = () => {
-    if (!isWriting) putCaret()
+    if (!isEditorFocused) moveCaretToMatch()
     onClose()
     if (editable) editor.view.focus()
     else editor.view.dom.focus({ preventScroll: true })
   }
 
-  const escaping = useFieldLayer(open, close)
-  useLayer(open && isWriting, close)
+  const layerProps = useFieldLayer(open, close)
+  useLayer(open && isEditorFocused, close)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `asked` stands for the request itself
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `requestCount` stands for the request itself
   useLayoutEffect(() => {
     if (!open) return
     if (document.activeElement !== field.current) {
-      hasMoved.current = false
+      hasShownMatch.current = false
       const { selection, doc } = editor.state
-      start.current = selection.from
+      searchStart.current = selection.from
       const selected = doc.textBetween(selection.from, selection.to, ' ')
       if (selected.trim() && selected.length < 100) setQuery(selected)
     }
     const frame = requestAnimationFrame(() => field.current?.select())
     return () => cancelAnimationFrame(frame)
-  }, [editor, open, asked])
+  }, [editor, open, requestCount])
 
-  const showActive = () => {
-    hasMoved.current = true
-    cancelAnimationFrame(scrolling.current)
-    scrolling.current = requestAnimationFrame(() => {
+  const scrollToActiveMatch = () => {
+    hasShownMatch.current = true
+    cancelAnimationFrame(scrollFrame.current)
+    scrollFrame.current = requestAnimationFrame(() => {
       if (editor.isDestroyed) return
       const { matches, activeIndex } = readSearch(editor.state)
       const active = matches[activeIndex]
@@ -92,15 +92,15 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     })
   }
 
-  const seek = useEffectEvent(() => {
+  const runSearch = useEffectEvent(() => {
     dispatchSearch(editor, { query, ...options })
-    activateFrom(editor, start.current)
-    if (hasMoved.current && !isWordOpen.current) showActive()
+    activateFrom(editor, searchStart.current)
+    if (hasShownMatch.current && !isQueryComposing.current) scrollToActiveMatch()
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: searches again when the query or options change
   useEffect(() => {
-    if (open) seek()
+    if (open) runSearch()
   }, [editor, open, query, options])
 
   useEffect(() => {
@@ -113,63 +113,63 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   if (!open) return null
 
   /** false if the search was just opened with the previous query and no match was shown yet. */
-  const isActiveSeen = () => {
+  const isActiveMatchShown = () => {
     const { matches, activeIndex } = readSearch(editor.state)
     const { empty, from } = editor.state.selection
-    return hasMoved.current || (!empty && matches[activeIndex]?.from === from)
+    return hasShownMatch.current || (!empty && matches[activeIndex]?.from === from)
   }
 
-  const go = (direction: 1 | -1) => {
-    const next = direction > 0 && !isActiveSeen() ? activeIndex : wrapMatchIndex(activeIndex, count, direction)
+  const goToMatch = (direction: 1 | -1) => {
+    const next = direction > 0 && !isActiveMatchShown() ? activeIndex : wrapMatchIndex(activeIndex, count, direction)
     const match = readSearch(editor.state).matches[next]
     if (!match || !dispatchSearch(editor, { activeIndex: next })) return
-    start.current = match.from
-    showActive()
+    searchStart.current = match.from
+    scrollToActiveMatch()
   }
 
   const replace = () => {
-    if (!isActiveSeen()) {
-      showActive()
+    if (!isActiveMatchShown()) {
+      scrollToActiveMatch()
       return
     }
-    putCaret()
+    moveCaretToMatch()
     replaceMatch(editor, replacement)
-    showActive()
-    keepKeyboard()
+    scrollToActiveMatch()
+    restoreFocus()
   }
 
   const replaceAll = () => {
-    putCaret()
+    moveCaretToMatch()
     const replaced = replaceAllMatches(editor, replacement)
     if (replaced) toast.success(t('searchReplace.replacedCount', { count: replaced }))
-    keepKeyboard()
+    restoreFocus()
   }
 
   /** Focuses the field when no match is left: the pressed button becomes disabled and loses the focus. */
-  const keepKeyboard = () => {
+  const restoreFocus = () => {
     const isInField = document.activeElement instanceof HTMLInputElement
     if (!isInField && readSearch(editor.state).matches.length === 0) field.current?.focus()
   }
 
-  const onEnter = (answer: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
+  const onEnter = (handler: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
     // Ignores Enter that ends an IME composition.
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     event.preventDefault()
-    answer(event)
+    handler(event)
   }
 
   const onKey = (event: KeyboardEvent) => {
     const isNext = event.key === 'F3' || ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'g')
     if (!isNext) return
     event.preventDefault()
-    go(event.shiftKey ? -1 : 1)
+    goToMatch(event.shiftKey ? -1 : 1)
   }
 
   const isInvalid = options.useRegex && query !== '' && !buildSearchExpression({ query, ...options, wholeWord: false })
   const counter = isInvalid ? '!' : count ? `${activeIndex + 1}/${count}` : '0/0'
   return (
     <search
-      {...escaping}
+      {...layerProps}
       aria-label={t('searchReplace.findPlaceholder')}
       onMouseDown={(event) => event.stopPropagation()}
       onKeyDown={onKey}
@@ -183,17 +183,17 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
           aria-label={t('searchReplace.findPlaceholder')}
           placeholder={t('searchReplace.findPlaceholder')}
           onChange={(event) => {
-            hasMoved.current = true
+            hasShownMatch.current = true
             setQuery(event.target.value)
           }}
           onCompositionStart={() => {
-            isWordOpen.current = true
+            isQueryComposing.current = true
           }}
           onCompositionEnd={() => {
-            isWordOpen.current = false
-            showActive()
+            isQueryComposing.current = false
+            scrollToActiveMatch()
           }}
-          onKeyDown={onEnter((event) => go(event.shiftKey ? -1 : 1))}
+          onKeyDown={onEnter((event) => goToMatch(event.shiftKey ? -1 : 1))}
           className="h-8 min-w-0 flex-1"
         />
         <output
@@ -204,10 +204,10 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
         >
           {counter}
         </output>
-        <IconButton label={t('searchReplace.prev')} disabled={!count} onClick={() => go(-1)}>
+        <IconButton label={t('searchReplace.prev')} disabled={!count} onClick={() => goToMatch(-1)}>
           <ChevronUp />
         </IconButton>
-        <IconButton label={t('searchReplace.next')} disabled={!count} onClick={() => go(1)}>
+        <IconButton label={t('searchReplace.next')} disabled={!count} onClick={() => goToMatch(1)}>
           <ChevronDown />
         </IconButton>
         <IconButton label={t('searchReplace.close')} onClick={close}>
@@ -215,7 +215,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
         </IconButton>
       </div>
       <div className="flex items-center gap-0.5">
-        {switches.map(([name, Icon]) => (
+        {optionButtons.map(([name, Icon]) => (
           <IconButton
             key={name}
             label={t(`searchReplace.${name === 'useRegex' ? 'regex' : name}`)}

@@ -22,7 +22,7 @@ export function replaceMatch(editor: Editor, replacement: string): void {
   const { matches, activeIndex } = readSearch(editor.state)
   const match = matches[activeIndex]
   if (!match) return
-  put(editor, [match], replacement)
+  replaceWithText(editor, [match], replacement)
   // Continues after the replacement, which may contain the query itself.
   activateFrom(editor, match.from + replacement.length)
 }
@@ -37,12 +37,12 @@ export function activateFrom(editor: Editor, position: number): void {
 export function replaceAllMatches(editor: Editor, replacement: string): number {
   const { matches } = readSearch(editor.state)
   if (!isEditorWritable(editor) || matches.length === 0) return 0
-  put(editor, matches, replacement)
+  replaceWithText(editor, matches, replacement)
   return matches.length
 }
 
 /** Inserts plain text with the marks of the replaced text. */
-function put({ state, view }: Editor, matches: readonly SearchMatch[], text: string): void {
+function replaceWithText({ state, view }: Editor, matches: readonly SearchMatch[], text: string): void {
   const replacements = matches.map(({ from, to }) => {
     const marks = state.doc.nodeAt(from)?.marks
     return { from, to, content: text ? Fragment.from(state.schema.text(text, marks)) : Fragment.empty }

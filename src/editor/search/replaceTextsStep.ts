@@ -23,13 +23,13 @@ export class ReplaceTextsStep extends Step {
     const rebuild = (parent: Node, start: number): Node => {
       if (parent.isTextblock) {
         let content = Fragment.empty
-        let at = 0
+        let offset = 0
         for (; (this.replacements[next]?.from ?? Number.POSITIVE_INFINITY) < start + parent.content.size; next += 1) {
           const { from, to, content: replacement } = this.replacements[next] as TextReplacement
-          content = content.append(parent.content.cut(at, from - start)).append(replacement)
-          at = to - start
+          content = content.append(parent.content.cut(offset, from - start)).append(replacement)
+          offset = to - start
         }
-        return parent.copy(content.append(parent.content.cut(at)))
+        return parent.copy(content.append(parent.content.cut(offset)))
       }
       const children = [...parent.children]
       let position = start
@@ -60,16 +60,16 @@ export class ReplaceTextsStep extends Step {
   }
 
   map(mapping: Mappable): Step | null {
-    const written = findLaterInsertions(mapping)
-    const moved = this.replacements.flatMap(({ from, to, content }) => {
+    const laterInsertions = findLaterInsertions(mapping)
+    const mapped = this.replacements.flatMap(({ from, to, content }) => {
       const [start, end] = [mapping.mapResult(from, 1), mapping.mapResult(to, -1)]
       // Text that others have changed since isn't replaced.
-      const isTheirs = written.some((each) => each.from < end.pos && each.to > start.pos)
-      return start.deletedAcross || end.deletedAcross || start.pos > end.pos || isTheirs
+      const isChangedByOthers = laterInsertions.some((each) => each.from < end.pos && each.to > start.pos)
+      return start.deletedAcross || end.deletedAcross || start.pos > end.pos || isChangedByOthers
         ? []
         : [{ from: start.pos, to: end.pos, content }]
     })
-    return moved.length > 0 ? new ReplaceTextsStep(moved) : null
+    return mapped.length > 0 ? new ReplaceTextsStep(mapped) : null
   }
 
   toJSON() {

@@ -15,8 +15,8 @@ export function scrollMatchIntoView(
     const end = view.coordsAtPos(match.to, -1)
     const box = container.getBoundingClientRect()
     const middle = (Math.min(start.top, end.top) + Math.max(start.bottom, end.bottom)) / 2
-    const wanted = container.scrollTop + middle - (box.top + box.bottom) / 2
-    const top = clamp(wanted, 0, container.scrollHeight - container.clientHeight)
+    const target = container.scrollTop + middle - (box.top + box.bottom) / 2
+    const top = clamp(target, 0, container.scrollHeight - container.clientHeight)
     container.scrollTo({ top, behavior })
     return top
   } catch {
@@ -25,9 +25,9 @@ export function scrollMatchIntoView(
 }
 
 function findScrollContainer(element: Element): Element | null {
-  for (let around = element.parentElement; around; around = around.parentElement) {
-    const { overflowY } = getComputedStyle(around)
-    if (/auto|scroll|overlay/.test(overflowY) && around.scrollHeight > around.clientHeight) return around
+  for (let ancestor = element.parentElement; ancestor; ancestor = ancestor.parentElement) {
+    const { overflowY } = getComputedStyle(ancestor)
+    if (/auto|scroll|overlay/.test(overflowY) && ancestor.scrollHeight > ancestor.clientHeight) return ancestor
   }
   return null
 }

@@ -46,7 +46,7 @@ export function findSearchMatches(
 }
 
 /** The range of text blocks that differ between two documents, in positions of each; null if they are equal. */
-export function changedBlocks(before: Node, after: Node): { old: SearchMatch; now: SearchMatch } | null {
+export function findChangedBlocks(before: Node, after: Node): { oldRange: SearchMatch; newRange: SearchMatch } | null {
   const start = before.content.findDiffStart(after.content)
   const end = before.content.findDiffEnd(after.content)
   if (start === null || !end) return null
@@ -54,12 +54,12 @@ export function changedBlocks(before: Node, after: Node): { old: SearchMatch; no
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
   const from = edgeOfBlock(after, start, 'start')
   const to = edgeOfBlock(after, end.b + overlap, 'end')
-  return { old: { from, to: to + end.a - end.b }, now: { from, to } }
+  return { oldRange: { from, to: to + end.a - end.b }, newRange: { from, to } }
 }
 
 function edgeOfBlock(document: Node, position: number, edge: 'start' | 'end'): number {
-  const place = document.resolve(position)
-  return place.parent.isTextblock ? place[edge]() : position
+  const $position = document.resolve(position)
+  return $position.parent.isTextblock ? $position[edge]() : position
 }
 
 export function wrapMatchIndex(index: number, count: number, direction: 1 | -1): number {

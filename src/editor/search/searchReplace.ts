@@ -8,7 +8,7 @@ import { getEditorRuntimeDecision, subscribeEditorRuntime } from '@/content/runt
 import { clamp } from '@/lib/clamp'
 import {
   buildSearchExpression,
-  changedBlocks,
+  findChangedBlocks,
   findSearchMatches,
   type SearchMatch,
   type SearchOptions,
@@ -30,7 +30,7 @@ export type SearchMeta =
 
 export const searchReplaceKey = new PluginKey<SearchReplaceState>('searchReplace')
 
-const nothingSearched: SearchReplaceState = {
+const emptySearch: SearchReplaceState = {
   query: '',
   caseSensitive: false,
   wholeWord: false,
@@ -40,7 +40,7 @@ const nothingSearched: SearchReplaceState = {
   decorations: DecorationSet.empty,
 }
 
-export const readSearch = (state: EditorState) => searchReplaceKey.getState(state) ?? nothingSearched
+export const readSearch = (state: EditorState) => searchReplaceKey.getState(state) ?? emptySearch
 
 export function createSearchReplaceExtension() {
   return Extension.create({
@@ -50,7 +50,7 @@ export function createSearchReplaceExtension() {
       return [
         new Plugin<SearchReplaceState>({
           key: searchReplaceKey,
-          state: { init: () => nothingSearched, apply: follow },
+          state: { init: () => emptySearch, apply: applySearch },
           props: { decorations: (state) => readSearch(state).decorations },
           // Autolinking after undoing thousands of replacements would take seconds.
           filterTransaction(transaction) {
@@ -70,19 +70,19 @@ export function createSearchReplaceExtension() {
   })
 }
 
-function follow(transaction: Transaction, state: SearchReplaceState, before: EditorState): SearchReplaceState {
+function applySearch(transaction: Transaction, state: SearchReplaceState, before: EditorState): SearchReplaceState {
   const { doc, docChanged } = transaction
   const meta = transaction.getMeta(searchReplaceKey) as SearchMeta | undefined
   if (meta) {
     if ('runtimeRefresh' in meta) return { ...state, decorations: buildSearchDecorations(doc, state) }
-    const isMove = Object.keys(meta).join() === 'activeIndex'
-    const found = isMove ? state : computeSearchState(doc, { ...state, ...meta })
+    const changesOnlyActive = Object.keys(meta).join() === 'activeIndex'
+    const found = changesOnlyActive ? state : computeSearchState(doc, { ...state, ...meta })
     const activeIndex = clampIndex(meta.activeIndex ?? found.activeIndex, found.matches.length)
-    if (isMove) return { ...found, activeIndex, decorations: moveActive(doc, found, activeIndex) }
-    return activeIndex === found.activeIndex ? found : redecorate(doc, { ...found, activeIndex })
+    if (changesOnlyActive) return { ...found, activeIndex, decorations: redecorateActive(doc, found, activeIndex) }
+    return activeIndex === found.activeIndex ? found : withDecorations(doc, { ...found, activeIndex })
   }
   if (!docChanged || !state.query) return state
-  return searchChanges(transaction, state, before.doc)
+  return updateMatches(transaction, state, before.doc)
 }
 
 const clampIndex = (index: number, count: number) => clamp(index, -1, count - 1)
@@ -90,45 +90,55 @@ const clampIndex = (index: number, count: number) => clamp(index, -1, count - 1)
 function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
   const expression = buildSearchExpression(state)
   const matches = expression ? findSearchMatches(document, expression) : []
-  return redecorate(document, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })
+  return withDecorations(document, {
+    ...state,
+    matches,
+    activeIndex: clampActiveIndex(state.activeIndex, matches.length),
+  })
 }
 
 /** Clamps the active index: if there are matches, one is active. */
-const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
+const clampActiveIndex = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
 
 /** Searches only changed blocks again; the other matches are mapped to their new positions. */
-function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState, before: Node): SearchReplaceState {
+function updateMatches({ doc, mapping }: Transaction, state: SearchReplaceState, before: Node): SearchReplaceState {
   const expression = buildSearchExpression(state)
-  const changed = changedBlocks(before, doc)
+  const changed = findChangedBlocks(before, doc)
   if (!expression || !changed) return state
-  const { old, now } = changed
-  const shift = now.to - old.to
-  const found = findSearchMatches(doc, expression, now)
-  const kept = state.matches.filter(({ to }) => to <= old.from)
+  const { oldRange, newRange } = changed
+  const shift = newRange.to - oldRange.to
+  const found = findSearchMatches(doc, expression, newRange)
+  const kept = state.matches.filter(({ to }) => to <= oldRange.from)
   const matches = [...kept, ...found]
-  for (const { from, to } of state.matches) if (from >= old.to) matches.push({ from: from + shift, to: to + shift })
-  const activeIndex = followActive(mapping, state, matches)
-  if (!marksAll()) return redecorate(doc, { ...state, matches, activeIndex })
-  const marked = state.decorations.map(mapping, doc)
-  const decorations = marked.remove(marked.find(now.from, now.to)).add(doc, found.map(mark))
-  return { ...state, matches, activeIndex, decorations: remark(doc, decorations, undefined, matches[activeIndex]) }
+  for (const { from, to } of state.matches)
+    if (from >= oldRange.to) matches.push({ from: from + shift, to: to + shift })
+  const activeIndex = mapActiveIndex(mapping, state, matches)
+  if (!highlightsAllMatches()) return withDecorations(doc, { ...state, matches, activeIndex })
+  const mapped = state.decorations.map(mapping, doc)
+  const decorations = mapped.remove(mapped.find(newRange.from, newRange.to)).add(doc, found.map(decorateMatch))
+  return {
+    ...state,
+    matches,
+    activeIndex,
+    decorations: updateActiveDecoration(doc, decorations, undefined, matches[activeIndex]),
+  }
 }
 
 /** New index of the active match; if it was deleted, that of the next one. */
-function followActive(mapping: Mappable, before: SearchReplaceState, matches: readonly SearchMatch[]): number {
+function mapActiveIndex(mapping: Mappable, before: SearchReplaceState, matches: readonly SearchMatch[]): number {
   const end = mapping.map(before.matches[before.activeIndex]?.to ?? 0, -1)
   const index = matches.findIndex(({ to }) => to >= end)
   return index === -1 ? matches.length - 1 : index
 }
 
 /** In long notes, only the active match is highlighted. */
-const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
+const highlightsAllMatches = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
 
 // ---- decorations ----
 
-const mark = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
+const decorateMatch = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
 
-function redecorate(document: Node, state: SearchReplaceState): SearchReplaceState {
+function withDecorations(document: Node, state: SearchReplaceState): SearchReplaceState {
   return {
     ...state,
     decorations: buildSearchDecorations(document, state),
@@ -140,36 +150,37 @@ function buildSearchDecorations(
   { matches, activeIndex }: Pick<SearchReplaceState, 'matches' | 'activeIndex'>,
 ): DecorationSet {
   const active = matches[activeIndex]
-  if (!marksAll()) return active ? DecorationSet.create(document, [markActive(active)]) : DecorationSet.empty
+  if (!highlightsAllMatches())
+    return active ? DecorationSet.create(document, [decorateActiveMatch(active)]) : DecorationSet.empty
   return DecorationSet.create(
     document,
-    matches.map((match) => (match === active ? markActive(match) : mark(match))),
+    matches.map((match) => (match === active ? decorateActiveMatch(match) : decorateMatch(match))),
   )
 }
 
-function markActive({ from, to }: SearchMatch): Decoration {
+function decorateActiveMatch({ from, to }: SearchMatch): Decoration {
   return Decoration.inline(from, to, { class: 'search-match search-match-active' })
 }
 
-function moveActive(document: Node, state: SearchReplaceState, activeIndex: number): DecorationSet {
+function redecorateActive(document: Node, state: SearchReplaceState, activeIndex: number): DecorationSet {
   const { matches, decorations } = state
-  if (!marksAll()) return buildSearchDecorations(document, { matches, activeIndex })
-  return remark(document, decorations, matches[state.activeIndex], matches[activeIndex])
+  if (!highlightsAllMatches()) return buildSearchDecorations(document, { matches, activeIndex })
+  return updateActiveDecoration(document, decorations, matches[state.activeIndex], matches[activeIndex])
 }
 
-function remark(
+function updateActiveDecoration(
   document: Node,
   decorations: DecorationSet,
-  last: SearchMatch | undefined,
+  previous: SearchMatch | undefined,
   active: SearchMatch | undefined,
 ): DecorationSet {
-  if (last && active && last.from === active.from) return decorations
-  function at(match: SearchMatch | undefined): Decoration[] {
+  if (previous && active && previous.from === active.from) return decorations
+  function findDecorations(match: SearchMatch | undefined): Decoration[] {
     return match
       ? decorations.find(match.from, match.to).filter(({ from, to }) => from === match.from && to === match.to)
       : []
   }
   return decorations
-    .remove([...at(last), ...at(active)])
-    .add(document, [...(last ? [mark(last)] : []), ...(active ? [markActive(active)] : [])])
+    .remove([...findDecorations(previous), ...findDecorations(active)])
+    .add(document, [...(previous ? [decorateMatch(previous)] : []), ...(active ? [decorateActiveMatch(active)] : [])])
 }

@@ -23,32 +23,32 @@ export function useSearchResultHighlight(
   useEffect(() => {
     if (!editor || !query) return
     const surface = editor.view.dom
-    const usual = { caseSensitive: false, wholeWord: false, useRegex: false, activeIndex: 0 }
-    dispatchSearch(editor, { query, ...usual })
+    const defaultOptions = { caseSensitive: false, wholeWord: false, useRegex: false, activeIndex: 0 }
+    dispatchSearch(editor, { query, ...defaultOptions })
     if (readSearch(editor.state).matches.length === 0) {
       const text = searchTerms(query).map(escapeForExpression).join('|')
-      dispatchSearch(editor, { query: text, ...usual, useRegex: true })
+      dispatchSearch(editor, { query: text, ...defaultOptions, useRegex: true })
     }
     const [first] = readSearch(editor.state).matches
     if (first) editor.commands.setTextSelection(first.to)
-    const show = () => {
+    const scrollToFirstMatch = () => {
       const match = !editor.isDestroyed && readSearch(editor.state).matches[0]
       if (match) scrollMatchIntoView(editor.view, match)
     }
-    show()
-    const letGo = keepInView(surface, show)
-    const end = () => {
-      letGo()
-      surface.removeEventListener('beforeinput', end)
+    scrollToFirstMatch()
+    const stopScrolling = keepInView(surface, scrollToFirstMatch)
+    const clearHighlights = () => {
+      stopScrolling()
+      surface.removeEventListener('beforeinput', clearHighlights)
       if (!editor.isDestroyed) dispatchSearch(editor, { query: '' })
     }
-    surface.addEventListener('beforeinput', end)
-    return end
+    surface.addEventListener('beforeinput', clearHighlights)
+    return clearHighlights
   }, [editor, query, noteId])
 
   // On touch devices, the on-screen keyboard would cover the match.
-  const goesOn = editable && query !== '' && !isTouchDevice()
+  const takesFocus = editable && query !== '' && !isTouchDevice()
   useEffect(() => {
-    if (goesOn) editor?.view.focus()
-  }, [editor, goesOn])
+    if (takesFocus) editor?.view.focus()
+  }, [editor, takesFocus])
 }

@@ -25,7 +25,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   const { t } = useTranslation()
   const [highlight, setHighlight] = useState({ query, index: 0 })
   const index = highlight.query === query ? highlight.index : 0
-  const shown = filterSlashItems(items, query)
+  const filteredItems = filterSlashItems(items, query)
   const panel = useRef<HTMLDivElement>(null)
   const selected = useRef<HTMLButtonElement>(null)
 
@@ -37,12 +37,13 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
       return
     }
     const move = (step: number) => {
-      if (shown.length > 0) setHighlight({ query, index: (index + step + shown.length) % shown.length })
+      if (filteredItems.length > 0)
+        setHighlight({ query, index: (index + step + filteredItems.length) % filteredItems.length })
     }
     const keys: Record<string, () => void> = {
       ArrowDown: () => move(1),
       ArrowUp: () => move(-1),
-      Enter: () => shown[index] && onSelect(shown[index]),
+      Enter: () => filteredItems[index] && onSelect(filteredItems[index]),
     }
     const run = keys[event.key]
     if (!run) return
@@ -72,19 +73,23 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   }, [index, query])
 
   const { top, left, bottom } = position
-  const room = (bottom === undefined ? getVisibleHeight() - top : getPageHeight() - bottom) - 8
+  const availableHeight = (bottom === undefined ? getVisibleHeight() - top : getPageHeight() - bottom) - 8
   return createPortal(
     <div
       ref={panel}
       role="listbox"
       aria-label={t('tiptap.insertMenu')}
-      style={{ left, ...(bottom === undefined ? { top } : { bottom }), maxHeight: Math.min(maxHeight, room) }}
+      style={{
+        left,
+        ...(bottom === undefined ? { top } : { bottom }),
+        maxHeight: Math.min(maxHeight, availableHeight),
+      }}
       className="ui-panel ui-menu fixed z-popover w-[280px] animate-menu-in"
     >
-      {shown.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('editor.slashNoMatch')}</p>}
-      {shown.map((item, position) => (
+      {filteredItems.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('editor.slashNoMatch')}</p>}
+      {filteredItems.map((item, position) => (
         <Fragment key={item.id}>
-          {item.category !== shown[position - 1]?.category && (
+          {item.category !== filteredItems[position - 1]?.category && (
             <h3 className="ui-caption px-2 pt-2 pb-1 first:pt-1">{item.category}</h3>
           )}
           <button

@@ -11,16 +11,16 @@ export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] })
   const [open, setOpen] = useState<{ query: string; position: SlashMenuPosition } | null>(null)
 
   useEffect(() => {
-    const own = getSlashSourceId(editor)
-    const listen = <T extends keyof SlashMenuEvents>(name: T, answer: (detail: SlashMenuEvents[T]) => void) => {
+    const ownSourceId = getSlashSourceId(editor)
+    const listen = <T extends keyof SlashMenuEvents>(name: T, handler: (detail: SlashMenuEvents[T]) => void) => {
       const listener = (event: Event) => {
         const { detail } = event as CustomEvent<SlashMenuEvents[T] | null>
-        if (detail && (!detail.sourceId || detail.sourceId === own)) answer(detail)
+        if (detail && (!detail.sourceId || detail.sourceId === ownSourceId)) handler(detail)
       }
       window.addEventListener(name, listener)
       return () => window.removeEventListener(name, listener)
     }
-    const stops = [
+    const unsubscribers = [
       listen('slash-activate', ({ query, top, left, bottom }) =>
         setOpen({ query, position: bottom === undefined ? { top, left } : { top, left, bottom } }),
       ),
@@ -28,7 +28,7 @@ export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] })
       listen('slash-deactivate', () => setOpen(null)),
     ]
     return () => {
-      for (const stop of stops) stop()
+      for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }, [editor])
 

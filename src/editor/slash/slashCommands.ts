@@ -30,25 +30,25 @@ const menuWidth = 280
 const menuHeight = 320
 const margin = 8
 const sourceIds = new WeakMap<Editor, string>()
-let lastSource = 0
+let sourceCount = 0
 
 export function createSlashEventBridge(): SlashEventBridge {
   return {
-    onActivate: (query, position, sourceId) => send('slash-activate', { query, ...position, sourceId }),
-    onDeactivate: (sourceId) => send('slash-deactivate', { sourceId }),
-    onQueryChange: (query, sourceId) => send('slash-query', { query, sourceId }),
+    onActivate: (query, position, sourceId) => dispatchMenuEvent('slash-activate', { query, ...position, sourceId }),
+    onDeactivate: (sourceId) => dispatchMenuEvent('slash-deactivate', { sourceId }),
+    onQueryChange: (query, sourceId) => dispatchMenuEvent('slash-query', { query, sourceId }),
   }
 }
 
-function send<T extends keyof SlashMenuEvents>(name: T, detail: SlashMenuEvents[T]): undefined {
+function dispatchMenuEvent<T extends keyof SlashMenuEvents>(name: T, detail: SlashMenuEvents[T]): undefined {
   window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
 export function getSlashSourceId(editor: Editor): string {
-  const known = sourceIds.get(editor)
-  if (known) return known
-  lastSource += 1
-  const id = `slash-editor-${lastSource}`
+  const existing = sourceIds.get(editor)
+  if (existing) return existing
+  sourceCount += 1
+  const id = `slash-editor-${sourceCount}`
   sourceIds.set(editor, id)
   return id
 }
@@ -100,7 +100,7 @@ export function createSlashCommandsExtension({ onActivate, onDeactivate, onQuery
 /** Positions the menu below the caret's line, or above it if there is too little space. */
 function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
   const height = getVisibleHeight()
-  const line = caretLine(view)
+  const line = getCaretRect(view)
   const top = clamp(line.bottom + 4, margin, height - menuHeight - 20)
   const left = clamp(line.left, margin, window.innerWidth - menuWidth - 20)
   if (top >= line.bottom) return { top, left }
@@ -109,7 +109,7 @@ function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
   return { top, left, bottom: getPageHeight() - line.top + 4 }
 }
 
-function caretLine(view: EditorView): { top: number; bottom: number; left: number } {
+function getCaretRect(view: EditorView): { top: number; bottom: number; left: number } {
   try {
     return view.coordsAtPos(view.state.selection.from)
   } catch {

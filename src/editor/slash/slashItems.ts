@@ -68,12 +68,12 @@ type Entry = [id: DescribedIn<'slash'>, icon: LucideIcon, keywords: string, acti
 /** The texts of each entry are `slash.<id>` and `slash.<id>Desc`. */
 const entries: Record<Category, readonly Entry[]> = {
   catHeadings: [
-    heading(1, Heading1, 'title 标题 一级'),
-    heading(2, Heading2, 'subtitle 标题 二级'),
-    heading(3, Heading3, '标题 三级'),
-    heading(4, Heading4, '标题 四级'),
-    heading(5, Heading5, '标题 五级'),
-    heading(6, Heading6, '标题 六级'),
+    createHeadingEntry(1, Heading1, 'title 标题 一级'),
+    createHeadingEntry(2, Heading2, 'subtitle 标题 二级'),
+    createHeadingEntry(3, Heading3, '标题 三级'),
+    createHeadingEntry(4, Heading4, '标题 四级'),
+    createHeadingEntry(5, Heading5, '标题 五级'),
+    createHeadingEntry(6, Heading6, '标题 六级'),
   ],
   catLists: [
     ['bulletList', List, 'ul bullet list 无序 列表', ({ editor }) => editor && toggleBulletListAndJoin(editor)],
@@ -117,7 +117,7 @@ const entries: Record<Category, readonly Entry[]> = {
 
 /** The whole menu in the interface language. */
 export function buildSlashCommandItems(translate: (key: TextKey) => string): SlashCommandItem[] {
-  const journals = JOURNAL_SLASH_ITEMS.map(
+  const journalItems = JOURNAL_SLASH_ITEMS.map(
     (item): SlashCommandItem => ({
       ...journalItemTexts(item),
       id: item.id,
@@ -126,7 +126,7 @@ export function buildSlashCommandItems(translate: (key: TextKey) => string): Sla
       action: (session) => void runJournalItem(session, item),
     }),
   )
-  const editing = (Object.keys(entries) as Category[]).flatMap((category) =>
+  const editorItems = (Object.keys(entries) as Category[]).flatMap((category) =>
     entries[category].map(([id, icon, keywords, action]) => ({
       id,
       icon,
@@ -137,10 +137,10 @@ export function buildSlashCommandItems(translate: (key: TextKey) => string): Sla
       category: translate(`slash.${category}`),
     })),
   )
-  return [...journals, ...editing]
+  return [...journalItems, ...editorItems]
 }
 
-function heading(level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry {
+function createHeadingEntry(level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry {
   return [
     `heading${level}`,
     icon,
@@ -150,12 +150,12 @@ function heading(level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: strin
 }
 
 export function filterSlashItems(items: readonly SlashCommandItem[], query: string): readonly SlashCommandItem[] {
-  const wanted = query.toLowerCase()
-  if (!wanted) return items
-  const found = items.filter(({ id, label, description, keywords }) =>
-    [label, description, id, ...keywords].some((text) => text.toLowerCase().includes(wanted)),
+  const lowerCaseQuery = query.toLowerCase()
+  if (!lowerCaseQuery) return items
+  const matches = items.filter(({ id, label, description, keywords }) =>
+    [label, description, id, ...keywords].some((text) => text.toLowerCase().includes(lowerCaseQuery)),
   )
   // An exact name comes first: "ai" also matches "daily".
-  const named = found.find(({ id }) => id.toLowerCase() === wanted)
-  return named ? [named, ...found.filter((item) => item !== named)] : found
+  const exactMatch = matches.find(({ id }) => id.toLowerCase() === lowerCaseQuery)
+  return exactMatch ? [exactMatch, ...matches.filter((item) => item !== exactMatch)] : matches
 }

@@ -12,19 +12,19 @@ interface SlashState {
 
 export const slashKey = new PluginKey<SlashState>('slashCommands')
 /** Placeholder for inline nodes other than text, so that text offsets match document positions. */
-const leaf = '\ufffc'
+const leafCharacter = '\ufffc'
 
 export const createInactiveSlashState = (): SlashState => ({ active: false, from: 0, query: '' })
 
 /** true at the start of a block or after white space, but never in code. */
 export function canTriggerSlashAt(state: EditorState, position: number): boolean {
   if (position < 0 || position > state.doc.content.size) return false
-  const place = state.doc.resolve(position)
-  const { parent, parentOffset } = place
+  const $position = state.doc.resolve(position)
+  const { parent, parentOffset } = $position
   if (!parent.isTextblock || parent.type.spec.code) return false
-  const marks = (position === state.selection.from && state.storedMarks) || place.marks()
+  const marks = (position === state.selection.from && state.storedMarks) || $position.marks()
   if (marks.some(({ type }) => type.spec.code)) return false
-  const before = parent.textBetween(0, parentOffset, undefined, leaf)
+  const before = parent.textBetween(0, parentOffset, undefined, leafCharacter)
   return before.trim() === '' || /\s$/.test(before)
 }
 
@@ -34,8 +34,8 @@ export function applySlashState(
   before: EditorState,
   after: EditorState,
 ): SlashState {
-  const given = normalizeSlashMeta(transaction.getMeta(slashKey))
-  if (given) return given
+  const requested = normalizeSlashMeta(transaction.getMeta(slashKey))
+  if (requested) return requested
   if (previous.active) {
     const from = transaction.mapping.map(previous.from, 1)
     const query = readSlashQuery(after, from, !!transaction.getMeta('composition'))
@@ -54,7 +54,7 @@ export function applySlashState(
 
 function charAtPosition({ doc }: EditorState, position: number): string {
   if (position < 0 || position >= doc.content.size) return ''
-  return doc.textBetween(position, position + 1, undefined, leaf)
+  return doc.textBetween(position, position + 1, undefined, leafCharacter)
 }
 
 /** Returns null if the "/" was deleted or the caret has left the query: the menu closes. */
@@ -64,7 +64,7 @@ function readSlashQuery(state: EditorState, from: number, isComposing = false): 
   const end = isComposing ? selection.to : selection.from
   if (from < 0 || end < from + 1 || end > doc.content.size) return null
   if (!doc.resolve(from).sameParent(doc.resolve(end)) || charAtPosition(state, from) !== '/') return null
-  const query = doc.textBetween(from + 1, end, undefined, leaf)
+  const query = doc.textBetween(from + 1, end, undefined, leafCharacter)
   return /[\s/]/.test(query) ? null : query
 }
 

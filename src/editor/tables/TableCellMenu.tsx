@@ -42,7 +42,7 @@ interface CellAction {
   isEnabled?(editor: Editor): boolean
   danger?: boolean
   /** Shown only in the phone's sheet, which has more space. */
-  isOnlyOnSheet?: boolean
+  isSheetOnly?: boolean
 }
 
 const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
@@ -70,7 +70,7 @@ const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
       isEnabled: (editor) => editor.can().splitCell(),
     },
     { name: 'toggleHeaderRow', icon: PanelTop, run: (chain) => chain.toggleHeaderRow() },
-    { name: 'toggleHeaderColumn', icon: PanelLeft, run: (chain) => chain.toggleHeaderColumn(), isOnlyOnSheet: true },
+    { name: 'toggleHeaderColumn', icon: PanelLeft, run: (chain) => chain.toggleHeaderColumn(), isSheetOnly: true },
     { name: 'resizeTable', icon: Scaling, run: 'resize' },
   ],
 }
@@ -82,40 +82,40 @@ const deleteTable: CellAction = {
   danger: true,
 }
 
-const panels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
+const panelLabels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
 
 /** Tools for the table cell with the caret, and the dialog to resize the table. */
 export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClose(): void }) {
   const { editor, isPhone } = useRichTextEditor()
-  const [opened, setOpened] = useState<TableSize | null>(null)
+  const [resizeDialogSize, setResizeDialogSize] = useState<TableSize | null>(null)
 
   const run = (action: CellAction) => {
     if (action.run !== 'resize') {
       action.run(editor.chain().focus()).run()
       return
     }
-    setOpened(readTableSize(editor.state))
+    setResizeDialogSize(readTableSize(editor.state))
     onClose()
   }
 
   const resize = async (rows: number, cols: number) => {
-    setOpened(null)
+    setResizeDialogSize(null)
     const size = { rows, cols }
-    const isAgreed = !losesText(editor.state, size) || (await showConfirmDialog(removalQuestion(size)))
+    const isConfirmed = !losesText(editor.state, size) || (await showConfirmDialog(createRemovalWarning(size)))
     // The dialog that opened the question is closed, so the focus isn't restored automatically.
     editor.commands.focus()
-    if (!isAgreed || !isEditorWritable(editor)) return
+    if (!isConfirmed || !isEditorWritable(editor)) return
     const transaction = resizeTable(editor.state, size)
     if (transaction) editor.view.dispatch(transaction)
   }
   return (
     <>
-      {menu && (isPhone ? <CellSheet menu={menu} onRun={run} /> : <CellStrip menu={menu} onRun={run} />)}
-      {opened && (
+      {menu && (isPhone ? <CellSheet menu={menu} onRun={run} /> : <CellToolbar menu={menu} onRun={run} />)}
+      {resizeDialogSize && (
         <TableResizeDialog
-          initialRows={opened.rows}
-          initialCols={opened.cols}
-          onCancel={() => setOpened(null)}
+          initialRows={resizeDialogSize.rows}
+          initialCols={resizeDialogSize.cols}
+          onCancel={() => setResizeDialogSize(null)}
           onConfirm={resize}
         />
       )}
@@ -123,7 +123,7 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
   )
 }
 
-function removalQuestion(size: TableSize) {
+function createRemovalWarning(size: TableSize) {
   return {
     title: t('editor.resizeLosesTitle'),
     description: t('editor.resizeLosesText', { ...size }),
@@ -137,11 +137,11 @@ interface CellToolsProps {
   onRun(action: CellAction): void
 }
 
-function CellStrip({ menu, onRun }: CellToolsProps) {
+function CellToolbar({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
   const { phone, actions } = useCellText(menu.cellText)
   return (
-    <FloatingBar place={menu} room={cellToolsWidth(menu.cellText)} label={t('editor.tableTools')}>
+    <FloatingBar position={menu} assumedWidth={cellToolsWidth(menu.cellText)} label={t('editor.tableTools')}>
       {phone && (
         <>
           {actions.map(({ name, icon: Icon, run }) => (
@@ -155,14 +155,14 @@ function CellStrip({ menu, onRun }: CellToolsProps) {
       {Object.entries(groups).map(([name, group]) => (
         <Fragment key={name}>
           {group
-            .filter(({ isOnlyOnSheet }) => !isOnlyOnSheet)
+            .filter(({ isSheetOnly }) => !isSheetOnly)
             .map((action) => (
-              <StripButton key={action.name} action={action} onRun={onRun} />
+              <CellToolbarButton key={action.name} action={action} onRun={onRun} />
             ))}
           <ToolbarDivider />
         </Fragment>
       ))}
-      <StripButton action={deleteTable} onRun={onRun} />
+      <CellToolbarButton action={deleteTable} onRun={onRun} />
     </FloatingBar>
   )
 }
@@ -197,7 +197,7 @@ function useCellText(text: string): { phone: string | null; actions: CellTextAct
   }
 }
 
-function StripButton({ action, onRun }: { action: CellAction; onRun(action: CellAction): void }) {
+function CellToolbarButton({ action, onRun }: { action: CellAction; onRun(action: CellAction): void }) {
   const { t } = useTranslation()
   const { name, icon: Icon, danger } = action
   return (
@@ -249,7 +249,7 @@ function CellSheet({ menu, onRun }: CellToolsProps) {
             onClick={() => setPanel((before) => (before === name ? null : name))}
           >
             {name === 'more' && '⋯ '}
-            {t(`tiptap.${panels[name]}`)}
+            {t(`tiptap.${panelLabels[name]}`)}
           </SheetButton>
         ))}
       </div>

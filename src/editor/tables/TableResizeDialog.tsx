@@ -6,11 +6,11 @@ import { DialogActions } from '@/ui/DialogActions'
 import type { TableSize } from './tableSize'
 import '../texts'
 
-const maxMost: TableSize = { rows: 50, cols: 20 }
+const maxSize: TableSize = { rows: 50, cols: 20 }
 
-/** Limits rows or columns to `most`, or to the current number if the table is already larger. */
-export function clampTableCount(text: string, most: number, opened: number): number {
-  return clamp(Math.trunc(Number(text)) || 1, 1, Math.max(most, opened))
+/** Limits rows or columns to `maximum`, or to the current number if the table is already larger. */
+export function clampTableCount(text: string, maximum: number, initial: number): number {
+  return clamp(Math.trunc(Number(text)) || 1, 1, Math.max(maximum, initial))
 }
 
 interface TableResizeDialogProps {
@@ -23,10 +23,10 @@ interface TableResizeDialogProps {
 /** Mount only while the dialog is open. */
 export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfirm }: TableResizeDialogProps) {
   const { t } = useTranslation()
-  const opened: TableSize = { rows: initialRows, cols: initialCols }
+  const initialSize: TableSize = { rows: initialRows, cols: initialCols }
   const [texts, setTexts] = useState({ rows: String(initialRows), cols: String(initialCols) })
   const first = useRef<HTMLInputElement>(null)
-  const read = (name: keyof TableSize) => clampTableCount(texts[name], maxMost[name], opened[name])
+  const read = (name: keyof TableSize) => clampTableCount(texts[name], maxSize[name], initialSize[name])
   return (
     <Dialog
       open
@@ -57,7 +57,7 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
               type="number"
               inputMode="numeric"
               min={1}
-              max={Math.max(maxMost[name], opened[name])}
+              max={Math.max(maxSize[name], initialSize[name])}
               value={texts[name]}
               onChange={({ currentTarget: { value } }) => setTexts((before) => ({ ...before, [name]: value }))}
               onBlur={() => setTexts((before) => ({ ...before, [name]: String(read(name)) }))}

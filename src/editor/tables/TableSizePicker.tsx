@@ -10,19 +10,19 @@ import '../texts'
 
 const maxRows = 8
 const maxCols = 10
-const nothing = { rows: 0, cols: 0 }
+const noSize = { rows: 0, cols: 0 }
 
 /** A grid to choose the size of a new table by mouse, touch or arrow keys. */
 export function TableSizePicker() {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
-  const [size, setSize] = useState(nothing)
+  const [size, setSize] = useState(noSize)
   const { rows, cols } = size
   return (
     <ToolbarPopover title={t('tiptap.insertTable')} icon={<Table2 />}>
       {(close) => {
         const pick = (rows: number, cols: number) => {
-          setSize(nothing)
+          setSize(noSize)
           close()
           insertTableOfSize(session, rows, cols)
         }
@@ -47,7 +47,7 @@ export function TableSizePicker() {
               tabIndex={0}
               aria-label={t('tiptap.tablePickerHint')}
               onKeyDown={handleKey}
-              onMouseLeave={() => setSize(nothing)}
+              onMouseLeave={() => setSize(noSize)}
               style={{ gridTemplateColumns: `repeat(${maxCols}, 18px)` }}
               className="grid gap-px rounded outline-offset-4"
             >

@@ -8,6 +8,6 @@ export function findPhoneInCell(text: string): string | null {
 
 /** Width of the cell's toolbar in pixels. A phone number adds three buttons; touch devices have wider ones. */
 export function cellToolsWidth(cellText: string): number {
-  const [width, widthOfPhone] = isTouchDevice() ? [475, 125] : [360, 100]
-  return findPhoneInCell(cellText) ? width + widthOfPhone : width
+  const [width, phoneWidth] = isTouchDevice() ? [475, 125] : [360, 100]
+  return findPhoneInCell(cellText) ? width + phoneWidth : width
 }

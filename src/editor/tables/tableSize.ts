@@ -50,27 +50,27 @@ export function resizeTable(state: EditorState, { rows, cols }: TableSize): Tran
   const { tableStart, top, bottom, left, right, map } = selectedRect(state)
   const { tr } = state
 
-  function current() {
+  function readTable() {
     const table = tr.doc.nodeAt(tableStart - 1)
     if (!table) throw new RangeError('The table is gone')
     return { table, map: TableMap.get(table), tableStart, top, bottom, left, right }
   }
 
-  function change(times: number, edit: (part: Transaction, table: TableRect) => void): void {
+  function repeatEdit(times: number, edit: (part: Transaction, table: TableRect) => void): void {
     for (let time = 0; time < times; time += 1) {
       const part = new Transform(tr.doc)
-      edit(part as Transaction, current())
+      edit(part as Transaction, readTable())
       for (const step of part.steps) tr.step(step)
     }
   }
 
-  change(rows - map.height, (part, table) => addRow(part, table, bottom))
-  change(map.height - Math.max(1, rows), (part, table) => removeRow(part, table, table.map.height - 1))
-  change(cols - map.width, (part, table) => addColumn(part, table, right))
-  change(map.width - Math.max(1, cols), (part, table) => removeColumn(part, table, table.map.width - 1))
+  repeatEdit(rows - map.height, (part, table) => addRow(part, table, bottom))
+  repeatEdit(map.height - Math.max(1, rows), (part, table) => removeRow(part, table, table.map.height - 1))
+  repeatEdit(cols - map.width, (part, table) => addColumn(part, table, right))
+  repeatEdit(map.width - Math.max(1, cols), (part, table) => removeColumn(part, table, table.map.width - 1))
   if (!tr.docChanged) return null
 
-  const { map: next } = current()
+  const { map: next } = readTable()
   const cell = next.map[Math.min(top, next.height - 1) * next.width + Math.min(left, next.width - 1)] ?? 0
   return tr.setSelection(Selection.near(tr.doc.resolve(tableStart + cell + 1))).scrollIntoView()
 }

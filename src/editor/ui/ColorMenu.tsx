@@ -10,8 +10,8 @@ import { useEditorSelector } from './useEditorSelector'
 import '../texts'
 
 const tabs = [
-  { id: 'fg', label: 'textTab', palette: TEXT_COLOR_PALETTE, start: '#ef4444' },
-  { id: 'bg', label: 'backgroundTab', palette: HIGHLIGHT_COLOR_PALETTE, start: '#fef9c3' },
+  { id: 'fg', label: 'textTab', palette: TEXT_COLOR_PALETTE, defaultColor: '#ef4444' },
+  { id: 'bg', label: 'backgroundTab', palette: HIGHLIGHT_COLOR_PALETTE, defaultColor: '#fef9c3' },
 ] as const
 
 export function ColorMenu() {
@@ -20,7 +20,7 @@ export function ColorMenu() {
   const fg = useEditorSelector((editor): string => editor.getAttributes('textStyle').color ?? '')
   const bg = useEditorSelector((editor): string => editor.getAttributes('highlight').color ?? '')
   const [tabId, setTabId] = useState<'fg' | 'bg'>('fg')
-  const chooser = useRef<HTMLInputElement>(null)
+  const colorInput = useRef<HTMLInputElement>(null)
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
   const current = (tabId === 'fg' ? fg : bg).toLowerCase()
 
@@ -75,15 +75,15 @@ export function ColorMenu() {
             ))}
           </div>
           <div className="relative mt-2 flex items-center justify-between">
-            <Button size="sm" variant="ghost" icon={<Pipette />} onClick={() => chooser.current?.click()}>
+            <Button size="sm" variant="ghost" icon={<Pipette />} onClick={() => colorInput.current?.click()}>
               {t('editor.customColor')}
             </Button>
             <input
-              ref={chooser}
+              ref={colorInput}
               type="color"
               tabIndex={-1}
               aria-hidden
-              value={/^#[0-9a-f]{6}$/.test(current) ? current : tab.start}
+              value={/^#[0-9a-f]{6}$/.test(current) ? current : tab.defaultColor}
               onChange={(event) => apply(event.target.value)}
               className="pointer-events-none absolute bottom-0 left-2 size-0 opacity-0"
             />

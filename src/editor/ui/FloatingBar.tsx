@@ -1,19 +1,19 @@
 import type { ComponentProps } from 'react'
 import { createPortal } from 'react-dom'
-import type { Place } from './bubblePlaces'
+import type { BubblePosition } from './bubblePositions'
 import { ToolbarRow } from './ToolbarButton'
 
 interface FloatingBarProps extends ComponentProps<typeof ToolbarRow> {
-  place: Place
+  position: BubblePosition
   /** The width assumed for the position; the bar is centred in it. */
-  room?: number
+  assumedWidth?: number
 }
 
 /** A small toolbar next to the selection. */
-export function FloatingBar({ place: { top, left }, room, children, ...rest }: FloatingBarProps) {
+export function FloatingBar({ position: { top, left }, assumedWidth, children, ...rest }: FloatingBarProps) {
   return createPortal(
     <div
-      style={{ top, left, width: room }}
+      style={{ top, left, width: assumedWidth }}
       className="pointer-events-none fixed z-50 flex max-w-[calc(100vw-16px)] justify-center"
     >
       <ToolbarRow

@@ -3,7 +3,7 @@ import { Fragment } from 'react'
 import { useTranslation } from 'react-i18next'
 import { selectedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
-import { type Place, pictureToolsWidth } from './bubblePlaces'
+import { type BubblePosition, pictureToolsWidth } from './bubblePositions'
 import { FloatingBar } from './FloatingBar'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
 import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
@@ -22,10 +22,10 @@ export function useIsOffered({ isOffered }: ImageAction): boolean {
   return useEditorSelector(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
 }
 
-export function ImageBubble({ menu }: { menu: Place }) {
+export function ImageBubble({ menu }: { menu: BubblePosition }) {
   const { t } = useTranslation()
   return (
-    <FloatingBar place={menu} room={pictureToolsWidth} label={t('tiptap.imageActions')}>
+    <FloatingBar position={menu} assumedWidth={pictureToolsWidth} label={t('tiptap.imageActions')}>
       {imageActions.map((action) => (
         <BubbleAction key={action.name} action={action} />
       ))}

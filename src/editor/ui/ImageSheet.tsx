@@ -11,15 +11,15 @@ import { useIsOffered, useIsPressed } from './ImageBubble'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
 import '../texts'
 
-const primary = imageActions.filter(({ isPrimary }) => isPrimary)
-const turnNames = ['rotateLeft', 'rotateRight', 'flip']
-const turns = imageActions.filter(({ name }) => turnNames.includes(name))
-const others = imageActions.filter((action) => !action.isPrimary && !turns.includes(action))
+const primaryActions = imageActions.filter(({ isPrimary }) => isPrimary)
+const transformNames = ['rotateLeft', 'rotateRight', 'flip']
+const transformActions = imageActions.filter(({ name }) => transformNames.includes(name))
+const otherActions = imageActions.filter((action) => !action.isPrimary && !transformActions.includes(action))
 
-const tile =
+const tileClass =
   'flex min-h-14 flex-col items-center justify-center gap-1 rounded-card px-0.5 text-center text-xs leading-tight active:bg-hover'
 
-const row = 'flex h-9 items-center justify-center gap-1.5 rounded-button border px-2 text-sm active:bg-hover'
+const rowClass = 'flex h-9 items-center justify-center gap-1.5 rounded-button border px-2 text-sm active:bg-hover'
 
 /** Actions for the selected image on phones, in a small sheet that keeps the image visible. */
 export function ImageSheet({ onClose }: { onClose(): void }) {
@@ -27,7 +27,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
   const { session } = useRichTextEditor()
   const [isMoreOpen, setMoreOpen] = useState(false)
   useLayer(true, onClose)
-  useKeyboardDown()
+  useHiddenKeyboard()
   return (
     <>
       {/* A tap outside goes to the text and doesn't close the sheet, so screen readers need this button. */}
@@ -46,7 +46,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
         className="mx-auto mb-[max(0.5rem,var(--safe-area-bottom,0px))]! max-h-[min(36dvh,260px)] w-[calc(100%-24px)] max-w-[420px] overflow-y-auto rounded-window border p-1.5!"
       >
         <div className="grid auto-cols-fr grid-flow-col gap-1">
-          {primary.map((action) => (
+          {primaryActions.map((action) => (
             <SheetAction key={action.name} action={action} data-sorna-image-primary-action />
           ))}
           <button
@@ -55,7 +55,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
             data-sorna-image-more-trigger
             aria-expanded={isMoreOpen}
             onClick={() => setMoreOpen(!isMoreOpen)}
-            className={clsx(tile, 'text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong')}
+            className={clsx(tileClass, 'text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong')}
           >
             <Ellipsis className="size-[18px]" />
             {t('common.more')}
@@ -78,13 +78,13 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
             </div>
             <div data-sorna-image-transform-slot>
               <div data-sorna-editor-image-transforms className="grid grid-cols-3 gap-1.5">
-                {turns.map((action) => (
+                {transformActions.map((action) => (
                   <SheetAction key={action.name} action={action} isRow />
                 ))}
               </div>
             </div>
             <div className="grid grid-cols-2 gap-1.5">
-              {others.map((action) => (
+              {otherActions.map((action) => (
                 <SheetAction key={action.name} action={action} isRow />
               ))}
             </div>
@@ -117,7 +117,7 @@ function SheetAction({ action, isRow = false, ...rest }: SheetActionProps) {
         void hideSoftKeyboard()
       }}
       className={clsx(
-        isRow ? row : tile,
+        isRow ? rowClass : tileClass,
         'aria-pressed:bg-active aria-pressed:text-accent-strong',
         danger ? 'text-danger' : 'text-secondary',
       )}
@@ -129,7 +129,7 @@ function SheetAction({ action, isRow = false, ...rest }: SheetActionProps) {
 }
 
 /** Hides the on-screen keyboard while the sheet is open: it would cover the image. */
-function useKeyboardDown(): void {
+function useHiddenKeyboard(): void {
   const { editor, session } = useRichTextEditor()
   useEffect(() => {
     const surface = editor.view.dom

@@ -3,7 +3,7 @@ import { Download, ExternalLink, Pencil, Unlink } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
 import { isDownloadAllowed } from '@/api/attachmentAccess'
-import { isAllowedLinkHref } from '@/content/linkRule'
+import { isAllowedLinkHref } from '@/content/linkUrls'
 import { downloadAttachment } from '@/files/download'
 import { toast } from '@/shell/feedback'
 import { openLinkExternally, removeLink } from '../commands/selection'
@@ -39,13 +39,13 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
     }
   }
 
-  const address = 'min-w-0 max-w-40 truncate px-1.5 text-sm'
+  const addressClass = 'min-w-0 max-w-40 truncate px-1.5 text-sm'
   return (
     <FloatingBar
-      place={menu}
+      position={menu}
       label={t('editor.linkTools')}
-      onMouseEnter={menus.holdLink}
-      onMouseLeave={menus.releaseLink}
+      onMouseEnter={menus.keepLinkOpen}
+      onMouseLeave={menus.closeLinkSoon}
     >
       {isAllowedLinkHref(href) ? (
         <a
@@ -57,12 +57,12 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
             event.preventDefault()
             open()
           }}
-          className={clsx(address, 'text-accent-strong hover:underline')}
+          className={clsx(addressClass, 'text-accent-strong hover:underline')}
         >
           {href}
         </a>
       ) : (
-        <span title={href} className={clsx(address, 'text-tertiary')}>
+        <span title={href} className={clsx(addressClass, 'text-tertiary')}>
           {href}
         </span>
       )}

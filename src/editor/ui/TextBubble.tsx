@@ -27,7 +27,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
   const { target } = menu
   useOpenSelectionMenu()
   return (
-    <FloatingBar place={menu} room={600} label={t('editor.selectionTools')}>
+    <FloatingBar position={menu} assumedWidth={600} label={t('editor.selectionTools')}>
       <ToolbarButton title={t('common.copy')} onClick={() => void copySelectionText(session)}>
         <Copy />
       </ToolbarButton>

@@ -19,15 +19,15 @@ interface ToolbarPopoverProps {
 export function ToolbarPopover({ title, icon, active, align = 'start', className, children }: ToolbarPopoverProps) {
   const { editor } = useRichTextEditor()
   const layer = useOpenLayer()
-  const isKeyboard = useRef(false)
-  const heldFocus = useRef(false)
+  const isOpenedByKeyboard = useRef(false)
+  const hasHadFocus = useRef(false)
   return (
     <Popover.Root {...layer}>
       <Popover.Trigger
         asChild
         onClick={(event) => {
-          isKeyboard.current = event.detail === 0
-          heldFocus.current = false
+          isOpenedByKeyboard.current = event.detail === 0
+          hasHadFocus.current = false
         }}
       >
         <ToolbarButton title={title} active={active} className="w-auto! px-1">
@@ -44,10 +44,10 @@ export function ToolbarPopover({ title, icon, active, align = 'start', className
           collisionPadding={8}
           onMouseDown={keepSelection}
           onFocusCapture={() => {
-            heldFocus.current = true
+            hasHadFocus.current = true
           }}
           onOpenAutoFocus={(event) => {
-            if (!isKeyboard.current) event.preventDefault()
+            if (!isOpenedByKeyboard.current) event.preventDefault()
           }}
           onFocusOutside={(event) => {
             // Choosing a colour focuses the text; the panel stays open for the next choice.
@@ -55,7 +55,7 @@ export function ToolbarPopover({ title, icon, active, align = 'start', className
           }}
           onCloseAutoFocus={(event) => {
             event.preventDefault()
-            if (heldFocus.current && !editor.isDestroyed) editor.view.focus()
+            if (hasHadFocus.current && !editor.isDestroyed) editor.view.focus()
           }}
           className={clsx('ui-panel z-popover animate-menu-in p-2', className)}
         >

@@ -7,20 +7,20 @@ import { createObservableValue, useObservableValue } from '@/lib/observableValue
 import { useRichTextEditor } from '../editorContext'
 import { EntryButton, ToolbarButton, ToolbarDivider, ToolbarRow } from './ToolbarButton'
 import { phoneGroups, tableEntries, toolbarGroups } from './toolbarEntries'
-import { rememberToolbarHeight } from './toolbarHeight'
+import { trackToolbarHeight } from './toolbarHeight'
 import { findBlockAround, useEditorSelector } from './useEditorSelector'
 import '../texts'
 
 const foldedKey = 'sorna-editor-tools-folded'
 /** Whether the toolbars are folded, for all editors of the page. null: not changed yet, the stored setting applies. */
-const foldedNow = createObservableValue<boolean | null>(null)
+const foldedState = createObservableValue<boolean | null>(null)
 /** Names of the entries in the phone's first row. */
 const phoneNames = new Set<string>(phoneGroups.flat().map(({ name }) => name))
-const unfoldedOnPhones = toolbarGroups
+const morePhoneGroups = toolbarGroups
   .map((group) => group.filter(({ name }) => !phoneNames.has(name)))
   .filter((group) => group.length > 0)
 
-const shadow = 'shadow-[0_8px_12px_-12px_var(--color-backdrop)]'
+const shadowClass = 'shadow-[0_8px_12px_-12px_var(--color-backdrop)]'
 
 /** The toolbar on phones. "More" opens the other tools over the text. */
 export function PhoneToolbar() {
@@ -29,12 +29,12 @@ export function PhoneToolbar() {
   const isScrolled = useObservableValue(session.isScrolled)
   return (
     <ToolbarRow
-      ref={rememberToolbarHeight}
+      ref={trackToolbarHeight}
       label={t('editor.toolbar')}
       data-mobile-editor-toolbar="compact"
       className={clsx(
         'z-10 flex flex-none select-none items-center gap-px overflow-x-auto border-b bg-bg px-2 py-0.5 [scrollbar-width:none]',
-        isScrolled && shadow,
+        isScrolled && shadowClass,
       )}
     >
       {phoneGroups.map((group, index) => (
@@ -65,12 +65,12 @@ export function FullToolbar() {
   const { t } = useTranslation()
   const { session, isPhone } = useRichTextEditor()
   const isScrolled = useObservableValue(session.isScrolled)
-  const row = useObservableValue(session.topOverlay)
-  const isFolded = useObservableValue(foldedNow) ?? readLocalStorage(foldedKey) === '1'
-  useLayoutEffect(() => (isPhone ? undefined : rememberToolbarHeight(row as HTMLElement | null)), [row, isPhone])
-  const isWhole = !isFolded || isPhone
+  const toolbar = useObservableValue(session.topOverlay)
+  const isFolded = useObservableValue(foldedState) ?? readLocalStorage(foldedKey) === '1'
+  useLayoutEffect(() => (isPhone ? undefined : trackToolbarHeight(toolbar as HTMLElement | null)), [toolbar, isPhone])
+  const isExpanded = !isFolded || isPhone
   const isInTable = useEditorSelector(({ state }) => findBlockAround(state.selection, 'table') !== null)
-  const onlyWide = isWhole ? '' : '@max-[1450px]:hidden'
+  const wideOnlyClass = isExpanded ? '' : '@max-[1450px]:hidden'
   return (
     <ToolbarRow
       ref={session.topOverlay.set}
@@ -81,21 +81,21 @@ export function FullToolbar() {
         isPhone
           ? 'absolute inset-x-0 top-[45px] max-h-[38vh] overflow-y-auto border-b px-2 py-1.5 shadow-floating'
           : 'flex-none border-b px-4 py-1',
-        !isPhone && isScrolled && shadow,
+        !isPhone && isScrolled && shadowClass,
       )}
     >
       <div className="flex flex-wrap items-center gap-px">
-        {(isPhone ? unfoldedOnPhones : toolbarGroups).map((group, index) => {
-          const isFoldedAway = !group.some(({ isEssential }) => isEssential)
+        {(isPhone ? morePhoneGroups : toolbarGroups).map((group, index) => {
+          const isHiddenWhenFolded = !group.some(({ isEssential }) => isEssential)
           return (
             <Fragment key={group[0]?.name}>
               {index > 0 && (
-                <span className={clsx('contents', isFoldedAway && onlyWide)}>
+                <span className={clsx('contents', isHiddenWhenFolded && wideOnlyClass)}>
                   <ToolbarDivider />
                 </span>
               )}
               {group.map((entry) => (
-                <span key={entry.name} className={clsx('contents', !entry.isEssential && onlyWide)}>
+                <span key={entry.name} className={clsx('contents', !entry.isEssential && wideOnlyClass)}>
                   {'Menu' in entry ? <entry.Menu /> : <EntryButton entry={entry} />}
                 </span>
               ))}
@@ -105,16 +105,16 @@ export function FullToolbar() {
         {!isPhone && (
           <span className="contents @min-[1450px]:hidden">
             <ToolbarButton
-              title={t(isWhole ? 'editor.fewerTools' : 'editor.moreTools')}
-              aria-expanded={isWhole}
-              onClick={() => fold(isWhole)}
+              title={t(isExpanded ? 'editor.fewerTools' : 'editor.moreTools')}
+              aria-expanded={isExpanded}
+              onClick={() => setFolded(isExpanded)}
             >
-              <ChevronDown className={clsx('transition-transform', isWhole && 'rotate-180')} />
+              <ChevronDown className={clsx('transition-transform', isExpanded && 'rotate-180')} />
             </ToolbarButton>
           </span>
         )}
         {(isInTable || !isPhone) && (
-          <span className={clsx('contents', !isInTable && 'invisible', onlyWide)}>
+          <span className={clsx('contents', !isInTable && 'invisible', wideOnlyClass)}>
             <ToolbarDivider />
             {tableEntries.map((entry) => (
               <EntryButton
@@ -130,7 +130,7 @@ export function FullToolbar() {
   )
 }
 
-function fold(isFolded: boolean): void {
+function setFolded(isFolded: boolean): void {
   writeLocalStorage(foldedKey, isFolded ? '1' : '0')
-  foldedNow.set(isFolded)
+  foldedState.set(isFolded)
 }

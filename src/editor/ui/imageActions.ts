@@ -96,11 +96,11 @@ export const imageActions: readonly ImageAction[] = [
 ]
 
 export const imageSizes: readonly ImageSize[] = [
-  ...([25, 50, 75, 100] as const).map(share),
+  ...([25, 50, 75, 100] as const).map(createRelativeSize),
   { label: 'tiptap.imageSizeOriginal', run: (session) => resizeSelectedImage(session) },
 ]
 
-function share(percent: 25 | 50 | 75 | 100): ImageSize {
+function createRelativeSize(percent: 25 | 50 | 75 | 100): ImageSize {
   return {
     label: `tiptap.imageSize${percent}`,
     run: (session) => resizeSelectedImage(session, percent / 100),

@@ -12,16 +12,16 @@ export interface SelectionToolProps {
 
 type SelectionTool = ComponentType<SelectionToolProps>
 
-const filled = createObservableValue<{ Tool: SelectionTool } | null>(null)
+const currentTool = createObservableValue<{ Tool: SelectionTool } | null>(null)
 
 /** Sets the tool. Returns a function that removes it. */
 export function fillSelectionSlot(Tool: SelectionTool): () => void {
-  filled.set({ Tool })
-  return () => filled.set(null)
+  currentTool.set({ Tool })
+  return () => currentTool.set(null)
 }
 
 export function SelectionSlot({ editor, Button }: { editor: object } & Pick<SelectionToolProps, 'Button'>) {
-  const Tool = useObservableValue(filled)?.Tool
-  const known = findMountedEditor(editor)
-  return Tool && known && <Tool editor={known} Button={Button} />
+  const Tool = useObservableValue(currentTool)?.Tool
+  const mountedEditor = findMountedEditor(editor)
+  return Tool && mountedEditor && <Tool editor={mountedEditor} Button={Button} />
 }

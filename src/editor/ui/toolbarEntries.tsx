@@ -60,7 +60,7 @@ import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
 import { insertPictures, insertVideos } from '../media/chooseMedia'
 import { insertFileAttachment, insertLibraryFile } from '../media/insertFiles'
-import { SearchButton } from '../search/SearchPlace'
+import { SearchButton } from '../search/SearchPanelHost'
 import { TableSizePicker } from '../tables/TableSizePicker'
 import { ColorMenu } from './ColorMenu'
 import { FontSizeMenu } from './FontSizeMenu'
@@ -117,39 +117,40 @@ const redo: ToolbarButtonEntry = {
 
 const hasMark = (mark: string) => (editor: Editor) => editor.isActive(mark)
 
-const isIn = (isWanted: (block: Node) => boolean) => (editor: Editor) => isBlockActive(editor.state.selection, isWanted)
+const isInBlock = (isMatch: (block: Node) => boolean) => (editor: Editor) =>
+  isBlockActive(editor.state.selection, isMatch)
 
 const isInList = (kind: ListKind) => (editor: Editor) => getActiveListKind(editor.state) === kind
 
-function TableLetters({ name }: { name: TextIn<'editor'> }) {
+function TableLabel({ name }: { name: TextIn<'editor'> }) {
   const { t } = useTranslation()
   return <span className="whitespace-nowrap font-bold text-2xs">{t(`editor.${name}`)}</span>
 }
 
-function heading(level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry {
+function createHeadingEntry(level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry {
   return {
     name: `heading${level}`,
-    icon: () => <Letters>{`H${level}`}</Letters>,
+    icon: () => <HeadingLabel>{`H${level}`}</HeadingLabel>,
     run: ({ editor }) => toggleHeadingSmart(editor, level),
-    isActive: isIn(({ type, attrs }) => type.name === 'heading' && attrs.level === level),
+    isActive: isInBlock(({ type, attrs }) => type.name === 'heading' && attrs.level === level),
     isEssential: level <= 3,
   }
 }
 
-function Letters({ children }: { children: string }) {
+function HeadingLabel({ children }: { children: string }) {
   return <span className="font-semibold text-sm in-data-[size=lg]:text-md">{children}</span>
 }
 
-function align(name: TextIn<'tiptap'>, icon: ComponentType, side: string): ToolbarButtonEntry {
+function createAlignEntry(name: TextIn<'tiptap'>, icon: ComponentType, side: string): ToolbarButtonEntry {
   return {
     name,
     icon,
     run: chainCommand((chain) => chain.setTextAlign(side)),
-    isActive: isIn(({ attrs }) => attrs.textAlign === side),
+    isActive: isInBlock(({ attrs }) => attrs.textAlign === side),
   }
 }
 
-const headings = ([1, 2, 3, 4, 5, 6] as const).map(heading)
+const headings = ([1, 2, 3, 4, 5, 6] as const).map(createHeadingEntry)
 const bold: ToolbarButtonEntry = {
   name: 'bold',
   icon: Bold,
@@ -210,7 +211,7 @@ export const codeBlockEntry: ToolbarButtonEntry = {
   name: 'codeBlock',
   icon: SquareCode,
   run: toggleCodeBlockMerged,
-  isActive: isIn(({ type }) => type.name === 'codeBlock'),
+  isActive: isInBlock(({ type }) => type.name === 'codeBlock'),
   isEnabled: canToggleCodeBlock,
   isEssential: true,
 }
@@ -241,7 +242,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
       name: 'blockquote',
       icon: Quote,
       run: chainCommand((chain) => chain.toggleBlockquote()),
-      isActive: isIn(({ type }) => type.name === 'blockquote'),
+      isActive: isInBlock(({ type }) => type.name === 'blockquote'),
       isEssential: true,
     },
   ],
@@ -265,9 +266,9 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'outdent', icon: IndentDecrease, run: (session) => changeSelectionIndent(session, -1) },
   ],
   [
-    align('alignLeft', AlignLeft, 'left'),
-    align('alignCenter', AlignCenter, 'center'),
-    align('alignRight', AlignRight, 'right'),
+    createAlignEntry('alignLeft', AlignLeft, 'left'),
+    createAlignEntry('alignCenter', AlignCenter, 'center'),
+    createAlignEntry('alignRight', AlignRight, 'right'),
     { name: 'search', Menu: SearchButton, isEssential: true },
   ],
   [captureEntry, aiEntry],
@@ -277,23 +278,23 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
 export const tableEntries: readonly ToolbarButtonEntry[] = [
   {
     name: 'addRowAfter',
-    icon: () => <TableLetters name="addRow" />,
+    icon: () => <TableLabel name="addRow" />,
     run: chainCommand((chain) => chain.addRowAfter()),
   },
   {
     name: 'deleteRow',
-    icon: () => <TableLetters name="deleteRow" />,
+    icon: () => <TableLabel name="deleteRow" />,
     run: chainCommand((chain) => chain.deleteRow()),
     danger: true,
   },
   {
     name: 'addColumnAfter',
-    icon: () => <TableLetters name="addColumn" />,
+    icon: () => <TableLabel name="addColumn" />,
     run: chainCommand((chain) => chain.addColumnAfter()),
   },
   {
     name: 'deleteColumn',
-    icon: () => <TableLetters name="deleteColumn" />,
+    icon: () => <TableLabel name="deleteColumn" />,
     run: chainCommand((chain) => chain.deleteColumn()),
     danger: true,
   },

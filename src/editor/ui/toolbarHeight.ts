@@ -8,7 +8,7 @@ import { createObservableValue } from '@/lib/observableValue'
 export const toolbarHeight = createObservableValue<number | undefined>(undefined)
 
 /** Use as `ref` of the toolbar. */
-export function rememberToolbarHeight(toolbar: HTMLElement | null): (() => void) | undefined {
+export function trackToolbarHeight(toolbar: HTMLElement | null): (() => void) | undefined {
   if (!toolbar || typeof ResizeObserver === 'undefined') return undefined
   // The observer also reports the initial height.
   const observer = new ResizeObserver(() => {

@@ -7,17 +7,23 @@ import { getVisibleHeight } from '@/platform/visibleHeight'
 import { attachmentLinkName } from '../linkClicks'
 import { type DetectedTarget, detectPhoneOrUrl } from '../links'
 import { cellToolsWidth } from '../tables/phoneInCell'
-import { type Place, pictureToolsWidth, placeFloatingMenu, placePictureBubble, placeTableTools } from './bubblePlaces'
+import {
+  type BubblePosition,
+  pictureToolsWidth,
+  placeFloatingMenu,
+  placePictureBubble,
+  placeTableTools,
+} from './bubblePositions'
 import { findBlockAround } from './useEditorSelector'
 
 /* Decides which menu is shown next to the selection, and where. */
 
 export type SelectionMenu =
-  | ({ kind: 'text'; target: DetectedTarget | null } & Place)
-  | ({ kind: 'image' } & Place)
-  | ({ kind: 'table'; cellText: string } & Place)
+  | ({ kind: 'text'; target: DetectedTarget | null } & BubblePosition)
+  | ({ kind: 'image' } & BubblePosition)
+  | ({ kind: 'table'; cellText: string } & BubblePosition)
 
-export interface LinkMenu extends Place {
+export interface LinkMenu extends BubblePosition {
   href: string
   filename: string
   source: 'caret' | 'hover'
@@ -29,25 +35,25 @@ export interface LinkMenu extends Place {
 export interface BubbleMenus {
   readonly selection: ObservableValue<SelectionMenu | null>
   readonly link: ObservableValue<LinkMenu | null>
-  /** Call while the pointer is on a link or its menu: keeps the menu open until `releaseLink` is called. */
-  holdLink(): void
-  releaseLink(): void
+  /** Call while the pointer is on a link or its menu: keeps the menu open until `closeLinkSoon` is called. */
+  keepLinkOpen(): void
+  closeLinkSoon(): void
 }
 
 const hoverDelay = 150
-const bar = '[data-floating]'
-const panels = '[data-popover], [data-editor-bar]'
+const floatingBarSelector = '[data-floating]'
+const panelSelector = '[data-popover], [data-editor-bar]'
 
 export function createBubbleMenus(): BubbleMenus {
   const link = createObservableValue<LinkMenu | null>(null)
-  let closing: ReturnType<typeof setTimeout> | undefined
+  let closeTimer: ReturnType<typeof setTimeout> | undefined
   return {
     selection: createObservableValue<SelectionMenu | null>(null),
     link,
-    holdLink: () => clearTimeout(closing),
-    releaseLink() {
-      clearTimeout(closing)
-      closing = setTimeout(() => link.get()?.source === 'hover' && link.set(null), hoverDelay)
+    keepLinkOpen: () => clearTimeout(closeTimer),
+    closeLinkSoon() {
+      clearTimeout(closeTimer)
+      closeTimer = setTimeout(() => link.get()?.source === 'hover' && link.set(null), hoverDelay)
     },
   }
 }
@@ -56,7 +62,7 @@ export function createBubbleMenus(): BubbleMenus {
 export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void {
   const surface = editor.view.dom
   let isPressed = false
-  let isHeld = false
+  let isKeptInPlace = false
   let frame = 0
 
   function update(): void {
@@ -67,23 +73,24 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
       return
     }
     const { menu, link } = readMenus(editor)
-    menus.selection.set(holdUnderPointer(menu))
-    if (link) menus.holdLink()
+    menus.selection.set(keepUnderPointer(menu))
+    if (link) menus.keepLinkOpen()
     if (link || menus.link.get()?.source === 'caret') menus.link.set(link)
   }
 
   /** Keeps the menu in place while the pointer is on it, so that a button can be clicked repeatedly. */
-  function holdUnderPointer(menu: SelectionMenu | null): SelectionMenu | null {
-    const shown = menus.selection.get()
-    isHeld = menu !== null && menu.kind === shown?.kind && document.querySelector(`${bar}:hover`) !== null
-    if (!menu || !shown || !isHeld) return menu
+  function keepUnderPointer(menu: SelectionMenu | null): SelectionMenu | null {
+    const current = menus.selection.get()
+    isKeptInPlace =
+      menu !== null && menu.kind === current?.kind && document.querySelector(`${floatingBarSelector}:hover`) !== null
+    if (!menu || !current || !isKeptInPlace) return menu
     // Buttons are added or removed at the left end, so the right edge stays fixed.
-    return { ...menu, top: shown.top, left: Math.max(8, shown.left + toolsWidth(shown) - toolsWidth(menu)) }
+    return { ...menu, top: current.top, left: Math.max(8, current.left + getMenuWidth(current) - getMenuWidth(menu)) }
   }
 
-  function pointed({ target }: PointerEvent): void {
-    if (!isHeld || (target instanceof Element && target.closest(bar))) return
-    isHeld = false
+  function onPointerOver({ target }: PointerEvent): void {
+    if (!isKeptInPlace || (target instanceof Element && target.closest(floatingBarSelector))) return
+    isKeptInPlace = false
     updateSoon()
   }
 
@@ -93,7 +100,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 
   /** Updates the link's range after remote changes, and closes its menu if the link was deleted. */
-  function followLink({ transaction: { docChanged, mapping } }: { transaction: Transaction }): void {
+  function updateLinkRange({ transaction: { docChanged, mapping } }: { transaction: Transaction }): void {
     const link = menus.link.get()
     if (!docChanged || !link || link.from === link.to) return
     const [from, to] = [mapping.map(link.from, 1), mapping.map(link.to, -1)]
@@ -101,11 +108,11 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 
   /** Moves the menu of an image that was resized or rotated. */
-  function changed(): void {
+  function onDocumentUpdate(): void {
     if (menus.selection.get()?.kind === 'image') updateSoon()
   }
 
-  function blurred(): void {
+  function onBlur(): void {
     if (editor.isDestroyed || editor.view.hasFocus()) return
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
@@ -117,78 +124,78 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 
   /** Hides the menu while the user selects text with the mouse. */
-  function pressed({ button }: PointerEvent): void {
+  function onPointerDown({ button }: PointerEvent): void {
     if (button !== 0) return
     isPressed = true
     if (menus.selection.get()?.kind === 'text') menus.selection.set(null)
   }
 
-  function released(): void {
+  function onPointerUp(): void {
     if (!isPressed) return
     isPressed = false
     updateSoon()
   }
 
-  function moved({ target }: Event): void {
+  function onScrollOrResize({ target }: Event): void {
     if (target instanceof Node && !target.contains(surface)) return
     if (menus.link.get()?.source === 'hover') menus.link.set(null)
     if (menus.selection.get() || menus.link.get()) updateSoon()
   }
 
-  function linkUnder({ target }: MouseEvent): HTMLAnchorElement | null {
+  function findLink({ target }: MouseEvent): HTMLAnchorElement | null {
     return target instanceof Element ? target.closest<HTMLAnchorElement>('.note-text a[href]') : null
   }
 
-  function entered(event: MouseEvent): void {
-    const link = linkUnder(event)
+  function onMouseOver(event: MouseEvent): void {
+    const link = findLink(event)
     const href = link?.getAttribute('href')
     if (!link || !href || event.buttons) return
-    menus.holdLink()
+    menus.keepLinkOpen()
     menus.link.set({ ...hoveredLinkRange(editor, link, href), ...describeLink(link, href), source: 'hover' })
   }
 
   function left(event: MouseEvent): void {
-    const link = linkUnder(event)
+    const link = findLink(event)
     if (!link || (event.relatedTarget instanceof Node && link.contains(event.relatedTarget))) return
-    menus.releaseLink()
+    menus.closeLinkSoon()
   }
 
   editor.on('selectionUpdate', update)
-  editor.on('transaction', followLink)
-  editor.on('update', changed)
+  editor.on('transaction', updateLinkRange)
+  editor.on('update', onDocumentUpdate)
   editor.on('focus', updateSoon)
-  editor.on('blur', blurred)
-  const listening = new AbortController()
-  const { signal } = listening
+  editor.on('blur', onBlur)
+  const abortController = new AbortController()
+  const { signal } = abortController
   // The focus may move from a panel to another element without a blur event of the text.
-  document.addEventListener('focusin', blurred, { signal })
-  document.addEventListener('pointerover', pointed, { signal })
-  surface.addEventListener('pointerdown', pressed, { signal })
-  surface.addEventListener('mouseover', entered, { signal })
+  document.addEventListener('focusin', onBlur, { signal })
+  document.addEventListener('pointerover', onPointerOver, { signal })
+  surface.addEventListener('pointerdown', onPointerDown, { signal })
+  surface.addEventListener('mouseover', onMouseOver, { signal })
   surface.addEventListener('mouseout', left, { signal })
-  window.addEventListener('pointerup', released, { signal })
-  window.addEventListener('pointercancel', released, { signal })
-  window.addEventListener('scroll', moved, { capture: true, signal })
-  window.addEventListener('resize', moved, { signal })
+  window.addEventListener('pointerup', onPointerUp, { signal })
+  window.addEventListener('pointercancel', onPointerUp, { signal })
+  window.addEventListener('scroll', onScrollOrResize, { capture: true, signal })
+  window.addEventListener('resize', onScrollOrResize, { signal })
   return () => {
     cancelAnimationFrame(frame)
-    menus.holdLink()
+    menus.keepLinkOpen()
     menus.selection.set(null)
     menus.link.set(null)
     editor.off('selectionUpdate', update)
-    editor.off('transaction', followLink)
-    editor.off('update', changed)
+    editor.off('transaction', updateLinkRange)
+    editor.off('update', onDocumentUpdate)
     editor.off('focus', updateSoon)
-    editor.off('blur', blurred)
-    listening.abort()
+    editor.off('blur', onBlur)
+    abortController.abort()
   }
 }
 
 /** Width of the menu, if it depends on the selection: only that of table cells does. */
-const toolsWidth = (menu: SelectionMenu) => (menu.kind === 'table' ? cellToolsWidth(menu.cellText) : 0)
+const getMenuWidth = (menu: SelectionMenu) => (menu.kind === 'table' ? cellToolsWidth(menu.cellText) : 0)
 
 /** true if the focus is in one of the editor's panels or toolbars, which act on the selection. */
-const isFocusInPanel = () => !!document.activeElement?.closest(panels)
+const isFocusInPanel = () => !!document.activeElement?.closest(panelSelector)
 
 type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
 
@@ -212,31 +219,31 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
   })
   try {
     if (kind === 'text') {
-      const rect = visiblePart(editor, posToDOMRect(editor.view, from, to))
+      const rect = getVisiblePart(editor, posToDOMRect(editor.view, from, to))
       const target = detectPhoneOrUrl(text)
       return {
-        menu: rect && { kind, target, ...keepOverSheet(editor, placeFloatingMenu(rect, 40, 600), 600) },
+        menu: rect && { kind, target, ...keepWithinNote(editor, placeFloatingMenu(rect, 40, 600), 600) },
         link: null,
       }
     }
     if (kind === 'image') {
-      const rect = visiblePart(editor, pictureRect(editor, from, to))
+      const rect = getVisiblePart(editor, pictureRect(editor, from, to))
       return {
-        menu: rect && { kind, ...keepOverSheet(editor, placePictureBubble(rect), pictureToolsWidth) },
+        menu: rect && { kind, ...keepWithinNote(editor, placePictureBubble(rect), pictureToolsWidth) },
         link: null,
       }
     }
     if (kind === 'table') {
       const cell = elementAt(editor, from)?.closest('td, th')
       if (!cell) return { menu: null, link: null }
-      const whole = selection.empty ? cell.getBoundingClientRect() : posToDOMRect(editor.view, from, to)
-      const rect = visiblePart(editor, whole)
+      const selectionRect = selection.empty ? cell.getBoundingClientRect() : posToDOMRect(editor.view, from, to)
+      const rect = getVisiblePart(editor, selectionRect)
       if (!rect) return { menu: null, link: null }
       const cellText = cell.textContent?.trim() ?? ''
       const width = cellToolsWidth(cellText)
       const table = outermostTable(editor, cell).getBoundingClientRect()
-      const place = placeTableTools(rect, table, viewOf(editor), width)
-      return { menu: { kind, cellText, ...keepOverSheet(editor, place, width) }, link: null }
+      const position = placeTableTools(rect, table, getVisibleArea(editor), width)
+      return { menu: { kind, cellText, ...keepWithinNote(editor, position, width) }, link: null }
     }
     if (kind === 'link') return { menu: null, link: linkAtCaret(editor) }
   } catch {
@@ -246,25 +253,27 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
 }
 
 /** The visible part of the selection; null hides the menu. */
-function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
-  const sheet = sheetOf(editor)
-  if (!sheet?.height) return rect
-  const top = Math.max(rect.top, sheet.top)
-  const bottom = Math.min(rect.bottom, sheet.bottom)
+function getVisiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
+  const scrollArea = getScrollAreaRect(editor)
+  if (!scrollArea?.height) return rect
+  const top = Math.max(rect.top, scrollArea.top)
+  const bottom = Math.min(rect.bottom, scrollArea.bottom)
   return bottom < top ? null : new DOMRect(rect.left, top, rect.width, bottom - top)
 }
 
 /** Bounds of the scroll container. All sections of a long note share one. */
-function sheetOf({ view }: Editor): DOMRect | undefined {
-  const sheet = view.dom.closest('[data-windowed-tiptap-editor]') ?? view.dom.closest('.note-sheet')
-  return sheet?.getBoundingClientRect()
+function getScrollAreaRect({ view }: Editor): DOMRect | undefined {
+  const scrollArea = view.dom.closest('[data-windowed-tiptap-editor]') ?? view.dom.closest('.note-sheet')
+  return scrollArea?.getBoundingClientRect()
 }
 
 /** Top and bottom of the note's visible area. */
-function viewOf(editor: Editor): { top: number; bottom: number } {
-  const sheet = sheetOf(editor)
+function getVisibleArea(editor: Editor): { top: number; bottom: number } {
+  const scrollArea = getScrollAreaRect(editor)
   const bottom = getVisibleHeight()
-  return sheet?.height ? { top: Math.max(0, sheet.top), bottom: Math.min(bottom, sheet.bottom) } : { top: 0, bottom }
+  return scrollArea?.height
+    ? { top: Math.max(0, scrollArea.top), bottom: Math.min(bottom, scrollArea.bottom) }
+    : { top: 0, bottom }
 }
 
 /** The outermost table around the cell: tables can be nested. */
@@ -278,13 +287,13 @@ function outermostTable({ view }: Editor, cell: Element): Element {
 }
 
 /** Keeps the menu within the note horizontally, if the note is wide enough. */
-function keepOverSheet(editor: Editor, place: Place, width: number): Place {
-  const sheet = sheetOf(editor)
-  if (!sheet || sheet.width < width + 16) return place
-  return { top: place.top, left: clamp(place.left, sheet.left + 8, sheet.right - width - 8) }
+function keepWithinNote(editor: Editor, position: BubblePosition, width: number): BubblePosition {
+  const scrollArea = getScrollAreaRect(editor)
+  if (!scrollArea || scrollArea.width < width + 16) return position
+  return { top: position.top, left: clamp(position.left, scrollArea.left + 8, scrollArea.right - width - 8) }
 }
 
-interface Surroundings {
+interface SelectionContext {
   selectionKind: SelectionKind
   isInTable: boolean
   isInLink: boolean
@@ -296,7 +305,7 @@ function bubbleMenuKind({
   isInTable,
   isInLink,
   hasVisibleText,
-}: Surroundings): 'table' | 'image' | 'text' | 'link' | 'none' {
+}: SelectionContext): 'table' | 'image' | 'text' | 'link' | 'none' {
   if (selectionKind === 'cell') return 'table'
   if (selectionKind === 'image') return 'image'
   if (selectionKind === 'text') return hasVisibleText ? 'text' : 'none'
@@ -311,9 +320,9 @@ function elementAt(editor: Editor, position: number): Element | null {
 }
 
 function pictureRect(editor: Editor, from: number, to: number): DOMRect {
-  const drawn = editor.view.nodeDOM(from)
-  if (!(drawn instanceof Element)) return posToDOMRect(editor.view, from, to)
-  const picture = drawn.closest('.resizable-image-wrapper') ?? drawn.querySelector('img') ?? drawn
+  const nodeElement = editor.view.nodeDOM(from)
+  if (!(nodeElement instanceof Element)) return posToDOMRect(editor.view, from, to)
+  const picture = nodeElement.closest('.resizable-image-wrapper') ?? nodeElement.querySelector('img') ?? nodeElement
   return picture.getBoundingClientRect()
 }
 
@@ -336,8 +345,8 @@ function describeLink(
   link: HTMLAnchorElement,
   href: string,
 ): { href: string; filename: string; top: number; left: number } {
-  const place = placeFloatingMenu(link.getBoundingClientRect(), 40, 280)
-  return { ...place, href, filename: attachmentLinkName(link) }
+  const position = placeFloatingMenu(link.getBoundingClientRect(), 40, 280)
+  return { ...position, href, filename: attachmentLinkName(link) }
 }
 
 function hoveredLinkRange(editor: Editor, link: HTMLAnchorElement, href: string): { from: number; to: number } {

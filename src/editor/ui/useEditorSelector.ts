@@ -20,7 +20,7 @@ export function useEditorSelector<T>(select: ((editor: Editor) => T) | undefined
   const { editor } = useRichTextEditor()
   const isEnabled = select !== undefined
   const subscribe = useCallback(
-    (listener: () => void) => (isEnabled ? changeListenersOf(editor).add(listener) : noop),
+    (listener: () => void) => (isEnabled ? getChangeListeners(editor).add(listener) : noop),
     [editor, isEnabled],
   )
 
@@ -30,7 +30,7 @@ export function useEditorSelector<T>(select: ((editor: Editor) => T) | undefined
 const noop = () => {}
 
 /** One shared transaction listener for all components of an editor. */
-function changeListenersOf(editor: Editor): ReturnType<typeof createListeners> {
+function getChangeListeners(editor: Editor): ReturnType<typeof createListeners> {
   const existing = listenersByEditor.get(editor)
   if (existing) return existing
   const listeners = createListeners()

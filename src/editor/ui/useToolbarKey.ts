@@ -5,17 +5,17 @@ import { useRichTextEditor } from '../editorContext'
 export function useToolbarKey(): void {
   const { editor } = useRichTextEditor()
   useEffect(() => {
-    const surface = editor.view.dom
-    const listen = (event: KeyboardEvent) => {
+    const editorElement = editor.view.dom
+    const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'F10' || !event.altKey) return
-      const bar =
+      const toolbar =
         document.querySelector<HTMLElement>('[data-editor-bar][data-floating]') ??
-        surface.closest('[data-mobile-editing-compact]')?.querySelector<HTMLElement>('[data-editor-bar]')
-      if (!bar) return
+        editorElement.closest('[data-mobile-editing-compact]')?.querySelector<HTMLElement>('[data-editor-bar]')
+      if (!toolbar) return
       event.preventDefault()
-      bar.focus()
+      toolbar.focus()
     }
-    surface.addEventListener('keydown', listen)
-    return () => surface.removeEventListener('keydown', listen)
+    editorElement.addEventListener('keydown', onKeyDown)
+    return () => editorElement.removeEventListener('keydown', onKeyDown)
   }, [editor])
 }

@@ -4,7 +4,7 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { keepInView } from '@/ui/keepInView'
 
 const key = new PluginKey<DecorationSet>('blockHighlight')
-const highlightDelay = 2000
+const highlightDuration = 2000
 
 /** Highlights a block by a decoration: ProseMirror would remove a class that is set directly in the DOM. */
 export const blockHighlight = Extension.create({
@@ -16,7 +16,8 @@ export const blockHighlight = Extension.create({
         key,
         state: {
           init: () => DecorationSet.empty,
-          apply: (transaction, marked) => transaction.getMeta(key) ?? marked.map(transaction.mapping, transaction.doc),
+          apply: (transaction, highlights) =>
+            transaction.getMeta(key) ?? highlights.map(transaction.mapping, transaction.doc),
         },
         props: { decorations: (state) => key.getState(state) },
       }),
@@ -42,6 +43,6 @@ export function showBlock(editor: Editor, blockId: string): boolean {
   }
   setTimeout(() => {
     if (!editor.isDestroyed) view.dispatch(view.state.tr.setMeta(key, DecorationSet.empty))
-  }, highlightDelay)
+  }, highlightDuration)
   return true
 }

@@ -1,21 +1,21 @@
 import { useEffect } from 'react'
 
-let last = Number.NEGATIVE_INFINITY
+let lastTouchTime = Number.NEGATIVE_INFINITY
 
 /** Time of the last touch. Menus are positioned differently right after a touch. */
-export const getLastTouchTime = () => last
+export const getLastTouchTime = () => lastTouchTime
 
 export function useTouchTracking(): void {
   useEffect(() => {
-    window.addEventListener('pointerdown', remember, true)
-    window.addEventListener('pointerup', remember, true)
+    window.addEventListener('pointerdown', recordTouch, true)
+    window.addEventListener('pointerup', recordTouch, true)
     return () => {
-      window.removeEventListener('pointerdown', remember, true)
-      window.removeEventListener('pointerup', remember, true)
+      window.removeEventListener('pointerdown', recordTouch, true)
+      window.removeEventListener('pointerup', recordTouch, true)
     }
   }, [])
 }
 
-function remember(event: PointerEvent): void {
-  if (event.pointerType === 'touch') last = Date.now()
+function recordTouch(event: PointerEvent): void {
+  if (event.pointerType === 'touch') lastTouchTime = Date.now()
 }

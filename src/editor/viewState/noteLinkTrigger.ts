@@ -5,20 +5,20 @@ import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
 /** Opens the note picker while there is a `[[` before the caret, and closes it otherwise. Never in code. */
 export function updateNoteLinkPicker(editor: Editor, { noteLinkPicker }: EditorSession): void {
-  const typed = queryAtCaret(editor)
+  const linkQuery = queryAtCaret(editor)
   const { open, triggerFrom } = noteLinkPicker.get()
-  if (!typed) {
+  if (!linkQuery) {
     if (open || triggerFrom) noteLinkPicker.set(closedNoteLinkPicker)
     return
   }
   // Once dismissed, the picker stays closed for this `[[`: Enter would create a note titled with the rest of the line.
-  if (!open && triggerFrom === typed.from) return
-  const caret = editor.view.coordsAtPos(typed.to)
+  if (!open && triggerFrom === linkQuery.from) return
+  const caret = editor.view.coordsAtPos(linkQuery.to)
   noteLinkPicker.set({
     open: true,
     position: { top: caret.bottom + 8, left: caret.left, lineTop: caret.top },
-    query: typed.query,
-    triggerFrom: typed.from,
+    query: linkQuery.query,
+    triggerFrom: linkQuery.from,
   })
 }
 
@@ -33,7 +33,7 @@ function queryAtCaret(editor: Editor): NoteLinkQuery | null {
 }
 
 /** Maps the position of the `[[` through changes above it. */
-export function moveNoteLinkPicker(transactions: readonly Transaction[], session: EditorSession): void {
+export function mapNoteLinkTrigger(transactions: readonly Transaction[], session: EditorSession): void {
   const { editor, noteLinkPicker } = session
   const { open, triggerFrom } = noteLinkPicker.get()
   // After undoing a link, the picker stays closed.
@@ -41,8 +41,8 @@ export function moveNoteLinkPicker(transactions: readonly Transaction[], session
     noteLinkPicker.change({ triggerFrom: queryAtCaret(editor)?.from ?? 0 })
     return
   }
-  const moved = transactions.reduce((position, { mapping }) => mapping.map(position, 1), triggerFrom)
-  if (triggerFrom && moved !== triggerFrom) noteLinkPicker.change({ triggerFrom: moved })
+  const mappedPosition = transactions.reduce((position, { mapping }) => mapping.map(position, 1), triggerFrom)
+  if (triggerFrom && mappedPosition !== triggerFrom) noteLinkPicker.change({ triggerFrom: mappedPosition })
 }
 
 /** Closes the picker until another `[[` is typed. */

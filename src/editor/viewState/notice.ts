@@ -1,5 +1,5 @@
 import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
-import { readingTime } from '@/shell/feedback'
+import { getReadingTime } from '@/shell/feedback'
 
 /** The notice at the bottom of the window about pastes, drops and conversions. */
 type EditorNotice =
@@ -14,22 +14,22 @@ export interface EditorNotices {
   clear(): void
 }
 
-const shortestTime = 2500
+const minDuration = 2500
 
 export function createEditorNotices(): EditorNotices {
   const current = createObservableValue<EditorNotice | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
-  function put(notice: EditorNotice | null, duration = 0): void {
+  function setNotice(notice: EditorNotice | null, duration = 0): void {
     clearTimeout(timer)
     current.set(notice)
     if (duration > 0) timer = setTimeout(() => current.set(null), duration)
   }
   return {
     current,
-    show: (type, message, duration = readingTime(message, type === 'error', shortestTime)) =>
-      put({ type, message }, type === 'converting' ? 0 : duration),
+    show: (type, message, duration = getReadingTime(message, type === 'error', minDuration)) =>
+      setNotice({ type, message }, type === 'converting' ? 0 : duration),
     confirm: (message, actionLabel, onAction, duration = 8000) =>
-      put({ type: 'confirm', message, actionLabel, onAction }, duration),
-    clear: () => put(null),
+      setNotice({ type: 'confirm', message, actionLabel, onAction }, duration),
+    clear: () => setNotice(null),
   }
 }

@@ -18,27 +18,27 @@ export function useBlockNavigation(session: EditorSession, noteId: string): void
   const target = useObservableValue(session.blockTarget)
 
   useEffect(() => {
-    const aim = ({ noteId: targetNoteId, blockId, createdAt: timestamp }: PendingBlockNavigation) =>
+    const setTarget = ({ noteId: targetNoteId, blockId, createdAt: timestamp }: PendingBlockNavigation) =>
       session.blockTarget.set({ targetNoteId, blockId, timestamp })
     const pending = takePendingBlockNavigation(noteId)
-    if (pending) aim(pending)
+    if (pending) setTarget(pending)
     return onBlockNavigation((navigation) => {
-      if (navigation?.noteId === noteId) aim(navigation)
+      if (navigation?.noteId === noteId) setTarget(navigation)
     })
   }, [session, noteId])
 
   useEffect(() => {
     if (target?.targetNoteId !== noteId) return
     let frame = 0
-    const look = (attempt: number) => {
+    const tryToShow = (attempt: number) => {
       if (!session.editor) return
       if (showBlock(session.editor, target.blockId)) session.blockTarget.set(null)
       else if (attempt >= maxAttempts) {
         toast.info(t('noteLink.blockNotFound'))
         session.blockTarget.set(null)
-      } else frame = requestAnimationFrame(() => look(attempt + 1))
+      } else frame = requestAnimationFrame(() => tryToShow(attempt + 1))
     }
-    frame = requestAnimationFrame(() => look(1))
+    frame = requestAnimationFrame(() => tryToShow(1))
     return () => cancelAnimationFrame(frame)
   }, [session, noteId, target])
 }

@@ -17,7 +17,7 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
   useEffect(() => {
     if (!editor) return
     const { view } = editor
-    const leaveEditors = registerEditor(editor, {
+    const unregisterEditor = registerEditor(editor, {
       kind: 'tiptap',
       root: view.dom,
       title,
@@ -27,19 +27,20 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
         return session.getNote().id
       },
     })
-    const focused = () => markEditorFocused(editor)
-    const changed = ({ transaction }: { transaction: Transaction }) => transaction.docChanged && notifyEditorChanged()
-    editor.on('focus', focused)
-    editor.on('transaction', changed)
-    const stopFormats = on('sorna:format', (action) => {
+    const onFocus = () => markEditorFocused(editor)
+    const onTransaction = ({ transaction }: { transaction: Transaction }) =>
+      transaction.docChanged && notifyEditorChanged()
+    editor.on('focus', onFocus)
+    editor.on('transaction', onTransaction)
+    const stopFormatCommands = on('sorna:format', (action) => {
       if (action && isEditorWritable(editor) && isEditCommandTarget(editor)) applyFormat(editor, action)
     })
     const stopReporting = reportFormats(editor)
     return () => {
-      leaveEditors()
-      editor.off('focus', focused)
-      editor.off('transaction', changed)
-      stopFormats()
+      unregisterEditor()
+      editor.off('focus', onFocus)
+      editor.off('transaction', onTransaction)
+      stopFormatCommands()
       stopReporting()
     }
   }, [editor, session, title])
@@ -60,7 +61,7 @@ function reportFormats(editor: Editor): () => void {
   function report(): void {
     timer = undefined
     if (editor.isDestroyed) return
-    const formats = activeFormats(editor)
+    const formats = getActiveFormats(editor)
     const signature = Object.values(formats).map(Number).join('')
     if (signature === lastSent) return
     lastSent = signature
@@ -71,7 +72,7 @@ function reportFormats(editor: Editor): () => void {
     timer ??= setTimeout(report, reportDelay)
   }
 
-  function forget(): void {
+  function clearReport(): void {
     clearTimeout(timer)
     timer = undefined
     lastSent = ''
@@ -81,18 +82,18 @@ function reportFormats(editor: Editor): () => void {
   editor.on('selectionUpdate', schedule)
   editor.on('transaction', schedule)
   editor.on('focus', schedule)
-  editor.on('blur', forget)
+  editor.on('blur', clearReport)
   schedule()
   return () => {
     editor.off('selectionUpdate', schedule)
     editor.off('transaction', schedule)
     editor.off('focus', schedule)
-    editor.off('blur', forget)
-    forget()
+    editor.off('blur', clearReport)
+    clearReport()
   }
 }
 
-function activeFormats(editor: Editor): Record<string, boolean> {
+function getActiveFormats(editor: Editor): Record<string, boolean> {
   const marks = ['bold', 'italic', 'underline', 'strike', 'code'].map((mark) => [mark, editor.isActive(mark)] as const)
   const headings = [1, 2, 3, 4, 5, 6].map(
     (level) => [`heading${level}`, editor.isActive('heading', { level })] as const,

@@ -15,22 +15,27 @@ export interface PhoneLayout {
 export function usePhoneLayout(noteId: string, editable: boolean): PhoneLayout {
   const isPhone = useIsPhone()
   const { visible } = useSoftKeyboard()
-  const isTagging = useIsTagging()
+  const isTagFieldFocused = useIsTagFieldFocused()
   const [isToolbarExpanded, setToolbarExpanded] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the toolbar closes when one of these changes
   useEffect(() => setToolbarExpanded(false), [noteId, isPhone, visible])
-  return { isPhone, isCompact: isPhone && editable && visible && !isTagging, isToolbarExpanded, setToolbarExpanded }
+  return {
+    isPhone,
+    isCompact: isPhone && editable && visible && !isTagFieldFocused,
+    isToolbarExpanded,
+    setToolbarExpanded,
+  }
 }
 
 /** true while the tag field has the focus: the compact layout would remove it and close the keyboard. */
-function useIsTagging(): boolean {
-  const [isTagging, setTagging] = useState(false)
+function useIsTagFieldFocused(): boolean {
+  const [isTagFieldFocused, setTagFieldFocused] = useState(false)
   useEffect(() => {
-    const follow = ({ target }: FocusEvent) =>
-      setTagging(target instanceof Element && target.closest('.tag-input-area') !== null)
-    document.addEventListener('focusin', follow)
-    return () => document.removeEventListener('focusin', follow)
+    const onFocusIn = ({ target }: FocusEvent) =>
+      setTagFieldFocused(target instanceof Element && target.closest('.tag-input-area') !== null)
+    document.addEventListener('focusin', onFocusIn)
+    return () => document.removeEventListener('focusin', onFocusIn)
   }, [])
 
-  return isTagging
+  return isTagFieldFocused
 }

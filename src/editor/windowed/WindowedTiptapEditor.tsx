@@ -5,21 +5,21 @@ import { ToTopButton } from '../BackToTop'
 import type { RichTextEditorInputs } from '../editorInputs'
 import type { EditorHandle } from '../saveContract'
 import { TiptapEditor } from '../TiptapEditor'
-import type { CutNote } from './useNoteSections'
+import type { SplitNote } from './useNoteSections'
 import { useSectionGuards } from './useSectionGuards'
 import { WindowedEditorSection } from './WindowedEditorSection'
 import { type Section, WindowedNote } from './windowedNote'
 
 interface WindowedEditorInputs extends RichTextEditorInputs {
-  cut: CutNote
+  splitNote: SplitNote
   onFallback(): void
 }
 
-const unknownHeight = 640
+const estimatedHeight = 640
 
 /** Edits a long note in sections. Only sections near the visible area have an editor. */
-export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: WindowedEditorInputs) {
-  const { sections, content } = cut
+export function WindowedTiptapEditor({ splitNote, onFallback, ref, ...inputs }: WindowedEditorInputs) {
+  const { sections, content } = splitNote
   const { note, onEditorReady, searchQuery } = inputs
   const latest = useLatest({ ...inputs, onFallback })
   const [windowed] = useState(
@@ -36,9 +36,9 @@ export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: Window
         content,
       ),
   )
-  const { shown, active, stats, version } = useObservableValue(windowed)
+  const { shownIds, activeId, stats, version } = useObservableValue(windowed)
   const scroller = useRef<HTMLDivElement>(null)
-  const [toolbars, setToolbars] = useState<HTMLDivElement | null>(null)
+  const [toolbarContainer, setToolbarContainer] = useState<HTMLDivElement | null>(null)
   const [heights, setHeights] = useState<Readonly<Record<string, number>>>({})
   useSectionGuards(scroller, windowed)
   useEffect(() => {
@@ -46,7 +46,7 @@ export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: Window
     return () => windowed.stop()
   }, [windowed])
 
-  useLayoutEffect(() => windowed.noteChanged(note), [windowed, note])
+  useLayoutEffect(() => windowed.applyNote(note), [windowed, note])
 
   const bringIntoView = useCallback((sectionId: string, block: ScrollLogicalPosition) => {
     const section = scroller.current?.querySelector(`[data-windowed-tiptap-section="${CSS.escape(sectionId)}"]`)
@@ -54,24 +54,24 @@ export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: Window
   }, [])
 
   useEffect(() => {
-    onEditorReady?.((place) => {
-      const sectionId = windowed.goToHeading(place)
+    onEditorReady?.((headingIndex) => {
+      const sectionId = windowed.goToHeading(headingIndex)
       if (sectionId) bringIntoView(sectionId, 'start')
     })
   }, [windowed, onEditorReady, bringIntoView])
 
   useEffect(() => {
-    const found = searchQuery?.trim() ? windowed.findText(searchQuery.trim()) : null
-    if (!found) return
-    windowed.show(found)
-    requestAnimationFrame(() => bringIntoView(found, 'center'))
+    const matchingSectionId = searchQuery?.trim() ? windowed.findText(searchQuery.trim()) : null
+    if (!matchingSectionId) return
+    windowed.show(matchingSectionId)
+    requestAnimationFrame(() => bringIntoView(matchingSectionId, 'center'))
   }, [windowed, searchQuery, bringIntoView])
 
-  useImperativeHandle(ref, () => handleOf(windowed), [windowed])
+  useImperativeHandle(ref, () => createHandle(windowed), [windowed])
 
-  const follow = useCallback(
+  const updateVisibility = useCallback(
     (sectionId: string, isVisible: boolean, height: number) => {
-      if (height > 0) setHeights((before) => ({ ...before, [sectionId]: height }))
+      if (height > 0) setHeights((previous) => ({ ...previous, [sectionId]: height }))
       if (isVisible) windowed.show(sectionId)
       else windowed.hide(sectionId)
     },
@@ -79,33 +79,33 @@ export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: Window
   )
   return (
     <div data-note-editor data-windowed-tiptap-shell className="relative flex h-full min-h-0 flex-col">
-      <div ref={setToolbars} className="contents" />
+      <div ref={setToolbarContainer} className="contents" />
       <div ref={scroller} data-windowed-tiptap-editor className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden">
         {sections.map((section, index) => (
           <WindowedEditorSection
             key={section.id}
             section={section}
             index={index}
-            height={heights[section.id] ?? unknownHeight}
-            onVisibility={follow}
+            height={heights[section.id] ?? estimatedHeight}
+            onVisibility={updateVisibility}
             onComposition={windowed.setComposing}
             onFocus={windowed.activate}
           >
-            {shown.has(section.id) && (
+            {shownIds.has(section.id) && (
               <SectionEditor
                 {...inputs}
                 windowed={windowed}
                 section={section}
                 isFirst={index === 0}
                 note={{ ...note, version }}
-                toolbarPlace={section.id === active ? toolbars : null}
+                toolbarContainer={section.id === activeId ? toolbarContainer : null}
                 noteStats={stats}
               />
             )}
           </WindowedEditorSection>
         ))}
       </div>
-      <ToTopButton sheet={scroller} data-windowed-back-to-top />
+      <ToTopButton scroller={scroller} data-windowed-back-to-top />
     </div>
   )
 }
@@ -118,28 +118,28 @@ type SectionEditorProps = Omit<RichTextEditorInputs, 'ref'> & {
 
 function SectionEditor({ windowed, section, isFirst, ...inputs }: SectionEditorProps) {
   const { id } = section
-  const keepEditor = useCallback((editor: EditorHandle | null) => windowed.setEditor(id, editor), [windowed, id])
-  const keepScroller = useCallback(
+  const registerEditor = useCallback((editor: EditorHandle | null) => windowed.setEditor(id, editor), [windowed, id])
+  const registerScroller = useCallback(
     (scrollTo: (position: number) => void) => windowed.setScroller(id, scrollTo),
     [windowed, id],
   )
   return (
     <TiptapEditor
       {...inputs}
-      ref={keepEditor}
-      note={{ ...inputs.note, content: windowed.textOf(id) }}
+      ref={registerEditor}
+      note={{ ...inputs.note, content: windowed.contentOf(id) }}
       presentationMode={!isFirst}
       windowedSection={!isFirst}
       useParentScrollContainer
       onHeadingsChange={undefined}
-      onEditorReady={keepScroller}
-      onUpdate={(update) => windowed.edit(id, update)}
+      onEditorReady={registerScroller}
+      onUpdate={(update) => windowed.saveSection(id, update)}
       onSaveDraft={(update) => windowed.saveDraft(id, update)}
     />
   )
 }
 
-function handleOf(windowed: WindowedNote): EditorHandle {
+function createHandle(windowed: WindowedNote): EditorHandle {
   return {
     flushSave: () => windowed.flush(),
     discardPending: () => windowed.discard(),

@@ -6,16 +6,16 @@ export function distributeBlocks(
   sections: readonly (readonly RichTextNode[])[],
   blocks: readonly RichTextNode[],
 ): RichTextNode[][] {
-  const places = new Map(blocks.map((block, index) => [nameOf(block), index]))
-  const known = sections.flatMap((section, index) =>
+  const indexById = new Map(blocks.map((block, index) => [blockIdOf(block), index]))
+  const existingBlocks = sections.flatMap((section, index) =>
     section.flatMap((block): [section: number, place: number][] => {
-      const place = nameOf(block) === undefined ? undefined : places.get(nameOf(block))
-      return place === undefined ? [] : [[index, place]]
+      const blockIndex = blockIdOf(block) === undefined ? undefined : indexById.get(blockIdOf(block))
+      return blockIndex === undefined ? [] : [[index, blockIndex]]
     }),
   )
   const starts = sections.map(() => blocks.length)
-  for (const [section, place] of longestIncreasingSubsequence(known))
-    starts[section] = Math.min(starts[section] as number, place)
+  for (const [section, blockIndex] of longestIncreasingSubsequence(existingBlocks))
+    starts[section] = Math.min(starts[section] as number, blockIndex)
   for (let section = starts.length - 2; section > 0; section -= 1) {
     starts[section] = Math.min(starts[section] as number, starts[section + 1] as number)
   }
@@ -24,7 +24,7 @@ export function distributeBlocks(
 }
 
 /** The block's id; for a list, which has none, the id of its first item. */
-function nameOf({ attrs, content }: RichTextNode): string | undefined {
+function blockIdOf({ attrs, content }: RichTextNode): string | undefined {
   if (typeof attrs?.blockId === 'string') return attrs.blockId
-  return content?.[0] && nameOf(content[0])
+  return content?.[0] && blockIdOf(content[0])
 }

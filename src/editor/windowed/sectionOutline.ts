@@ -3,7 +3,7 @@ import type { TextCounts } from '@/lib/countText'
 import { analyzeTiptapDoc, type DocumentAnalysis } from '../analysis/documentAnalysis'
 import type { DocumentHeading } from '../saveContract'
 
-interface Target {
+interface HeadingTarget {
   sectionId: string
   /** The heading's position in its section. */
   localPos: number
@@ -13,30 +13,30 @@ export type SectionOutline = ReturnType<typeof createSectionOutline>
 
 /** Combines headings and counts of all sections. A heading's position is its index in the combined list. */
 export function createSectionOutline(sections: readonly { id: string }[]) {
-  const own = new Map<string, DocumentAnalysis>()
-  let targets: Target[] = []
+  const analyses = new Map<string, DocumentAnalysis>()
+  let targets: HeadingTarget[] = []
   return {
-    read(sectionId: string, content: string): DocumentHeading[] {
+    updateSection(sectionId: string, content: string): DocumentHeading[] {
       const analysis = analyze(content)
-      if (analysis) own.set(sectionId, analysis)
+      if (analysis) analyses.set(sectionId, analysis)
       targets = []
       return sections.flatMap(({ id }) =>
-        (own.get(id)?.headings ?? []).map((heading) => {
+        (analyses.get(id)?.headings ?? []).map((heading) => {
           const pos = targets.push({ sectionId: id, localPos: heading.pos }) - 1
           return { ...heading, id: `${id}:${heading.id}`, pos }
         }),
       )
     },
-    count(): TextCounts {
+    sumCounts(): TextCounts {
       const total = { chars: 0, charsNoSpace: 0, words: 0 }
-      for (const { stats } of own.values()) {
+      for (const { stats } of analyses.values()) {
         total.chars += stats.chars
         total.charsNoSpace += stats.charsNoSpace
         total.words += stats.words
       }
       return total
     },
-    find: (place: number): Target | undefined => targets[place],
+    findHeading: (headingIndex: number): HeadingTarget | undefined => targets[headingIndex],
   }
 }
 

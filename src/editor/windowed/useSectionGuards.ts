@@ -4,32 +4,32 @@ import type { WindowedNote } from './windowedNote'
 /** Switches to a single editor when a selection or a drag spans several sections. */
 export function useSectionGuards(scroller: RefObject<HTMLElement | null>, windowed: WindowedNote): void {
   useEffect(() => {
-    const area = scroller.current
-    let dragged: Element | null = null
-    const selected = () => {
+    const container = scroller.current
+    let draggedSection: Element | null = null
+    const onSelectionChange = () => {
       const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
-      const isHere = area?.contains(anchorNode)
-      if (isHere && areApart(sectionAround(anchorNode), sectionAround(focusNode))) {
+      const startsInNote = container?.contains(anchorNode)
+      if (startsInNote && areDifferentSections(sectionAround(anchorNode), sectionAround(focusNode))) {
         windowed.fallBack('subdocument-cross-section-selection')
       }
     }
-    const dragStarted = ({ target }: DragEvent) => {
-      dragged = sectionAround(target)
+    const onDragStart = ({ target }: DragEvent) => {
+      draggedSection = sectionAround(target)
     }
-    const dropped = (event: DragEvent) => {
-      const from = dragged
-      dragged = null
-      if (!areApart(from, sectionAround(event.target))) return
+    const onDrop = (event: DragEvent) => {
+      const from = draggedSection
+      draggedSection = null
+      if (!areDifferentSections(from, sectionAround(event.target))) return
       event.preventDefault()
       event.stopPropagation()
       windowed.fallBack('subdocument-cross-section-drop')
     }
-    const listening = new AbortController()
-    const { signal } = listening
-    document.addEventListener('selectionchange', selected, { signal })
-    area?.addEventListener('dragstart', dragStarted, { capture: true, signal })
-    area?.addEventListener('drop', dropped, { capture: true, signal })
-    return () => listening.abort()
+    const listeners = new AbortController()
+    const { signal } = listeners
+    document.addEventListener('selectionchange', onSelectionChange, { signal })
+    container?.addEventListener('dragstart', onDragStart, { capture: true, signal })
+    container?.addEventListener('drop', onDrop, { capture: true, signal })
+    return () => listeners.abort()
   }, [scroller, windowed])
 }
 
@@ -38,4 +38,5 @@ function sectionAround(node: EventTarget | null): Element | null {
   return element?.closest('[data-windowed-tiptap-section]') ?? null
 }
 
-const areApart = (one: Element | null, other: Element | null) => one !== null && other !== null && one !== other
+const areDifferentSections = (one: Element | null, other: Element | null) =>
+  one !== null && other !== null && one !== other

@@ -24,17 +24,17 @@ function setUp() {
   windowed.start()
   const write = (index: number, from: string, to: string, _baseVersion = note.version) => {
     const { id } = sections[index] as { id: string }
-    const content = windowed.textOf(id).replace(`"${from}"`, `"${to}"`)
-    return windowed.edit(id, { title: 'T', content, contentText: to, _noteId: 'n', _baseVersion })
+    const content = windowed.contentOf(id).replace(`"${from}"`, `"${to}"`)
+    return windowed.saveSection(id, { title: 'T', content, contentText: to, _noteId: 'n', _baseVersion })
   }
   const change = (...next: object[]) => {
     note = { ...note, content: JSON.stringify(doc(...(next as typeof blocks))), version: note.version + 1 }
-    windowed.noteChanged(note)
+    windowed.applyNote(note)
   }
   const texts = () =>
     sections.map(({ id }) =>
       windowed
-        .textOf(id)
+        .contentOf(id)
         .match(/(?<="text":")[^"]+/g)
         ?.join(' '),
     )
@@ -73,7 +73,7 @@ describe('a note in sections', () => {
     const [before, now] = [doc(...blocks), doc(line('one, mine'), ...blocks.slice(1))].map((one) => JSON.stringify(one))
     const note = { ...host.getNote(), content: now! }
     const late = new WindowedNote(sections, { ...host, getNote: () => note }, before!)
-    late.noteChanged(note)
+    late.applyNote(note)
     expect(texts()[0]).toBe('one, mine')
   })
 

@@ -53,9 +53,9 @@ interface WindowedHost {
 }
 
 interface WindowedState {
-  shown: ReadonlySet<string>
+  shownIds: ReadonlySet<string>
   /** The section with the focus, which the toolbar applies to. */
-  active: string | undefined
+  activeId: string | undefined
   stats: TextCounts
   /** The version of the note that the sections show. */
   version: number
@@ -71,13 +71,13 @@ export class WindowedNote {
   private readonly scrollers = new Map<string, (position: number) => void>()
   private readonly composing = new Set<string>()
   /** Sections far from the visible area. */
-  private readonly away = new Set<string>()
+  private readonly offscreen = new Set<string>()
   private readonly outline: SectionOutline
-  private wanted: { sectionId: string; localPos: number } | null = null
+  private pendingHeading: { sectionId: string; localPos: number } | null = null
   private headingsTimer: ReturnType<typeof setTimeout> | undefined
   /** The texts emitted last. A note with one of them has no remote changes. */
   private emitted: string[] = []
-  private isOver = false
+  private isStopped = false
 
   /** `shownContent`: the content that was split into sections. The note may have changed since. */
   constructor(
@@ -88,29 +88,34 @@ export class WindowedNote {
     const { version } = host.getNote()
     this.outline = createSectionOutline(sections)
     const first = this.sections[0]?.id ?? ''
-    this.state = createObservableValue({ shown: new Set([first]), active: first, stats: this.outline.count(), version })
+    this.state = createObservableValue({
+      shownIds: new Set([first]),
+      activeId: first,
+      stats: this.outline.sumCounts(),
+      version,
+    })
   }
 
   readonly get = () => this.state.get()
   readonly subscribe = (listener: () => void) => this.state.subscribe(listener)
 
   start(): void {
-    this.isOver = false
+    this.isStopped = false
     this.host.onHeadings([])
     this.headingsTimer = setTimeout(() => this.readHeadings(0), firstHeadingsDelay)
   }
 
   stop(): void {
     clearTimeout(this.headingsTimer)
-    this.isOver = true
+    this.isStopped = true
   }
 
   /** Emits all text and switches to a single editor for the whole note. */
   fallBack(reason: FallbackReason): void {
-    if (this.isOver) return
+    if (this.isStopped) return
     console.warn('[tiptap-windowing] fallback to monolithic editor', reason)
     this.flush()
-    this.isOver = true
+    this.isStopped = true
     this.host.onFallback(reason)
   }
 
@@ -120,50 +125,55 @@ export class WindowedNote {
     return this.sections.find(({ id }) => id === sectionId) as Section
   }
 
-  textOf(sectionId: string): string {
+  contentOf(sectionId: string): string {
     return this.sectionOf(sectionId).content
   }
 
   /** Combines the latest text of all sections. The argument overrides the text of one section. */
-  private read({ id, title, baseTitle, ...written }: Partial<Section> & { title?: string; baseTitle?: string } = {}) {
-    const sections = this.sections.map((section) => (section.id === id ? { ...section, ...written } : section))
+  private assemble({
+    id,
+    title,
+    baseTitle,
+    ...override
+  }: Partial<Section> & { title?: string; baseTitle?: string } = {}) {
+    const sections = this.sections.map((section) => (section.id === id ? { ...section, ...override } : section))
     const content = assembleWindowedDocument(sections.map(({ content }) => content))
     if (content === null) return null
     const note = this.host.getNote()
     const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
     const versions = sections.map(({ baseVersion }) => baseVersion ?? this.get().version)
     // Only the first section shows the title.
-    const isTitled = id === sections[0]?.id && title
-    const about = isTitled ? { title, _baseTitle: baseTitle } : { title: note.title, _baseTitle: note.title }
-    return { _noteId: note.id, ...about, content, contentText, _baseVersion: Math.min(...versions) }
+    const hasTitle = id === sections[0]?.id && title
+    const titleFields = hasTitle ? { title, _baseTitle: baseTitle } : { title: note.title, _baseTitle: note.title }
+    return { _noteId: note.id, ...titleFields, content, contentText, _baseVersion: Math.min(...versions) }
   }
 
   /** Saves an update from the editor of a section. */
-  edit(sectionId: string, update: EditorUpdate): ReturnType<NoteEditorInputs['onUpdate']> {
+  saveSection(sectionId: string, update: EditorUpdate): ReturnType<NoteEditorInputs['onUpdate']> {
     const { title, _baseTitle: baseTitle, content, contentText, _baseVersion: baseVersion } = update
     if (content === undefined) return this.host.save(update)
     Object.assign(this.sectionOf(sectionId), { content, contentText, baseVersion })
-    const whole = this.read({ id: sectionId, title, baseTitle })
-    if (!whole) {
+    const noteUpdate = this.assemble({ id: sectionId, title, baseTitle })
+    if (!noteUpdate) {
       this.fallBack('subdocument-materialization-failed')
       return Promise.resolve(false)
     }
     this.readOutline(sectionId)
-    this.emitted = [...this.emitted, whole.content].slice(-maxEmitted)
-    return this.host.save(whole)
+    this.emitted = [...this.emitted, noteUpdate.content].slice(-maxEmitted)
+    return this.host.save(noteUpdate)
   }
 
   /** Stores text that is still being typed in a section as a local draft. */
   saveDraft(sectionId: string, { title, content = '', contentText, _baseVersion: baseVersion }: EditorUpdate): void {
-    const whole = this.read({ id: sectionId, title, content, contentText, baseVersion })
-    if (whole) this.host.saveDraft?.(whole)
+    const noteUpdate = this.assemble({ id: sectionId, title, content, contentText, baseVersion })
+    if (noteUpdate) this.host.saveDraft?.(noteUpdate)
   }
 
   /** Distributes a remote change to its sections. The other sections aren't changed. */
-  noteChanged({ id, content, version }: Note): void {
-    const isOwn = content === this.shownContent || this.emitted.includes(content)
+  applyNote({ id, content, version }: Note): void {
+    const isOwnChange = content === this.shownContent || this.emitted.includes(content)
     this.shownContent = content
-    if (isOwn) {
+    if (isOwnChange) {
       if (version !== this.get().version) this.state.change({ version })
       return
     }
@@ -185,11 +195,11 @@ export class WindowedNote {
 
   /** A snapshot of the whole note, including text that wasn't emitted yet. */
   snapshot(): EditorSnapshot | null {
-    const shown = new Map([...this.editors].map(([id, editor]) => [id, editor.getSnapshot()]))
-    const sections = this.sections.map((section) => shown.get(section.id) ?? section)
+    const snapshots = new Map([...this.editors].map(([id, editor]) => [id, editor.getSnapshot()]))
+    const sections = this.sections.map((section) => snapshots.get(section.id) ?? section)
     const content = assembleWindowedDocument(sections.map(({ content }) => content))
     const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
-    const title = shown.get(this.sections[0]?.id ?? '')?.title
+    const title = snapshots.get(this.sections[0]?.id ?? '')?.title
     return content === null ? null : { content, contentText, ...(title !== undefined && { title }) }
   }
 
@@ -206,31 +216,32 @@ export class WindowedNote {
   // ---- visible sections ----
 
   show(sectionId: string): void {
-    this.away.delete(sectionId)
-    if (!this.get().shown.has(sectionId)) this.state.change({ shown: new Set(this.get().shown).add(sectionId) })
+    this.offscreen.delete(sectionId)
+    if (!this.get().shownIds.has(sectionId))
+      this.state.change({ shownIds: new Set(this.get().shownIds).add(sectionId) })
   }
 
   /** Removes the editor of a section, which emits its pending text. The focused section keeps its editor. */
   hide(sectionId: string): void {
-    this.away.add(sectionId)
-    const { shown, active } = this.get()
-    if (this.composing.has(sectionId) || active === sectionId || !shown.has(sectionId)) return
-    const left = new Set(shown)
-    left.delete(sectionId)
-    this.state.change({ shown: left })
+    this.offscreen.add(sectionId)
+    const { shownIds, activeId } = this.get()
+    if (this.composing.has(sectionId) || activeId === sectionId || !shownIds.has(sectionId)) return
+    const remaining = new Set(shownIds)
+    remaining.delete(sectionId)
+    this.state.change({ shownIds: remaining })
   }
 
   readonly activate = (sectionId: string): void => {
-    const { active } = this.get()
-    if (active === sectionId) return
-    this.state.change({ active: sectionId })
-    if (active && this.away.has(active)) this.hide(active)
+    const { activeId } = this.get()
+    if (activeId === sectionId) return
+    this.state.change({ activeId: sectionId })
+    if (activeId && this.offscreen.has(activeId)) this.hide(activeId)
   }
 
   readonly setComposing = (sectionId: string, isComposing: boolean): void => {
     if (isComposing) this.composing.add(sectionId)
     else this.composing.delete(sectionId)
-    if (!isComposing && this.away.has(sectionId)) this.hide(sectionId)
+    if (!isComposing && this.offscreen.has(sectionId)) this.hide(sectionId)
   }
 
   setEditor(sectionId: string, editor: EditorHandle | null): void {
@@ -250,21 +261,21 @@ export class WindowedNote {
   /** Reads the headings of one section at a time, so that a long note opens quickly. */
   private readHeadings(index: number): void {
     const section = this.sections[index]
-    if (!section || this.isOver) return
+    if (!section || this.isStopped) return
     this.readOutline(section.id)
     this.headingsTimer = setTimeout(() => this.readHeadings(index + 1))
   }
 
   private readOutline(sectionId: string): void {
-    this.host.onHeadings(this.outline.read(sectionId, this.textOf(sectionId)))
-    this.state.change({ stats: this.outline.count() })
+    this.host.onHeadings(this.outline.updateSection(sectionId, this.contentOf(sectionId)))
+    this.state.change({ stats: this.outline.sumCounts() })
   }
 
   setScroller(sectionId: string, scrollTo: (position: number) => void): void {
     this.scrollers.set(sectionId, scrollTo)
-    if (this.wanted?.sectionId !== sectionId) return
-    const { localPos } = this.wanted
-    this.wanted = null
+    if (this.pendingHeading?.sectionId !== sectionId) return
+    const { localPos } = this.pendingHeading
+    this.pendingHeading = null
     scrollTo(localPos)
   }
 
@@ -272,22 +283,22 @@ export class WindowedNote {
    * Scrolls to a heading. If its section has no editor yet, returns its id: the caller scrolls to the section, and the
    * new editor scrolls to the heading.
    */
-  goToHeading(place: number): string | null {
-    const target = this.outline.find(place)
+  goToHeading(headingIndex: number): string | null {
+    const target = this.outline.findHeading(headingIndex)
     if (!target) return null
     const scrollTo = this.scrollers.get(target.sectionId)
     if (scrollTo) {
       scrollTo(target.localPos)
       return null
     }
-    this.wanted = target
+    this.pendingHeading = target
     this.show(target.sectionId)
     return target.sectionId
   }
 
   findText(query: string): string | null {
-    const wanted = query.toLocaleLowerCase()
-    return this.sections.find(({ id }) => this.textOf(id).toLocaleLowerCase().includes(wanted))?.id ?? null
+    const pendingHeading = query.toLocaleLowerCase()
+    return this.sections.find(({ id }) => this.contentOf(id).toLocaleLowerCase().includes(pendingHeading))?.id ?? null
   }
 }
 

@@ -35,7 +35,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   const [destination, setDestination] = useState(options.destination ?? defaultDestination())
   const [layout, setLayout] = useState(options.layout ?? 'auto')
   const [theme, setTheme] = useState(options.theme ?? 'current')
-  const [percent, setPercent] = useState(Math.round((options.quality ?? 0.9) * 100))
+  const [qualityPercent, setQualityPercent] = useState(Math.round((options.quality ?? 0.9) * 100))
   const [isBusy, setBusy] = useState(false)
   const [progress, setProgress] = useState<TransferProgress | null>(null)
   const [result, setResult] = useState<Result | null>(null)
@@ -49,25 +49,25 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     onClose()
   }
 
-  const draw = async () => {
+  const exportImage = async () => {
     setBusy(true)
     setError('')
     setProgress({ phase: 'prepare', current: 0, total: 1, message: t('noteImage.preparing') })
-    const choices: NoteImageExportOptions = { format, destination, layout, theme, quality: percent / 100 }
+    const choices: NoteImageExportOptions = { format, destination, layout, theme, quality: qualityPercent / 100 }
     const { pixelRatio } = options
-    const drawn = await renderNoteImageFiles(note, { ...choices, pixelRatio, onProgress: setProgress })
+    const exported = await renderNoteImageFiles(note, { ...choices, pixelRatio, onProgress: setProgress })
     setBusy(false)
     setProgress(null)
-    if (drawn.canceled) {
+    if (exported.canceled) {
       toast.info(t('noteImage.canceled'))
       return
     }
-    settle(drawn.ok)
-    if (drawn.ok) setResult({ ...drawn, count: drawn.files.length })
-    else setError(drawn.error || t('noteImage.unknownError'))
+    settle(exported.ok)
+    if (exported.ok) setResult({ ...exported, count: exported.files.length })
+    else setError(exported.error || t('noteImage.unknownError'))
   }
 
-  const makePdf = async () => {
+  const exportPdf = async () => {
     setBusy(true)
     const { ok, mode, path, error: reason, failedResources = [], warnings = [] } = await exportSingleNoteAsPDF(note)
     setBusy(false)
@@ -91,7 +91,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     }
   }
 
-  const frame = {
+  const dialogProps = {
     open: true,
     onOpenChange: close,
     dismissible: !isBusy,
@@ -101,7 +101,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   if (result) {
     return (
       <Dialog
-        {...frame}
+        {...dialogProps}
         title={t('noteImage.resultTitle')}
         description={<span className="block truncate">{title}</span>}
         footer={
@@ -141,7 +141,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   ].map((card) => ({ ...card, label: t(`noteImage.${card.value}`), hint: t(`noteImage.${card.value}Hint`) }))
   return (
     <Dialog
-      {...frame}
+      {...dialogProps}
       title={t('noteImage.title')}
       description={
         <>
@@ -150,7 +150,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
         </>
       }
       footer={
-        <DialogActions onCancel={close} busy={isBusy} icon={<Download />} onClick={() => void draw()}>
+        <DialogActions onCancel={close} busy={isBusy} icon={<Download />} onClick={() => void exportImage()}>
           {t('noteImage.export')}
         </DialogActions>
       }
@@ -173,14 +173,14 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
           <label className="block">
             <span className="flex justify-between pb-1.5 font-medium text-sm">
               {t('noteImage.quality')}
-              <span className="text-tertiary tabular-nums">{percent}%</span>
+              <span className="text-tertiary tabular-nums">{qualityPercent}%</span>
             </span>
             <input
               type="range"
               min={55}
               max={98}
-              value={percent}
-              onChange={(event) => setPercent(Number(event.target.value))}
+              value={qualityPercent}
+              onChange={(event) => setQualityPercent(Number(event.target.value))}
               className="w-full accent-accent"
             />
           </label>
@@ -216,7 +216,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
         <button
           type="button"
           disabled={isBusy}
-          onClick={() => void makePdf()}
+          onClick={() => void exportPdf()}
           className="flex w-full items-center gap-3 rounded-card border border-line px-3.5 py-2.5 text-left hover:bg-hover disabled:opacity-50"
         >
           <FileText className="size-4 shrink-0 text-tertiary" />
@@ -226,7 +226,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
           </span>
         </button>
       </fieldset>
-      {progress && <WorkLine progress={progress} />}
+      {progress && <ProgressLine progress={progress} />}
       {error && (
         <ErrorLine
           text={
@@ -242,7 +242,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   )
 }
 
-function WorkLine({ progress: { current, total, message } }: { progress: TransferProgress }) {
+function ProgressLine({ progress: { current, total, message } }: { progress: TransferProgress }) {
   return (
     <div role="status" className="mt-4">
       <p className="flex items-center gap-2 text-sm text-tertiary">
@@ -257,14 +257,14 @@ function WorkLine({ progress: { current, total, message } }: { progress: Transfe
 function ResultView({ result }: { result: Result }) {
   const { t } = useTranslation()
   const { count, displayPath, warnings, failedResources } = result
-  const figures = [
+  const properties = [
     [t('noteImage.pagesCount'), String(Math.max(1, count))],
     [t('noteImage.savedAt'), displayPath || t('noteImage.handedToSystem')],
   ]
   return (
     <div className="space-y-4">
       <dl className="space-y-1.5">
-        {figures.map(([label, value]) => (
+        {properties.map(([label, value]) => (
           <div key={label} className="flex gap-3">
             <dt className="w-20 shrink-0 text-tertiary">{label}</dt>
             <dd className="min-w-0 break-words">{value}</dd>

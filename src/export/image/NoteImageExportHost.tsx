@@ -9,26 +9,26 @@ let Dialog: ComponentType<NoteImageExportDialogProps> = lazyDialog(
 )
 
 /** Provides the dialog, which is loaded together with the export code, so that it also opens offline. */
-export function lendImageExportDialog(own: ComponentType<NoteImageExportDialogProps>): void {
-  Dialog = own
+export function setImageExportDialog(component: ComponentType<NoteImageExportDialogProps>): void {
+  Dialog = component
 }
 
 export function NoteImageExportHost() {
   const [request, setRequest] = useState<NoteImageExportRequest | null>(null)
-  const open = useRef<string>(null)
+  const openRequestId = useRef<string>(null)
   useEffect(
     () =>
       on('sorna:note-image-export-request', (next) => {
         if (!next?.requestId || !next.note) return
-        if (open.current) settleNoteImageExportRequest(open.current, false)
-        open.current = next.requestId
+        if (openRequestId.current) settleNoteImageExportRequest(openRequestId.current, false)
+        openRequestId.current = next.requestId
         setRequest(next as NoteImageExportRequest)
       }),
     [],
   )
 
   const close = () => {
-    open.current = null
+    openRequestId.current = null
     setRequest(null)
   }
   return request && <Dialog key={request.requestId} request={request} onClose={close} />

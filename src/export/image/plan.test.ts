@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { columnPercentages, estimateColumnWidths } from '../tables'
-import { shareRoom } from '../wideParts'
+import { distributeWidth } from '../wideParts'
 import { planImageExportLayout } from './render'
 import { requestNoteImageExport, settleNoteImageExportRequest } from './request'
 
@@ -35,7 +35,7 @@ it.each([
   ['but at least what their words need', [100, 90, 10], [30, 60, 210], [100, 111, 389]],
   ['exactly that where no more is there', [200, 200, 200], [1, 1, 1], [200, 200, 200]],
 ])('distributes the width of a table %s', (_, least, wanted, expected) => {
-  expect(shareRoom(600, least, wanted).map(Math.round)).toEqual(expected)
+  expect(distributeWidth(600, least, wanted).map(Math.round)).toEqual(expected)
 })
 
 it('settles each request exactly once', async () => {

@@ -2,11 +2,11 @@ import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import type { OnProgress } from '@/lib/transferProgress'
 import { embedFonts } from '../fonts'
-import { layOut } from '../frame'
-import { textFonts } from '../page'
+import { mountForMeasuring } from '../frame'
 import type { PaintedPage } from '../paint'
 import { type FailedResource, inlinePreviewPictures } from '../pictures'
 import { type PrintableNote, renderPrintableNote } from '../printableNote'
+import { textFonts } from '../printPage'
 import { findOverflowingTables } from '../tables'
 import { fitWideParts } from '../wideParts'
 import type { NoteImageExportOptions } from './request'
@@ -30,17 +30,21 @@ export async function prepareReadingPreview(
   onProgress: OnProgress = () => {},
 ): Promise<PreparedReadingPreview> {
   onProgress({ phase: 'prepare', current: 0, total: 1, message: t('noteImage.layingOutPage') })
-  const shown = resolveExportTheme(theme)
-  const { body: text, styles, images } = await renderPrintableNote(note, shown)
+  const resolvedTheme = resolveExportTheme(theme)
+  const { body: noteBody, styles, images } = await renderPrintableNote(note, resolvedTheme)
   const failedResources: FailedResource[] = images.failures.map(({ src, error }) => ({ src, reason: error }))
   const loading = t('noteImage.loadingPicturesAndFonts')
   onProgress({ phase: 'assets', current: 0, total: 1, message: loading })
-  await inlinePreviewPictures(text, failedResources)
+  await inlinePreviewPictures(noteBody, failedResources)
   const { fontFamily, fontSize, lineHeight } = getComputedStyle(document.body)
   const family = fontFamily || textFonts
   // The line height is relative, since the page has a larger font than the application.
-  const share = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
-  const look = buildImageExportStyles(shown, family, share > 1.2 ? String(Math.max(share, 1.6)) : '1.75')
+  const relativeLineHeight = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
+  const pageStyles = buildImageExportStyles(
+    resolvedTheme,
+    family,
+    relativeLineHeight > 1.2 ? String(Math.max(relativeLineHeight, 1.6)) : '1.75',
+  )
   const article = document.createElement('article')
   article.className = 'sorna-note-image-export-page'
   const title = document.createElement('h1')
@@ -48,12 +52,12 @@ export async function prepareReadingPreview(
   title.textContent = note.title || t('common.untitledNote')
   const body = document.createElement('div')
   body.className = 'sorna-note-image-export-body'
-  body.append(...text.childNodes)
-  article.append(title, ...metaLine(note), body)
+  body.append(...noteBody.childNodes)
+  article.append(title, ...createMetaLine(note), body)
   const host = document.createElement('div')
   host.className = 'sorna-note-image-export-host'
   host.append(article)
-  const remove = layOut(host, look + styles, pageWidth, backgroundOf(shown))
+  const remove = mountForMeasuring(host, pageStyles + styles, pageWidth, backgroundOf(resolvedTheme))
   try {
     await waitForPreviewReady(host, failedResources)
     const warnings = fitWideParts(body)
@@ -65,8 +69,8 @@ export async function prepareReadingPreview(
     onProgress({ phase: 'assets', current: 1, total: 1, message: ready })
     return {
       article,
-      styleText: fonts + look + styles,
-      background: backgroundOf(shown),
+      styleText: fonts + pageStyles + styles,
+      background: backgroundOf(resolvedTheme),
       width: pageWidth,
       height: Math.max(120, Math.ceil(article.scrollHeight)),
       failedResources,
@@ -85,7 +89,7 @@ function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme
   return classList.contains('dark') || dataset.theme === 'dark' ? 'dark' : 'light'
 }
 
-function metaLine({ createdAt, updatedAt }: PrintableNote): HTMLElement[] {
+function createMetaLine({ createdAt, updatedAt }: PrintableNote): HTMLElement[] {
   const parts = [
     createdAt && t('noteImage.created', { createdAt: formatDayAndTime(createdAt) }),
     updatedAt && t('noteImage.updated', { updatedAt: formatDayAndTime(updatedAt) }),
@@ -98,27 +102,27 @@ function metaLine({ createdAt, updatedAt }: PrintableNote): HTMLElement[] {
 }
 
 async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]): Promise<void> {
-  await within<unknown>(document.fonts.ready, null)
+  await withTimeout<unknown>(document.fonts.ready, null)
   await Promise.all(
     [...host.querySelectorAll('img')].map(async (picture) => {
-      const error = await within(
+      const error = await withTimeout(
         picture.decode().then(
           () => '',
           () => 'image decode failed',
         ),
         'image decode failed',
       )
-      const isKnownGood = picture.complete && picture.naturalWidth > 0
-      if (error && !isKnownGood && !picture.src.startsWith('data:image/svg+xml')) {
+      const isLoaded = picture.complete && picture.naturalWidth > 0
+      if (error && !isLoaded && !picture.src.startsWith('data:image/svg+xml')) {
         failures.push({ src: picture.src.slice(0, 200) || 'unknown', reason: error })
       }
     }),
   )
   /** Waits for two animation frames, until the layout is complete. Hidden pages have no frames. */
-  const frame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
-  if (document.visibilityState === 'visible') await within<unknown>(frame().then(frame), null)
+  const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
+  if (document.visibilityState === 'visible') await withTimeout<unknown>(nextFrame().then(nextFrame), null)
 }
 
-function within<T>(work: Promise<T>, otherwise: T): Promise<T> {
-  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), partTimeout))])
+function withTimeout<T>(work: Promise<T>, fallback: T): Promise<T> {
+  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(fallback), partTimeout))])
 }

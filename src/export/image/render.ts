@@ -13,7 +13,13 @@ import {
 } from '@/platform/mediaStore'
 import { hasMediaStore } from '@/platform/nativeApp'
 import { sanitizeFileName } from '../archiveNames'
-import { collectBlockBottoms, collectLines, cutPageSlices, type Line, type PageSlice } from '../cuts'
+import {
+  collectBlockBottoms,
+  collectUnbrokenRanges,
+  cutPageSlices,
+  type PageSlice,
+  type UnbrokenRange,
+} from '../pageSlices'
 import { encodeExportCanvas, paintPreviewSlice, wrapInSvg } from '../paint'
 import type { FailedResource } from '../pictures'
 import type { PrintableNote } from '../printableNote'
@@ -51,13 +57,13 @@ interface ImageExportPlan {
   warning?: string
 }
 
-interface Layout {
+interface LayoutInput {
   width: number
   height: number
   requestedScale?: number
   layout?: NoteImageExportOptions['layout']
   blockBottoms?: number[]
-  lines?: Line[]
+  unbrokenRanges?: UnbrokenRange[]
 }
 
 /** In pixels. Larger canvases stay empty in some browsers. */
@@ -74,20 +80,20 @@ export function planImageExportLayout({
   requestedScale,
   layout = 'auto',
   blockBottoms,
-  lines,
-}: Layout): ImageExportPlan {
+  unbrokenRanges,
+}: LayoutInput): ImageExportPlan {
   const requested = clamp(requestedScale || 1, 1, 3)
-  const bySide = Math.min(requested, maxSide / Math.max(1, width), maxSide / Math.max(1, height))
-  const safe = Math.min(bySide, Math.sqrt(maxAreaSize / Math.max(1, width * height)))
-  const fits = safe >= minScale && height * safe <= maxSide + 0.001
+  const scaleBySide = Math.min(requested, maxSide / Math.max(1, width), maxSide / Math.max(1, height))
+  const maxScale = Math.min(scaleBySide, Math.sqrt(maxAreaSize / Math.max(1, width * height)))
+  const fits = maxScale >= minScale && height * maxScale <= maxSide + 0.001
   if (layout === 'pages' || !fits || (layout === 'auto' && height > maxLongImageHeight)) {
-    const slices = cutPageSlices(height, undefined, blockBottoms, lines)
+    const slices = cutPageSlices(height, undefined, blockBottoms, unbrokenRanges)
     const warning = t('noteImage.splitIntoPages')
     return { mode: 'pages', scale: Math.min(requested, 2), slices, ...(layout !== 'pages' && { warning }) }
   }
-  const times = safe.toFixed(2)
+  const times = maxScale.toFixed(2)
   const warning = t('noteImage.picturesScaleWasLowered', { times })
-  return { mode: 'long', scale: safe, slices: [{ offset: 0, height }], ...(safe < requested && { warning }) }
+  return { mode: 'long', scale: maxScale, slices: [{ offset: 0, height }], ...(maxScale < requested && { warning }) }
 }
 
 /** Renders a note as image files, and saves or shares them. Never throws: the result contains the error. */
@@ -102,22 +108,22 @@ export async function renderNoteImageFiles(
   try {
     preview = await prepareReadingPreview(note, theme, onProgress)
     warnings.push(...preview.warnings)
-    const base = sanitizeFileName(note.title || 'note', 'note')
+    const baseName = sanitizeFileName(note.title || 'note', 'note')
       .slice(0, 120)
       .trim()
     const { files, paginated } =
       format === 'svg'
-        ? drawSvg(preview, base, onProgress)
-        : await paintFiles(preview, base, { ...options, format }, warnings, onProgress)
+        ? drawSvg(preview, baseName, onProgress)
+        : await paintFiles(preview, baseName, { ...options, format }, warnings, onProgress)
     const total = files.length
     const saving = t('noteImage.saving')
     onProgress({ phase: 'save', current: 0, total, message: saving })
-    const place = await saveImageExportFiles(files, destination, base, warnings)
-    if (!place) return { ok: false, canceled: true, ...result(), files, paginated }
+    const location = await saveImageExportFiles(files, destination, baseName, warnings)
+    if (!location) return { ok: false, canceled: true, ...result(), files, paginated }
     onProgress({ phase: 'save', current: total, total, message: t('noteImage.exportComplete') })
     const lost = preview.failedResources.length
     if (lost > 0) warnings.push(t('noteImage.picturesLost', { lost }))
-    return { ok: true, ...result(), files, paginated, ...place }
+    return { ok: true, ...result(), files, paginated, ...location }
   } catch (error) {
     console.error('导出图片失败:', error)
     const message = messageOf(error)
@@ -127,31 +133,31 @@ export async function renderNoteImageFiles(
   }
 }
 
-interface Drawn {
+interface RenderedFiles {
   files: NoteImageFile[]
   paginated: boolean
 }
 
-function drawSvg(preview: PreparedReadingPreview, base: string, onProgress: OnProgress): Drawn {
+function drawSvg(preview: PreparedReadingPreview, baseName: string, onProgress: OnProgress): RenderedFiles {
   onProgress({ phase: 'render', current: 0, total: 1, message: t('noteImage.writingSvg') })
   const { article, width, height } = preview
   const blob = new Blob([wrapInSvg(article, preview)], { type: 'image/svg+xml;charset=utf-8' })
   onProgress({ phase: 'render', current: 1, total: 1, message: t('noteImage.svgReady') })
-  return { files: [{ blob, fileName: `${base}.svg`, mimeType: 'image/svg+xml', width, height }], paginated: false }
+  return { files: [{ blob, fileName: `${baseName}.svg`, mimeType: 'image/svg+xml', width, height }], paginated: false }
 }
 
 async function paintFiles(
   preview: PreparedReadingPreview,
-  base: string,
+  baseName: string,
   { format, layout, quality, pixelRatio }: NoteImageExportOptions,
   warnings: string[],
   onProgress: OnProgress,
-): Promise<Drawn> {
+): Promise<RenderedFiles> {
   const { article, width, height } = preview
   const requestedScale = pixelRatio || Math.min(window.devicePixelRatio || 1, 2)
-  const lines = collectLines(article)
+  const unbrokenRanges = collectUnbrokenRanges(article)
   const blockBottoms = collectBlockBottoms(article)
-  const plan = planImageExportLayout({ width, height, requestedScale, layout, blockBottoms, lines })
+  const plan = planImageExportLayout({ width, height, requestedScale, layout, blockBottoms, unbrokenRanges })
   if (plan.warning) warnings.push(plan.warning)
   const mimeType = format === 'jpg' ? 'image/jpeg' : 'image/png'
   const total = plan.slices.length
@@ -162,7 +168,7 @@ async function paintFiles(
     const canvas = await paintPreviewSlice(preview, slice, plan.scale)
     const blob = await encodeExportCanvas(canvas, mimeType, clamp(quality ?? 0.9, 0.55, 0.98))
     const number = total > 1 ? `-${String(index + 1).padStart(2, '0')}` : ''
-    const fileName = `${base}${number}.${format === 'jpg' ? 'jpg' : 'png'}`
+    const fileName = `${baseName}${number}.${format === 'jpg' ? 'jpg' : 'png'}`
     files.push({ blob, fileName, mimeType, width: canvas.width, height: canvas.height })
     // Frees the memory of the canvas at once, which matters on phones.
     canvas.width = 0
@@ -174,22 +180,22 @@ async function paintFiles(
 
 export const defaultDestination = () => (hasMediaStore() ? 'gallery' : 'download')
 
-type Place = Pick<NoteImageExportResult, 'displayPath' | 'openUri' | 'openType'>
+type FileLocation = Pick<NoteImageExportResult, 'displayPath' | 'openUri' | 'openType'>
 
 /** Returns the location of the files, or null if the user has closed the phone's dialog. */
 async function saveImageExportFiles(
   files: readonly NoteImageFile[],
   destination: NoteImageExportResult['destination'],
-  base: string,
+  baseName: string,
   warnings: string[],
-): Promise<Place | null> {
-  if (hasMediaStore() && destination !== 'download') return saveOnPhone(files, destination, base)
+): Promise<FileLocation | null> {
+  if (hasMediaStore() && destination !== 'download') return saveOnPhone(files, destination, baseName)
   if (destination === 'gallery') throw new Error(t('noteImage.picturesCanTGo'))
   if (destination === 'share') {
-    if (await shareFiles(files, base)) return { displayPath: t('noteImage.shareSheetWasOpened') }
+    if (await shareFiles(files, baseName)) return { displayPath: t('noteImage.shareSheetWasOpened') }
     warnings.push(t('noteImage.cannotShare'))
   }
-  const { blob, fileName } = await asOneFile(files, base)
+  const { blob, fileName } = await combineFiles(files, baseName)
   if (!(await saveBlob(blob, fileName))) return null
   return { displayPath: t('noteImage.browsersDownloadFolder') }
 }
@@ -197,14 +203,14 @@ async function saveImageExportFiles(
 async function saveOnPhone(
   files: readonly NoteImageFile[],
   destination: 'gallery' | 'files' | 'share',
-  base: string,
-): Promise<Place | null> {
+  baseName: string,
+): Promise<FileLocation | null> {
   if (destination === 'share') {
     await shareExportedFiles(files)
     return { displayPath: t('noteImage.androidShareSheetOpened') }
   }
   if (destination === 'files') {
-    const file = await asOneFile(files, base)
+    const file = await combineFiles(files, baseName)
     const { canceled, displayPath, uri } = await saveFileToAndroid(file)
     return canceled ? null : { displayPath: displayPath || uri, openUri: uri, openType: file.mimeType }
   }
@@ -221,10 +227,10 @@ async function saveOnPhone(
   }
 }
 
-async function asOneFile(files: readonly NoteImageFile[], base: string): Promise<PhoneFile> {
+async function combineFiles(files: readonly NoteImageFile[], baseName: string): Promise<PhoneFile> {
   const [first] = files
   if (first && files.length === 1) return first
-  return { blob: await zipPageImages(files), fileName: `${base}-pages.zip`, mimeType: 'application/zip' }
+  return { blob: await zipPageImages(files), fileName: `${baseName}-pages.zip`, mimeType: 'application/zip' }
 }
 
 /** Returns false if the browser can't share files, or requires a more recent click. */

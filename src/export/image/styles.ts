@@ -1,4 +1,4 @@
-import { bulletStyles, calloutStyles, codeStyles, mono, smallHeadingStyles } from '../page'
+import { bulletStyles, calloutStyles, codeStyles, monospaceFonts, smallHeadingStyles } from '../printPage'
 import { widePartStyles } from '../wideParts'
 
 export const pageWidth = 794
@@ -87,7 +87,7 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
     ${body} img:is([align="right"], [data-align="right"]) { margin-right: 0; }
     ${body} figure { margin: 16px 0; }
     ${body} figcaption { margin-top: 6px; color: ${muted}; font-size: 12px; text-align: center; }
-    ${body} code { padding: 0.12em 0.36em; border-radius: 4px; background: ${surface}; font-family: ${mono}; font-size: 0.91em; }
+    ${body} code { padding: 0.12em 0.36em; border-radius: 4px; background: ${surface}; font-family: ${monospaceFonts}; font-size: 0.91em; }
     ${codeStyles(body, code)}
     ${body} kbd { padding: 0.1em 0.4em; border: 1px solid ${line}; border-radius: 4px; font-size: 0.85em; }
     ${body} mark { border-radius: 3px; background: ${mark}; color: inherit; }

@@ -9,6 +9,6 @@ const PackageExportOptionsDialog = lazyComponent(
 
 /** Shows the queued questions about package exports, one at a time. */
 export function PackageExportOptionsHost() {
-  const request = useSyncExternalStore(packageExportQuestions.subscribe, packageExportQuestions.first)
+  const request = useSyncExternalStore(packageExportQuestions.subscribe, packageExportQuestions.getCurrent)
   return request && <PackageExportOptionsDialog key={request.id} onAnswer={request.answer} />
 }

@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { sendWaitingNotes } from '@/offline'
 import { isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
-import { describeMissingFile } from '../archiveForm'
+import { describeMissingFile } from '../archiveMetadata'
 import { packageExportQuestions } from './packageExportQuestions'
 
 /**
@@ -13,7 +13,7 @@ import { packageExportQuestions } from './packageExportQuestions'
  * permissions, and is asked about it. Throws the server's message, for example if a folder is locked.
  */
 export async function downloadSpacePackage(workspaceId: string, { mayManage = false } = {}): Promise<void> {
-  const waiting = await sendWaitingNotes()
+  const unsentIds = await sendWaitingNotes()
   const { blob, filename, missing } = await fetchPackage(workspaceId || personalWorkspace, mayManage)
   // Phones can only save files by a URL of the server, which `saveBlob` provides.
   if (isNativeApp()) await saveBlob(blob, filename)
@@ -26,7 +26,7 @@ export async function downloadSpacePackage(workspaceId: string, { mayManage = fa
       0,
     )
   }
-  if (waiting.size > 0) toast.warning(t('spacePackage.wordsWaiting', { size: waiting.size }))
+  if (unsentIds.size > 0) toast.warning(t('spacePackage.wordsWaiting', { size: unsentIds.size }))
 }
 
 async function fetchPackage(workspaceId: string, mayManage: boolean) {

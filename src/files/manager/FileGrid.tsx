@@ -22,7 +22,7 @@ export interface FileViewProps {
 
 interface FileCardProps {
   item: LibraryFile
-  onFile: FileManagerState['onFile']
+  fileCommands: FileManagerState['fileCommands']
   open: boolean
   isCopied: boolean
   isDownloading: boolean
@@ -38,7 +38,7 @@ export function FileGrid({ items, state }: FileViewProps) {
         <FileCard
           key={item.id}
           item={item}
-          onFile={state.onFile}
+          fileCommands={state.fileCommands}
           open={state.openId === item.id}
           isCopied={state.copiedId === item.id}
           isDownloading={state.downloadingId === item.id}
@@ -53,7 +53,7 @@ export function FileGrid({ items, state }: FileViewProps) {
 
 const FileCard = memo(function FileCard({
   item,
-  onFile,
+  fileCommands,
   open,
   isCopied,
   isDownloading,
@@ -68,7 +68,7 @@ const FileCard = memo(function FileCard({
         type="button"
         aria-label={item.filename}
         aria-pressed={isSelecting ? selected : undefined}
-        onClick={() => (isSelecting ? onFile.toggle : onFile.open)(item.id)}
+        onClick={() => (isSelecting ? fileCommands.toggle : fileCommands.open)(item.id)}
         className="block w-full rounded-card text-left"
       >
         <span
@@ -95,7 +95,7 @@ const FileCard = memo(function FileCard({
         <Checkbox
           checked={selected}
           aria-label={t(selected ? 'files.deselect' : 'files.select')}
-          onCheckedChange={() => onFile.toggle(item.id)}
+          onCheckedChange={() => fileCommands.toggle(item.id)}
           className="absolute top-2 left-2 z-1"
         />
       ) : (
@@ -106,19 +106,25 @@ const FileCard = memo(function FileCard({
           )}
         >
           {isDownloadAllowed(item.url) && (
-            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => void onFile.download(item)}>
+            <IconButton
+              label={t('files.download')}
+              disabled={isDownloading}
+              onClick={() => void fileCommands.download(item)}
+            >
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
           {item.directUrl && (
             <IconButton
               label={isImageHostMode ? t('files.copyFormat', { format: 'URL' }) : t('files.copyLink')}
-              onClick={() => void onFile.copy(item)}
+              onClick={() => void fileCommands.copy(item)}
             >
               {isCopied ? <Check className="text-success" /> : <Copy />}
             </IconButton>
           )}
-          {isImageHostMode && item.directUrl && <FormatMenu onChoose={(format) => void onFile.copy(item, format)} />}
+          {isImageHostMode && item.directUrl && (
+            <FormatMenu onChoose={(format) => void fileCommands.copy(item, format)} />
+          )}
         </span>
       )}
     </li>
@@ -170,14 +176,14 @@ function Preview({ item }: { item: LibraryFile }) {
     <>
       <FileTypeIcon mimeType={mimeType} className="size-6 stroke-[1.3]" />
       <span className="max-w-full truncate px-2 font-semibold text-2xs tracking-wider">
-        {category === 'image' ? t('files.cannotLoad') : kindOf(item)}
+        {category === 'image' ? t('files.cannotLoad') : getTypeLabel(item)}
       </span>
     </>
   )
 }
 
 /** Returns a short type name such as "PDF" or "XLSX". */
-function kindOf({ filename, mimeType }: LibraryFile): string {
-  const ending = /\.([a-z0-9]{1,6})$/i.exec(filename)?.[1]
-  return (ending ?? mimeType?.split('/')[1] ?? 'file').toUpperCase()
+function getTypeLabel({ filename, mimeType }: LibraryFile): string {
+  const extension = /\.([a-z0-9]{1,6})$/i.exec(filename)?.[1]
+  return (extension ?? mimeType?.split('/')[1] ?? 'file').toUpperCase()
 }

@@ -57,11 +57,15 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
   const [isUploadOpen, setUploadOpen] = useState(false)
   const mayWrite = useMayWriteInSpace()
   const upload = (files: readonly File[]) => mayWrite && state.uploadFiles(files)
-  const drop = useFileDrop(upload)
+  const fileDrop = useFileDrop(upload)
   usePastedFiles(upload)
   useLayer(state.isSelecting, state.toggleSelecting, 'page')
   return (
-    <section {...drop.handlers} aria-label={t('files.title')} className="relative flex min-h-0 flex-1 flex-col bg-bg">
+    <section
+      {...fileDrop.handlers}
+      aria-label={t('files.title')}
+      className="relative flex min-h-0 flex-1 flex-col bg-bg"
+    >
       <Header state={state} onUpload={() => setUploadOpen(true)} />
       <FilterBar state={state} />
       {state.query.category === 'myUploads' && <ReferenceBar state={state} />}
@@ -69,8 +73,8 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1.5 max-md:px-4">
         <Content state={state} onOpenNote={onOpenNote} />
       </div>
-      <Pages state={state} />
-      {drop.isOver && mayWrite && (
+      <PageNavigation state={state} />
+      {fileDrop.isOver && mayWrite && (
         <div className="pointer-events-none absolute inset-3 z-10 grid place-items-center rounded-window border-2 border-accent border-dashed bg-[color-mix(in_srgb,var(--color-bg)_82%,transparent)] font-medium text-accent-strong text-lg">
           {t('files.dropHere')}
         </div>
@@ -80,7 +84,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         onClose={() => state.setOpenId(null)}
         onJumpToNote={onOpenNote}
         onAfterDelete={(id) => state.removeFromList([id])}
-        onAfterRename={state.renameShown}
+        onAfterRename={state.renameInList}
         canDelete
         isImageHostMode={state.isImageHostMode}
       />
@@ -97,8 +101,8 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const { stats, isImageHostMode, isSelecting, reclaimable, busy, view, grouping } = state
-  const found = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
-  const foundSize = formatFileSize(found?.bytes)
+  const reclaimableFiles = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
+  const reclaimableSize = formatFileSize(reclaimableFiles?.bytes)
   return (
     <PageHeader
       title={t(isImageHostMode ? 'files.host' : 'files.title')}
@@ -161,18 +165,22 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
         />
       )}
       {/* Users who can't write may still have unreferenced files of their own. */}
-      {(mayWrite || found) && (
+      {(mayWrite || reclaimableFiles) && (
         <HeaderButton
           icon={busy === 'cleaning' ? <Spinner /> : <BrushCleaning />}
           label={t('files.cleanUp')}
-          title={found ? t('files.cleanUpFound', { n: found.items, size: foundSize }) : t('files.cleanUpIdle')}
+          title={
+            reclaimableFiles
+              ? t('files.cleanUpFound', { n: reclaimableFiles.items, size: reclaimableSize })
+              : t('files.cleanUpIdle')
+          }
           disabled={busy !== null}
           onClick={state.cleanUp}
-          className={clsx(found && 'text-warning!')}
+          className={clsx(reclaimableFiles && 'text-warning!')}
         >
-          {found && (
+          {reclaimableFiles && (
             <small className="text-xs max-xl:hidden">
-              {t('files.cleanUpCount', { n: found.items, size: foundSize })}
+              {t('files.cleanUpCount', { n: reclaimableFiles.items, size: reclaimableSize })}
             </small>
           )}
         </HeaderButton>
@@ -295,7 +303,7 @@ function FilterBar({ state }: { state: FileManagerState }) {
 
 function ReferenceBar({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
-  const mine = state.stats?.myUploads
+  const myUploads = state.stats?.myUploads
   return (
     <div className="flex shrink-0 items-center gap-1 border-line border-b px-6 py-1.5 text-sm text-tertiary max-md:px-4">
       <span className="mr-1">{t('files.referenceState')}</span>
@@ -304,17 +312,17 @@ function ReferenceBar({ state }: { state: FileManagerState }) {
         label={t('files.referenceState')}
         value={state.query.reference}
         options={[
-          { value: 'all', label: t('files.all'), count: mine?.total ?? 0 },
+          { value: 'all', label: t('files.all'), count: myUploads?.total ?? 0 },
           {
             value: 'referenced',
             label: t('files.referenced'),
-            count: mine?.referenced ?? 0,
+            count: myUploads?.referenced ?? 0,
             title: t('files.referencedHint'),
           },
           {
             value: 'unreferenced',
             label: t('files.notReferenced'),
-            count: mine?.unreferenced ?? 0,
+            count: myUploads?.unreferenced ?? 0,
             title: t('files.notReferencedHint'),
           },
         ]}
@@ -326,13 +334,13 @@ function ReferenceBar({ state }: { state: FileManagerState }) {
 
 function SelectionBar({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
-  const { isPageSelected, selectedIds, selectedOnPage, shown, busy } = state
-  const plain = { size: 'sm', variant: 'ghost' } as const
+  const { isPageSelected, selectedIds, selectedOnPage, loadedPage, busy } = state
+  const buttonProps = { size: 'sm', variant: 'ghost' } as const
   return (
     <div className="flex min-h-10 shrink-0 animate-drop-in flex-wrap items-center gap-1.5 bg-active px-4">
       <Button
-        {...plain}
-        disabled={shown.items.length === 0}
+        {...buttonProps}
+        disabled={loadedPage.items.length === 0}
         title={t(isPageSelected ? 'files.deselectPageHint' : 'files.selectPageHint')}
         onClick={state.togglePage}
       >
@@ -340,14 +348,14 @@ function SelectionBar({ state }: { state: FileManagerState }) {
       </Button>
       <span aria-live="polite" className="mx-2 tabular-nums">
         <b className="font-semibold">{t('files.chosen', { n: selectedIds.size })}</b>{' '}
-        {shown.items.length > 0 && t('files.chosenOf', { k: selectedOnPage, total: shown.total })}
+        {loadedPage.items.length > 0 && t('files.chosenOf', { k: selectedOnPage, total: loadedPage.total })}
       </span>
       <span className="flex-1" />
-      <Button {...plain} disabled={selectedIds.size === 0} onClick={state.clearSelection}>
+      <Button {...buttonProps} disabled={selectedIds.size === 0} onClick={state.clearSelection}>
         {t('files.clearSelection')}
       </Button>
       <Button
-        {...plain}
+        {...buttonProps}
         icon={<Trash2 />}
         busy={busy === 'deleting'}
         disabled={selectedIds.size === 0}
@@ -362,8 +370,8 @@ function SelectionBar({ state }: { state: FileManagerState }) {
 
 function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(noteId: string): void }) {
   const { t } = useTranslation()
-  const { shown, loadState, query, folders } = state
-  const { items } = shown
+  const { loadedPage, loadState, query, folders } = state
+  const { items } = loadedPage
   if (loadState === 'failed') {
     return (
       <EmptyState
@@ -390,14 +398,14 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
       return <FileListEmptyState hasFilter={hasFilter} onUpload={async () => state.uploadFiles(await pickFiles())} />
     }
   }
-  const draw = (entries: readonly LibraryFile[]) =>
+  const renderFiles = (entries: readonly LibraryFile[]) =>
     state.view === 'grid' ? (
       <FileGrid items={entries} state={state} />
     ) : (
       <FileTable items={entries} state={state} onJumpToNote={onOpenNote} />
     )
 
-  if (!groups) return draw(items)
+  if (!groups) return renderFiles(items)
   return groups.map(({ key, label, icon, items: entries }) => {
     const isFolded = state.collapsed.has(key)
     return (
@@ -419,7 +427,7 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
         </button>
         {!isFolded &&
           (entries.length > 0 ? (
-            draw(entries)
+            renderFiles(entries)
           ) : (
             <p className="py-2 pl-5 text-sm text-tertiary">{t('files.emptyGroup')}</p>
           ))}
@@ -455,19 +463,19 @@ function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpl
   )
 }
 
-function Pages({ state }: { state: FileManagerState }) {
+function PageNavigation({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
-  const { query, pages, shown, loadState } = state
+  const { query, pages, loadedPage, loadState } = state
   const { page, pageSize } = query
   const isLoading = loadState === 'loading'
-  if (pages === 1 && page === 1 && shown.total <= filePageSizes[0]) return null
+  if (pages === 1 && page === 1 && loadedPage.total <= filePageSizes[0]) return null
   return (
     <Pager
       page={page}
-      pages={pages}
-      text={t('files.page', { page, pages, total: shown.total })}
+      pageCount={pages}
+      text={t('files.page', { page, pages, total: loadedPage.total })}
       busy={isLoading}
-      onPage={state.goTo}
+      onPageChange={state.goTo}
     >
       <span className="max-md:hidden">{t('files.perPage')}</span>
       <span className="max-md:hidden">
@@ -485,42 +493,43 @@ function Pages({ state }: { state: FileManagerState }) {
 }
 
 /** Accepts files dropped on the page. Counts nested drag events, so that child elements don't hide the overlay. */
-function useFileDrop(take: (files: readonly File[]) => unknown) {
+function useFileDrop(onFiles: (files: readonly File[]) => unknown) {
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)
-  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
-  const count = (change: number) => {
+  const hasFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
+  const changeDepth = (change: number) => {
     depth.current = Math.max(0, depth.current + change)
     setOver(depth.current > 0)
   }
 
   const handlers = {
-    onDragEnter: (event: DragEvent) => carriesFiles(event) && count(1),
-    onDragLeave: (event: DragEvent) => carriesFiles(event) && count(-1),
-    onDragOver: (event: DragEvent) => carriesFiles(event) && event.preventDefault(),
+    onDragEnter: (event: DragEvent) => hasFiles(event) && changeDepth(1),
+    onDragLeave: (event: DragEvent) => hasFiles(event) && changeDepth(-1),
+    onDragOver: (event: DragEvent) => hasFiles(event) && event.preventDefault(),
     onDrop: (event: DragEvent) => {
-      if (!carriesFiles(event)) return
+      if (!hasFiles(event)) return
       event.preventDefault()
       depth.current = 0
       setOver(false)
-      take([...event.dataTransfer.files])
+      onFiles([...event.dataTransfer.files])
     },
   }
   return { isOver, handlers }
 }
 
-function usePastedFiles(take: (files: readonly File[]) => unknown): void {
-  const paste = useEffectEvent((event: ClipboardEvent) => {
-    const isText = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
+function usePastedFiles(onFiles: (files: readonly File[]) => unknown): void {
+  const handlePaste = useEffectEvent((event: ClipboardEvent) => {
+    const isTextField =
+      event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
     const files = [...(event.clipboardData?.files ?? [])]
-    if (isText || files.length === 0) return
+    if (isTextField || files.length === 0) return
     event.preventDefault()
-    take(files)
+    onFiles(files)
   })
 
   useEffect(() => {
-    const hear = (event: ClipboardEvent) => paste(event)
-    window.addEventListener('paste', hear)
-    return () => window.removeEventListener('paste', hear)
+    const onPaste = (event: ClipboardEvent) => handlePaste(event)
+    window.addEventListener('paste', onPaste)
+    return () => window.removeEventListener('paste', onPaste)
   }, [])
 }

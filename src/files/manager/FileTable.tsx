@@ -21,7 +21,7 @@ interface FileTableProps extends FileViewProps {
 
 interface FileRowProps {
   item: LibraryFile
-  onFile: FileManagerState['onFile']
+  fileCommands: FileManagerState['fileCommands']
   onJumpToNote(noteId: string): void
   open: boolean
   isCopied: boolean
@@ -33,20 +33,20 @@ interface FileRowProps {
 export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
   const { t } = useTranslation()
   const { isSelecting } = state
-  const hidden = (name: string) => <span className="sr-only">{name}</span>
+  const hiddenLabel = (name: string) => <span className="sr-only">{name}</span>
   return (
     <div className="@container">
       <table className="-mx-2 mb-4 w-[calc(100%+16px)] table-fixed border-collapse">
         <thead>
           <tr className="h-8 text-left text-tertiary text-xs [&>th]:px-2 [&>th]:font-semibold">
-            {isSelecting && <th className="w-8">{hidden(t('files.select'))}</th>}
-            <th className="w-12">{hidden(t('files.type'))}</th>
+            {isSelecting && <th className="w-8">{hiddenLabel(t('files.select'))}</th>}
+            <th className="w-12">{hiddenLabel(t('files.type'))}</th>
             <th>{t('files.name')}</th>
             <th className="w-32 @max-5xl:hidden">{t('files.type')}</th>
             <th className="w-20 text-right @max-xl:w-16">{t('files.size')}</th>
             <th className="w-60 pl-6! @max-3xl:hidden">{t('files.source')}</th>
             <th className="w-34 text-right @max-xl:hidden">{t('files.uploadedAt')}</th>
-            <th className="w-25 @max-xl:w-23 pointer-coarse:w-31">{hidden(t('files.view'))}</th>
+            <th className="w-25 @max-xl:w-23 pointer-coarse:w-31">{hiddenLabel(t('files.view'))}</th>
           </tr>
         </thead>
         <tbody>
@@ -54,7 +54,7 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
             <FileRow
               key={item.id}
               item={item}
-              onFile={state.onFile}
+              fileCommands={state.fileCommands}
               onJumpToNote={onJumpToNote}
               open={state.openId === item.id}
               isCopied={state.copiedId === item.id}
@@ -71,7 +71,7 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
 
 const FileRow = memo(function FileRow({
   item,
-  onFile,
+  fileCommands,
   onJumpToNote,
   open,
   isCopied,
@@ -81,12 +81,12 @@ const FileRow = memo(function FileRow({
 }: FileRowProps) {
   const { t } = useTranslation()
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
-  const act = () => (isSelecting ? onFile.toggle : onFile.open)(id)
+  const openOrToggle = () => (isSelecting ? fileCommands.toggle : fileCommands.open)(id)
   return (
     // Keyboard users can press the file name, which is a button.
     <tr
       data-file-id={id}
-      onClick={act}
+      onClick={openOrToggle}
       className={clsx(
         'h-11 border-line border-t text-sm text-tertiary hover:bg-hover [&>td]:px-2',
         (selected || open) && 'bg-active',
@@ -94,9 +94,9 @@ const FileRow = memo(function FileRow({
     >
       {isSelecting && (
         <td>
-          <Own>
-            <Checkbox checked={selected} aria-label={filename} onCheckedChange={() => onFile.toggle(id)} />
-          </Own>
+          <ClickBoundary>
+            <Checkbox checked={selected} aria-label={filename} onCheckedChange={() => fileCommands.toggle(id)} />
+          </ClickBoundary>
         </td>
       )}
       <td>
@@ -119,7 +119,7 @@ const FileRow = memo(function FileRow({
           title={filename}
           onClick={(event) => {
             event.stopPropagation()
-            act()
+            openOrToggle()
           }}
           className="block max-w-full truncate font-medium text-base text-primary"
         >
@@ -149,30 +149,34 @@ const FileRow = memo(function FileRow({
       </td>
       <td className="whitespace-nowrap text-right tabular-nums @max-xl:hidden">{formatServerDateTime(createdAt)}</td>
       <td className="@max-xl:pl-0!">
-        <Own>
+        <ClickBoundary>
           {isDownloadAllowed(item.url) && (
-            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => void onFile.download(item)}>
+            <IconButton
+              label={t('files.download')}
+              disabled={isDownloading}
+              onClick={() => void fileCommands.download(item)}
+            >
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
           {item.directUrl && (
-            <IconButton label={t('files.copyLink')} onClick={() => void onFile.copy(item)}>
+            <IconButton label={t('files.copyLink')} onClick={() => void fileCommands.copy(item)}>
               {isCopied ? <Check className="text-success" /> : <Link />}
             </IconButton>
           )}
           {item.mayChange && (
-            <IconButton label={t('common.delete')} danger onClick={() => void onFile.remove(id)}>
+            <IconButton label={t('common.delete')} danger onClick={() => void fileCommands.remove(id)}>
               <Trash2 />
             </IconButton>
           )}
-        </Own>
+        </ClickBoundary>
       </td>
     </tr>
   )
 })
 
 /** Keeps clicks on the buttons inside from triggering the row. */
-function Own({ children }: { children: ReactNode }) {
+function ClickBoundary({ children }: { children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside handle the keyboard
     // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing itself

@@ -38,7 +38,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
   const [folderId, setFolderId] = useState(defaultFolderId)
   const [pending, setPending] = useState<readonly PendingUpload[]>([])
   const [isUploading, setUploading] = useState(false)
-  const [isNaming, setNaming] = useState(false)
+  const [isCreatingFolder, setCreatingFolder] = useState(false)
   const [folderName, setFolderName] = useState('')
 
   useEffect(() => {
@@ -46,7 +46,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     setFolderId(defaultFolderId)
     setPending([])
     api.attachmentFolders.list().then(
-      (answer) => setFolders(answer.folders ?? []),
+      (response) => setFolders(response.folders ?? []),
       (error) => console.warn('[FileUploadDialog] folders failed:', error),
     )
   }, [open, defaultFolderId])
@@ -67,7 +67,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     } catch (error) {
       toast.error(messageOf(error, t('files.createFailed')))
     }
-    setNaming(false)
+    setCreatingFolder(false)
   }
 
   const upload = async () => {
@@ -128,19 +128,19 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
         <IconButton
           label={t('fileManager.newFolder')}
           size="md"
-          pressed={isNaming}
-          onClick={() => setNaming(!isNaming)}
+          pressed={isCreatingFolder}
+          onClick={() => setCreatingFolder(!isCreatingFolder)}
         >
           <FolderPlus />
         </IconButton>
       </div>
-      {isNaming && (
+      {isCreatingFolder && (
         <NewFolder
           name={folderName}
           onChange={setFolderName}
           onCreate={createFolder}
           onCancel={() => {
-            setNaming(false)
+            setCreatingFolder(false)
             setFolderName('')
           }}
         />
@@ -191,7 +191,7 @@ function NewFolder({ name, onChange, onCreate, onCancel }: NewFolderProps) {
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
   const create = () => name.trim() && void onCreate()
-  const answerKey = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     event.preventDefault()
     create()
@@ -206,7 +206,7 @@ function NewFolder({ name, onChange, onCreate, onCancel }: NewFolderProps) {
         aria-label={t('fileManager.folderName')}
         maxLength={100}
         onChange={(event) => onChange(event.target.value)}
-        onKeyDown={answerKey}
+        onKeyDown={onKeyDown}
       />
       <Button variant="outline" disabled={!name.trim()} onClick={create}>
         {t('common.confirm')}

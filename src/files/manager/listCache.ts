@@ -23,10 +23,10 @@ export function readFileListCache(key: string): CachedPage | undefined {
 }
 
 /** Call before fetching a list. The returned function caches the result unless files have changed in the meantime. */
-export function openFileListCache(): (key: string, page: CachedPage) => void {
-  const begun = generation
+export function beginFileListRequest(): (key: string, page: CachedPage) => void {
+  const startGeneration = generation
   return (key, page) => {
-    if (begun !== generation) return
+    if (startGeneration !== generation) return
     if (pages.size > maxPages) pages.clear()
     pages.set(key, { ...page, storedAt: Date.now() })
   }

@@ -3,10 +3,10 @@ import { api } from '@/api'
 import type { LibraryFile } from '@/api/routes/files'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
-import { clearFileListCache, fileListCacheKey, openFileListCache, readFileListCache } from './listCache'
+import { beginFileListRequest, clearFileListCache, fileListCacheKey, readFileListCache } from './listCache'
 import { loadFileManagerPageSize } from './preferences'
 import '../texts'
 
@@ -23,7 +23,7 @@ export interface FileQuery {
   pageSize: number
 }
 
-interface Shown {
+interface LoadedPage {
   /** Identifies the query that returned these files. */
   key: string
   items: LibraryFile[]
@@ -31,7 +31,7 @@ interface Shown {
 }
 
 const searchDelay = 300
-const nothing: Shown = { key: '', items: [], total: 0 }
+const emptyPage: LoadedPage = { key: '', items: [], total: 0 }
 
 /** The current query and its page of files. `onQueryChange` is called when the query changes. */
 export function useFileList({ isImageHostMode, onQueryChange }: { isImageHostMode: boolean; onQueryChange(): void }) {
@@ -43,60 +43,60 @@ export function useFileList({ isImageHostMode, onQueryChange }: { isImageHostMod
     page: 1,
     pageSize: loadFileManagerPageSize(),
   }))
-  const [shown, setShown] = useState(nothing)
-  const [loadState, setLoad] = useState<'loading' | 'failed' | 'ready'>('loading')
+  const [loadedPage, setLoadedPage] = useState(emptyPage)
+  const [loadState, setLoadState] = useState<'loading' | 'failed' | 'ready'>('loading')
   const [search, setSearch] = useState('')
-  const [ask] = useState(latest)
-  const now = useLatest({ query, shown, isImageHostMode })
+  const [beginRequest] = useState(trackLatestRequest)
+  const latestState = useLatest({ query, loadedPage, isImageHostMode })
 
   const loadPage = useCallback(async () => {
-    const { query: asked, isImageHostMode: inHost } = now.current
-    const { category, reference, sort, q, page, pageSize } = asked
-    const isMine = category === 'myUploads'
-    const key = fileListCacheKey(category, isMine ? reference : '', sort, q, page, pageSize, inHost)
-    const isLatest = ask()
+    const { query: currentQuery, isImageHostMode: isHostMode } = latestState.current
+    const { category, reference, sort, q, page, pageSize } = currentQuery
+    const isMyUploads = category === 'myUploads'
+    const key = fileListCacheKey(category, isMyUploads ? reference : '', sort, q, page, pageSize, isHostMode)
+    const isLatest = beginRequest()
     const cached = readFileListCache(key)
     if (cached) {
-      setShown({ key, items: cached.items, total: cached.total })
-      setLoad('ready')
+      setLoadedPage({ key, items: cached.items, total: cached.total })
+      setLoadState('ready')
       return
     }
-    setLoad('loading')
-    const keep = openFileListCache()
+    setLoadState('loading')
+    const cacheResult = beginFileListRequest()
     try {
       const { items, total } = await api.files.list({
         ...((category === 'image' || category === 'file') && { category }),
-        ...((isMine || category === 'unreferenced') && { filter: category }),
-        ...(isMine && reference !== 'all' && { myUploadsRef: reference }),
+        ...((isMyUploads || category === 'unreferenced') && { filter: category }),
+        ...(isMyUploads && reference !== 'all' && { myUploadsRef: reference }),
         ...(q && { q }),
         sort,
         page,
         pageSize,
       })
-      keep(key, { items, total })
+      cacheResult(key, { items, total })
       if (!isLatest()) return
-      setShown({ key, items, total })
-      setLoad('ready')
+      setLoadedPage({ key, items, total })
+      setLoadState('ready')
     } catch (error) {
       if (!isLatest()) return
       console.error('[FileManager] list failed:', error)
       // Keep the files if they belong to this query; others would look like its result.
-      if (now.current.shown.key === key) toast.error(messageOf(error, t('files.loadFailed')))
-      else setShown(nothing)
-      setLoad(now.current.shown.key === key ? 'ready' : 'failed')
+      if (latestState.current.loadedPage.key === key) toast.error(messageOf(error, t('files.loadFailed')))
+      else setLoadedPage(emptyPage)
+      setLoadState(latestState.current.loadedPage.key === key ? 'ready' : 'failed')
     }
-  }, [ask])
+  }, [beginRequest])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads when the query changes
   useEffect(() => void loadPage(), [loadPage, query, isImageHostMode])
 
   // Ignores pending responses after unmounting.
-  useEffect(() => () => void ask(), [ask])
+  useEffect(() => () => void beginRequest(), [beginRequest])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the typed text starts the wait
   useEffect(() => {
     const text = search.trim()
-    if (text === now.current.query.q) return
+    if (text === latestState.current.query.q) return
     const timer = setTimeout(() => changeQuery({ q: text }), searchDelay)
     return () => clearTimeout(timer)
   }, [search])
@@ -108,30 +108,30 @@ export function useFileList({ isImageHostMode, onQueryChange }: { isImageHostMod
   }
 
   const resetList = useCallback(() => {
-    setShown(nothing)
+    setLoadedPage(emptyPage)
     setQuery((before) => ({ ...before, page: 1 }))
   }, [])
 
   return {
     query,
-    shown,
+    loadedPage,
     loadState,
     search,
     setSearch,
     loadPage,
     changeQuery,
     resetList,
-    pages: Math.max(1, Math.ceil(shown.total / query.pageSize)),
+    pages: Math.max(1, Math.ceil(loadedPage.total / query.pageSize)),
     removeFromList: (deleted: readonly string[]) => {
       clearFileListCache()
-      const { shown: before, query: asked } = now.current
+      const { loadedPage: before, query: currentQuery } = latestState.current
       const items = before.items.filter(({ id }) => !deleted.includes(id))
-      setShown({ ...before, items, total: Math.max(0, before.total - deleted.length) })
-      if (items.length === 0 && asked.page > 1) setQuery((before) => ({ ...before, page: before.page - 1 }))
+      setLoadedPage({ ...before, items, total: Math.max(0, before.total - deleted.length) })
+      if (items.length === 0 && currentQuery.page > 1) setQuery((before) => ({ ...before, page: before.page - 1 }))
     },
-    renameShown: (id: string, filename: string) => {
+    renameInList: (id: string, filename: string) => {
       clearFileListCache()
-      setShown((before) => ({
+      setLoadedPage((before) => ({
         ...before,
         items: before.items.map((item) => (item.id === id ? { ...item, filename } : item)),
       }))

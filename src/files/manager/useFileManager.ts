@@ -22,7 +22,7 @@ type FileViewMode = 'grid' | 'list'
 
 export type FileManagerState = ReturnType<typeof useFileManager>
 
-const copiedFor = 1200
+const copiedDuration = 1200
 /** Delay in ms, so that several uploads reload the list only once. */
 const changeDelay = 250
 
@@ -35,16 +35,16 @@ export function useFileManager() {
   const [busy, setBusy] = useState<'uploading' | 'deleting' | 'cleaning' | null>(null)
   const selection = useFileSelection()
   const list = useFileList({ isImageHostMode, onQueryChange: selection.clear })
-  const { stats, reclaimable, folders, refreshTotals, loadFolders, setReclaimable, forgetStats } = useFileTotals()
+  const { stats, reclaimable, folders, refreshTotals, loadFolders, setReclaimable, clearStats } = useFileTotals()
   const { isSelecting, selectedIds, setSelecting } = selection
-  const { shown, loadPage, changeQuery, resetList } = list
+  const { loadedPage, loadPage, changeQuery, resetList } = list
   const latest = useLatest({ openId, busy, selectedIds, selection, removeFromList: list.removeFromList })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the listeners read the latest selection
   useEffect(() => {
     watchFileChanges()
     let timer: ReturnType<typeof setTimeout> | undefined
-    const stops = [
+    const unsubscribers = [
       on('sorna:storage-changed', () => {
         clearTimeout(timer)
         timer = setTimeout(() => {
@@ -54,25 +54,25 @@ export function useFileManager() {
       }),
       on('sorna:workspace-changed', () => {
         latest.current.selection.clear()
-        forgetStats()
+        clearStats()
         resetList()
         void refreshTotals()
       }),
     ]
     return () => {
-      for (const stop of stops) stop()
+      for (const stop of unsubscribers) stop()
       clearTimeout(timer)
     }
   }, [loadPage, refreshTotals, resetList])
 
   const removeFromList = (deleted: readonly string[]) => {
     latest.current.removeFromList(deleted)
-    latest.current.selection.drop(deleted)
+    latest.current.selection.deselect(deleted)
     if (latest.current.openId && deleted.includes(latest.current.openId)) setOpenId(null)
   }
 
   const uploadFiles = useUploads(setBusy, () => changeQuery({ page: 1 }))
-  const { copiedId, downloadingId, onFile } = useFileCommands({
+  const { copiedId, downloadingId, fileCommands } = useFileCommands({
     open: setOpenId,
     toggle: selection.toggle,
     removeFromList,
@@ -82,13 +82,13 @@ export function useFileManager() {
     const ids = [...latest.current.selectedIds]
     if (ids.length === 0 || latest.current.busy) return
     const n = ids.length
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('files.deleteManyTitle', { n }),
       description: t('files.deleteManyText'),
       confirmText: t('files.deleteMany', { n }),
       danger: true,
     })
-    if (!isAgreed) return
+    if (!isConfirmed) return
     setBusy('deleting')
     try {
       const { deleted, failed } = await api.files.batchRemove(ids)
@@ -112,23 +112,23 @@ export function useFileManager() {
     if (latest.current.busy) return
     setBusy('cleaning')
     try {
-      const found = await api.dataFile.cleanupOrphans({ dryRun: true })
-      setReclaimable({ items: found.totalRemovedItems, bytes: found.totalFreedBytes })
-      if (found.totalRemovedItems === 0) {
+      const dryRun = await api.dataFile.cleanupOrphans({ dryRun: true })
+      setReclaimable({ items: dryRun.totalRemovedItems, bytes: dryRun.totalFreedBytes })
+      if (dryRun.totalRemovedItems === 0) {
         toast.success(t('files.nothingToClean'))
         return
       }
-      const size = formatFileSize(found.totalFreedBytes)
-      const isAgreed = await showConfirmDialog({
+      const size = formatFileSize(dryRun.totalFreedBytes)
+      const isConfirmed = await showConfirmDialog({
         title: t('files.cleanTitle'),
-        description: t('files.cleanText', { n: found.totalRemovedItems, size }),
+        description: t('files.cleanText', { n: dryRun.totalRemovedItems, size }),
         confirmText: t('files.cleanNow'),
         danger: true,
       })
-      if (!isAgreed) return
-      const done = await api.dataFile.cleanupOrphans()
-      const freed = formatFileSize(done.totalFreedBytes)
-      toast.success(t('files.cleaned', { n: done.totalRemovedItems, size: freed }))
+      if (!isConfirmed) return
+      const result = await api.dataFile.cleanupOrphans()
+      const freed = formatFileSize(result.totalFreedBytes)
+      toast.success(t('files.cleaned', { n: result.totalRemovedItems, size: freed }))
       changeQuery({ page: 1 })
       announce('sorna:storage-changed', { reason: 'cleanup-orphans' })
     } catch (error) {
@@ -139,12 +139,12 @@ export function useFileManager() {
     }
   }
 
-  const pageIds = shown.items.map(({ id }) => id)
+  const pageIds = loadedPage.items.map(({ id }) => id)
   const isPageSelected = pageIds.length > 0 && pageIds.every((id) => selectedIds.has(id))
 
   return {
     query: list.query,
-    shown,
+    loadedPage,
     loadState: list.loadState,
     stats,
     reclaimable,
@@ -161,7 +161,7 @@ export function useFileManager() {
     busy,
     copiedId,
     downloadingId,
-    onFile,
+    fileCommands,
     setSearch: list.setSearch,
     setView,
     setOpenId,
@@ -205,32 +205,32 @@ export function useFileManager() {
       if (!isImageHostMode) setView('grid')
       changeQuery(isImageHostMode ? {} : { category: 'all' })
     },
-    renameShown: list.renameShown,
+    renameInList: list.renameInList,
   }
 }
 
-/** Uploads files one after the other. `onArrived` is called if at least one was uploaded. */
-function useUploads(setBusy: (busy: 'uploading' | null) => void, onArrived: () => void) {
+/** Uploads files one after the other. `onUploaded` is called if at least one was uploaded. */
+function useUploads(setBusy: (busy: 'uploading' | null) => void, onUploaded: () => void) {
   /** The files still to be uploaded, or null if no upload is running. */
   const uploads = useRef<{ file: File; workspaceId: string }[] | null>(null)
 
   return async (files: readonly File[]) => {
     if (files.length === 0) return
     const workspaceId = getCurrentWorkspace()
-    const chosen = files.map((file) => ({ file, workspaceId }))
+    const newUploads = files.map((file) => ({ file, workspaceId }))
     // Files added during an upload are queued.
     if (uploads.current) {
-      uploads.current.push(...chosen)
+      uploads.current.push(...newUploads)
       return
     }
-    const queue = chosen
+    const queue = newUploads
     uploads.current = queue
     setBusy('uploading')
-    let arrived = 0
+    let uploadedCount = 0
     for (const { file, workspaceId } of queue) {
       try {
         await runInWorkspace(workspaceId, () => api.files.upload(file))
-        arrived += 1
+        uploadedCount += 1
       } catch (error) {
         console.error('[FileManager] upload failed:', error)
         toast.error(`${file.name}: ${messageOf(error, t('files.uploadFailed'))}`)
@@ -238,10 +238,10 @@ function useUploads(setBusy: (busy: 'uploading' | null) => void, onArrived: () =
     }
     uploads.current = null
     setBusy(null)
-    if (arrived === 0) return
-    const failed = queue.length - arrived
-    toast.success(t(failed ? 'files.uploadedSome' : 'files.uploaded', { n: arrived, failed }))
-    onArrived()
+    if (uploadedCount === 0) return
+    const failed = queue.length - uploadedCount
+    toast.success(t(failed ? 'files.uploadedSome' : 'files.uploaded', { n: uploadedCount, failed }))
+    onUploaded()
   }
 }
 
@@ -258,14 +258,14 @@ function useFileCommands({ open, toggle, removeFromList }: FileCommands) {
 
   /** The functions keep their identity, so that only changed cards are rendered again. */
   // biome-ignore lint/correctness/useExhaustiveDependencies: the functions read the latest state
-  const onFile = useMemo(
+  const fileCommands = useMemo(
     () => ({
       open,
       toggle,
       copy: async (file: LibraryFile, format: ImageLinkFormat = 'url') => {
         if (!(await copyDirectLink(file, format))) return
         setCopiedId(file.id)
-        setTimeout(() => setCopiedId((before) => (before === file.id ? null : before)), copiedFor)
+        setTimeout(() => setCopiedId((before) => (before === file.id ? null : before)), copiedDuration)
       },
       download: async (file: LibraryFile) => {
         if (latest.current.downloadingId === file.id) return
@@ -288,5 +288,5 @@ function useFileCommands({ open, toggle, removeFromList }: FileCommands) {
     }),
     [],
   )
-  return { copiedId, downloadingId, onFile }
+  return { copiedId, downloadingId, fileCommands }
 }

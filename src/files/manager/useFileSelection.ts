@@ -19,7 +19,7 @@ export function useFileSelection() {
     setSelecting,
     toggle,
     clear: () => setSelectedIds(new Set()),
-    drop: (deleted: readonly string[]) =>
+    deselect: (deleted: readonly string[]) =>
       setSelectedIds((before) => new Set([...before].filter((id) => !deleted.includes(id)))),
     /** Selects or deselects all files of a page. */
     togglePage: (pageIds: readonly string[], isPageSelected: boolean) => {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { AttachmentFolder, FileStats } from '@/api/routes/files'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 
 interface Reclaimable {
   items: number
@@ -13,10 +13,10 @@ export function useFileTotals() {
   const [stats, setStats] = useState<FileStats>()
   const [reclaimable, setReclaimable] = useState<Reclaimable>()
   const [folders, setFolders] = useState<readonly AttachmentFolder[]>()
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
 
   const refreshTotals = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     const [totals, dryRun] = await Promise.allSettled([
       api.files.stats(),
       api.dataFile.cleanupOrphans({ dryRun: true }),
@@ -30,7 +30,7 @@ export function useFileTotals() {
       console.error('[FileManager] reclaimable scan failed:', dryRun.reason)
       setReclaimable(undefined)
     }
-  }, [ask])
+  }, [beginRequest])
 
   const loadFolders = useCallback(async () => {
     try {
@@ -43,8 +43,8 @@ export function useFileTotals() {
   useEffect(() => {
     void refreshTotals()
     void loadFolders()
-    return () => void ask()
-  }, [refreshTotals, loadFolders, ask])
+    return () => void beginRequest()
+  }, [refreshTotals, loadFolders, beginRequest])
 
   return {
     stats,
@@ -53,6 +53,6 @@ export function useFileTotals() {
     refreshTotals,
     loadFolders,
     setReclaimable,
-    forgetStats: () => setStats(undefined),
+    clearStats: () => setStats(undefined),
   }
 }

@@ -21,28 +21,28 @@ export function AttachmentPdfPreview(file: PreviewProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   const [pdf, setPdf] = useState<PDFDocumentProxy | null>(null)
   const [page, setPage] = useState(1)
-  const [isDrawing, setDrawing] = useState(true)
+  const [isRendering, setRendering] = useState(true)
   const [failure, setFailure] = useState<Failure | null>(null)
 
   useEffect(() => {
-    const leaving = new AbortController()
+    const controller = new AbortController()
     let close = () => {}
     const open = async () => {
-      const response = await fetchFile(withInlineParam(url), { signal: leaving.signal })
+      const response = await fetchFile(withInlineParam(url), { signal: controller.signal })
       const [data, { openPdf }] = await Promise.all([response.arrayBuffer(), import('./pdfRenderer')])
-      if (leaving.signal.aborted) return
+      if (controller.signal.aborted) return
       const task = openPdf(data)
       close = () => void task.destroy()
       const opened = await task.promise
-      if (!leaving.signal.aborted) setPdf(opened)
+      if (!controller.signal.aborted) setPdf(opened)
     }
     open().catch((error) => {
-      if (leaving.signal.aborted) return
+      if (controller.signal.aborted) return
       console.error('[AttachmentPdfPreview] load failed:', error)
       setFailure('files.pdfFailed')
     })
     return () => {
-      leaving.abort()
+      controller.abort()
       close()
     }
   }, [url])
@@ -51,23 +51,23 @@ export function AttachmentPdfPreview(file: PreviewProps) {
     if (!pdf) return
     let cancel = () => {}
     let isCurrent = true
-    setDrawing(true)
-    const draw = async () => {
-      const sheet = await pdf.getPage(page)
-      const target = canvas.current
-      if (!isCurrent || !target) return
-      const viewport = sheet.getViewport({ scale: pageScale })
+    setRendering(true)
+    const renderPage = async () => {
+      const pdfPage = await pdf.getPage(page)
+      const canvasElement = canvas.current
+      if (!isCurrent || !canvasElement) return
+      const viewport = pdfPage.getViewport({ scale: pageScale })
       const density = Math.min(window.devicePixelRatio || 1, maxPixelsPerPoint)
-      target.width = Math.ceil(viewport.width * density)
-      target.height = Math.ceil(viewport.height * density)
-      target.style.width = `${Math.ceil(viewport.width)}px`
+      canvasElement.width = Math.ceil(viewport.width * density)
+      canvasElement.height = Math.ceil(viewport.height * density)
+      canvasElement.style.width = `${Math.ceil(viewport.width)}px`
       const transform = density === 1 ? undefined : [density, 0, 0, density, 0, 0]
-      const task = sheet.render({ canvas: target, viewport, transform })
+      const task = pdfPage.render({ canvas: canvasElement, viewport, transform })
       cancel = () => task.cancel()
       await task.promise
-      if (isCurrent) setDrawing(false)
+      if (isCurrent) setRendering(false)
     }
-    draw().catch((error) => {
+    renderPage().catch((error) => {
       if (!isCurrent) return
       console.error('[AttachmentPdfPreview] render failed:', error)
       setFailure('files.pdfPageFailed')
@@ -86,13 +86,13 @@ export function AttachmentPdfPreview(file: PreviewProps) {
       className={clsx('flex flex-col overflow-hidden rounded-card border border-line bg-surface', heightClass)}
     >
       <div className="flex h-9 shrink-0 items-center justify-center gap-1 border-line border-b text-sm tabular-nums">
-        <IconButton label={t('files.previous')} disabled={isDrawing || page <= 1} onClick={() => setPage(page - 1)}>
+        <IconButton label={t('files.previous')} disabled={isRendering || page <= 1} onClick={() => setPage(page - 1)}>
           <ChevronLeft />
         </IconButton>
         {page} / {pdf.numPages}
         <IconButton
           label={t('files.next')}
-          disabled={isDrawing || page >= pdf.numPages}
+          disabled={isRendering || page >= pdf.numPages}
           onClick={() => setPage(page + 1)}
         >
           <ChevronRight />
@@ -100,7 +100,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
       </div>
       <div className="relative flex-1 overflow-auto p-3">
         <canvas ref={canvas} className="mx-auto h-auto max-w-full bg-white shadow-sm" />
-        {isDrawing && (
+        {isRendering && (
           <span className="absolute inset-0 grid place-items-center text-tertiary">
             <Spinner className="size-5" />
           </span>

@@ -18,8 +18,8 @@ import { Button } from '@/ui/Button'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import {
+  detectSeparator,
   prettyPrintJson,
-  separatorIn,
   splitDelimitedRows,
   TEXT_PREVIEW_RANGE_BYTES,
   TEXT_PREVIEW_RANGE_THRESHOLD,
@@ -33,18 +33,18 @@ export function AttachmentTextPreview(file: PreviewProps) {
   const { t } = useTranslation()
   const [text, setText] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
-  const [isSource, setSource] = useState(false)
-  const [wraps, setWraps] = useState(false)
+  const [isSourceShown, setSourceShown] = useState(false)
+  const [isWrapped, setWrapped] = useState(false)
   const isPartial = size !== undefined && size > TEXT_PREVIEW_RANGE_THRESHOLD
 
   useEffect(() => {
-    const leaving = new AbortController()
+    const controller = new AbortController()
     setText(null)
     setError(null)
-    readText(url, isPartial, leaving.signal).then(setText, (error) => {
-      if (!leaving.signal.aborted) setError(messageOf(error, ''))
+    readText(url, isPartial, controller.signal).then(setText, (error) => {
+      if (!controller.signal.aborted) setError(messageOf(error, ''))
     })
-    return () => leaving.abort()
+    return () => controller.abort()
   }, [url, isPartial])
 
   if (error !== null) {
@@ -59,8 +59,8 @@ export function AttachmentTextPreview(file: PreviewProps) {
   const kind = getTextPreviewKind(filename, mimeType)
   const language = detectCodeLanguage(filename, mimeType)
   const isMarkdown = kind === 'markdown'
-  const mayWrap = ['code', 'json', 'plain'].includes(kind) || (isMarkdown && isSource)
-  const plain = { size: 'sm', variant: 'ghost' } as const
+  const mayWrap = ['code', 'json', 'plain'].includes(kind) || (isMarkdown && isSourceShown)
+  const buttonProps = { size: 'sm', variant: 'ghost' } as const
   return (
     <div className={clsx('flex flex-col overflow-hidden rounded-card border border-line', heightClass)}>
       <div className="flex min-h-9 shrink-0 flex-wrap items-center gap-1 border-line border-b px-2">
@@ -78,44 +78,46 @@ export function AttachmentTextPreview(file: PreviewProps) {
           <SegmentedChoice
             look="plain"
             label={t('files.markdownMode')}
-            value={isSource ? 'source' : 'rendered'}
+            value={isSourceShown ? 'source' : 'rendered'}
             options={[
               { value: 'rendered', label: t('files.rendered') },
               { value: 'source', label: t('files.sourceText') },
             ]}
-            onChange={(shown) => setSource(shown === 'source')}
+            onChange={(shown) => setSourceShown(shown === 'source')}
           />
         )}
         {mayWrap && (
           <Button
-            {...plain}
+            {...buttonProps}
             icon={<WrapText />}
-            title={t(wraps ? 'files.noWrapHint' : 'files.wrapHint')}
-            onClick={() => setWraps(!wraps)}
+            title={t(isWrapped ? 'files.noWrapHint' : 'files.wrapHint')}
+            onClick={() => setWrapped(!isWrapped)}
           >
-            {t(wraps ? 'files.noWrap' : 'files.wrap')}
+            {t(isWrapped ? 'files.noWrap' : 'files.wrap')}
           </Button>
         )}
         <CopyButton text={text} />
       </div>
       {kind === 'svg' && <AttachmentSvgView text={text} name={filename} />}
       {isMarkdown &&
-        (isSource ? (
-          <AttachmentCodeView text={text} language="markdown" wrap={wraps} />
+        (isSourceShown ? (
+          <AttachmentCodeView text={text} language="markdown" wrap={isWrapped} />
         ) : (
           <AttachmentMarkdownView text={text} />
         ))}
-      {kind === 'json' && <JsonView text={text} wrap={wraps} />}
+      {kind === 'json' && <JsonView text={text} wrap={isWrapped} />}
       {kind === 'csv' && (
         <AttachmentCsvTable
           text={text}
           isPartial={isPartial}
           separator={
-            getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values' ? '\t' : separatorIn(text)
+            getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values'
+              ? '\t'
+              : detectSeparator(text)
           }
         />
       )}
-      {(kind === 'code' || kind === 'plain') && <AttachmentCodeView text={text} language={language} wrap={wraps} />}
+      {(kind === 'code' || kind === 'plain') && <AttachmentCodeView text={text} language={language} wrap={isWrapped} />}
     </div>
   )
 }
@@ -173,8 +175,11 @@ interface CodeViewProps {
 
 function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps) {
   const html = useHighlighted(text, language)
-  const numbers = useMemo(() => Array.from(text.split('\n'), (_, index) => index + 1).join('\n'), [text])
-  const code = clsx('m-0 min-w-0 py-3 pr-4 pl-3', wrap ? 'whitespace-pre-wrap break-words' : 'w-max whitespace-pre')
+  const lineNumbers = useMemo(() => Array.from(text.split('\n'), (_, index) => index + 1).join('\n'), [text])
+  const codeClass = clsx(
+    'm-0 min-w-0 py-3 pr-4 pl-3',
+    wrap ? 'whitespace-pre-wrap break-words' : 'w-max whitespace-pre',
+  )
   return (
     <div className="flex max-h-[80dvh] flex-1 overflow-auto bg-(--code-bg,var(--color-surface)) font-mono text-(--code-fg,var(--color-text-primary)) text-sm leading-5">
       {!wrap && (
@@ -182,14 +187,14 @@ function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps
           aria-hidden
           className="sticky left-0 m-0 h-max shrink-0 select-none bg-(--code-bg,var(--color-surface)) py-3 pr-2 pl-3 text-right opacity-60"
         >
-          {numbers}
+          {lineNumbers}
         </pre>
       )}
       {html === null ? (
-        <pre className={code}>{text}</pre>
+        <pre className={codeClass}>{text}</pre>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: made of escaped text and class names only
-        <pre dangerouslySetInnerHTML={{ __html: html }} className={code} />
+        <pre dangerouslySetInnerHTML={{ __html: html }} className={codeClass} />
       )}
     </div>
   )
@@ -251,7 +256,7 @@ function AttachmentMarkdownView({ text }: { text: string }) {
   useEffect(() => {
     let isCurrent = true
     import('@/content/markdownToHtml')
-      .then(({ markdownToHtml }) => isCurrent && setHtml(withTaskBoxes(sanitizeDisplayHtml(markdownToHtml(text)))))
+      .then(({ markdownToHtml }) => isCurrent && setHtml(addTaskBoxes(sanitizeDisplayHtml(markdownToHtml(text)))))
       .catch((error) => {
         console.warn('[AttachmentTextPreview] markdown render failed:', error)
         if (isCurrent) setHtml('')
@@ -272,16 +277,16 @@ function AttachmentMarkdownView({ text }: { text: string }) {
   )
 }
 
-function withTaskBoxes(html: string): string {
+function addTaskBoxes(html: string): string {
   const body = parseInertHtml(html)
   showTaskBoxes(body)
   for (const list of body.querySelectorAll('[data-type="taskList"]')) list.classList.add('task-list')
   for (const task of body.querySelectorAll('[data-type="taskItem"]')) task.classList.add('task-item')
   for (const box of body.querySelectorAll('input')) {
-    const line = body.ownerDocument.createElement('label')
+    const label = body.ownerDocument.createElement('label')
     box.disabled = true
-    box.replaceWith(line)
-    line.append(box)
+    box.replaceWith(label)
+    label.append(box)
   }
   return body.innerHTML
 }

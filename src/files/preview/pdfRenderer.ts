@@ -5,7 +5,7 @@ import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
 import { fetchFile } from '@/api/fetchFile'
 
 /** Character maps (needed for Chinese text), substitutes for standard fonts, and decoders for rare image formats. */
-const helpers = import.meta.glob<string>(
+const bundledAssets = import.meta.glob<string>(
   [
     '/node_modules/pdfjs-dist/cmaps/*.bcmap',
     '/node_modules/pdfjs-dist/standard_fonts/*.{pfb,ttf}',
@@ -14,7 +14,7 @@ const helpers = import.meta.glob<string>(
   { eager: true, query: '?url&no-inline', import: 'default' },
 )
 
-const helperUrls = new Map(Object.entries(helpers).map(([path, url]) => [path.split('/').pop(), url]))
+const assetUrlsByName = new Map(Object.entries(bundledAssets).map(([path, url]) => [path.split('/').pop(), url]))
 
 /** Loads the PDF worker into the browser's cache for offline use. */
 export const loadPdfWorker = async () => (await fetchFile(workerUrl)).blob()
@@ -26,13 +26,13 @@ export function openPdf(data: ArrayBuffer): PDFDocumentLoadingTask {
     isEvalSupported: false,
     useSystemFonts: true,
     useWorkerFetch: false,
-    BinaryDataFactory: PackedHelpers,
+    BinaryDataFactory: AssetLoader,
   })
 }
 
-class PackedHelpers {
+class AssetLoader {
   async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
-    const response = await fetchFile(helperUrls.get(filename) ?? `missing:${filename}`)
+    const response = await fetchFile(assetUrlsByName.get(filename) ?? `missing:${filename}`)
     return new Uint8Array(await response.arrayBuffer())
   }
 }

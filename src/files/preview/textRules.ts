@@ -5,17 +5,17 @@ export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 2 ** 20
 export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
 const maxRows = 1000
 /** Matches numbers outside of strings; strings are matched as a whole. */
-const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
+const numberOrString = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 
 /** Returns no rows if the text is empty or too long for a table. `isPart`: the text may end inside a quoted cell. */
 export function splitDelimitedRows(text: string, separator: string, isPart = false): string[][] {
-  const quoted = parseCsv(text, separator) ?? (isPart ? parseCsv(`${text}"`, separator) : undefined)
-  const rows = quoted ?? splitLines(text).map((line) => line.split(separator))
+  const parsed = parseCsv(text, separator) ?? (isPart ? parseCsv(`${text}"`, separator) : undefined)
+  const rows = parsed ?? splitLines(text).map((line) => line.split(separator))
   return rows.length > maxRows ? [] : rows
 }
 
 /** Detects the separator. Spreadsheets use semicolons in languages with decimal commas. */
-export function separatorIn(text: string): ';' | ',' {
+export function detectSeparator(text: string): ';' | ',' {
   const [head = ''] = text.split('\n', 1)
   return head.split(';').length > head.split(',').length ? ';' : ','
 }
@@ -34,10 +34,11 @@ export function prettyPrintJson(text: string): string {
 }
 
 function hasSameNumbers(before: string, after: string): boolean {
-  const numbers = (text: string) => (text.match(tokens) ?? []).filter((token) => !token.startsWith('"'))
-  const [own, printed] = [numbers(before), numbers(after)]
+  const findNumbers = (text: string) => (text.match(numberOrString) ?? []).filter((token) => !token.startsWith('"'))
+  const [original, printed] = [findNumbers(before), findNumbers(after)]
   // 1.0 may become 1, but long integers must not lose digits.
   return (
-    own.length === printed.length && own.every((number, index) => number === printed[index] || !/\d{16}/.test(number))
+    original.length === printed.length &&
+    original.every((number, index) => number === printed[index] || !/\d{16}/.test(number))
   )
 }

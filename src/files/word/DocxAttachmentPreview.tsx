@@ -8,8 +8,8 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { PreviewNotice, PreviewWaiting } from '../preview/PreviewNotice'
 import { DocxPages } from './DocxPages'
+import { getDocxErrorText } from './docxErrorText'
 import { docxAccept } from './docxFile'
-import { failureOfDocx } from './failureOfDocx'
 import { readDocxToIr } from './readDocx'
 import type { WordIr } from './wordIr'
 import { loadZoom, maxZoom, minZoom, saveZoom, stepZoom } from './zoom'
@@ -54,23 +54,23 @@ export function DocxAttachmentPreview({
 function useDocx(url: string): { document?: WordIr; failure?: string } {
   const [state, setState] = useState<{ document?: WordIr; failure?: string }>({})
   useEffect(() => {
-    const leaving = new AbortController()
+    const controller = new AbortController()
     let document: WordIr | undefined
     const release = () => {
-      for (const address of document?.resources?.blobUrls ?? []) URL.revokeObjectURL(address)
+      for (const blobUrl of document?.resources?.blobUrls ?? []) URL.revokeObjectURL(blobUrl)
     }
     setState({})
     const read = async () => {
-      const response = await fetchFile(url, { signal: leaving.signal })
+      const response = await fetchFile(url, { signal: controller.signal })
       document = await readDocxToIr(new Uint8Array(await response.arrayBuffer()))
-      if (leaving.signal.aborted) release()
+      if (controller.signal.aborted) release()
       else setState({ document })
     }
     read().catch((error) => {
-      if (!leaving.signal.aborted) setState({ failure: failureOfDocx(error) })
+      if (!controller.signal.aborted) setState({ failure: getDocxErrorText(error) })
     })
     return () => {
-      leaving.abort()
+      controller.abort()
       release()
     }
   }, [url])
@@ -82,14 +82,14 @@ function DocumentView({ document }: { document: WordIr }) {
   const { t } = useTranslation()
   const [zoom, setZoom] = useState(loadZoom)
   const scroller = useRef<HTMLDivElement>(null)
-  const change = (next: number) => {
+  const changeZoom = (next: number) => {
     saveZoom(next)
     setZoom(next)
   }
 
   useEffect(() => {
     const element = scroller.current
-    const turn = (event: WheelEvent) => {
+    const onWheel = (event: WheelEvent) => {
       if (!event.ctrlKey && !event.metaKey) return
       event.preventDefault()
       setZoom((before) => {
@@ -99,8 +99,8 @@ function DocumentView({ document }: { document: WordIr }) {
       })
     }
     // React's wheel listeners are passive and can't prevent the browser from zooming.
-    element?.addEventListener('wheel', turn, { passive: false })
-    return () => element?.removeEventListener('wheel', turn)
+    element?.addEventListener('wheel', onWheel, { passive: false })
+    return () => element?.removeEventListener('wheel', onWheel)
   }, [])
   return (
     <>
@@ -118,7 +118,7 @@ function DocumentView({ document }: { document: WordIr }) {
           label={t('word.zoomOut')}
           title={t('word.zoomOutHint')}
           disabled={zoom <= minZoom}
-          onClick={() => change(stepZoom(zoom, 'out'))}
+          onClick={() => changeZoom(stepZoom(zoom, 'out'))}
         >
           <ZoomOut />
         </IconButton>
@@ -126,7 +126,7 @@ function DocumentView({ document }: { document: WordIr }) {
           size="sm"
           variant="ghost"
           title={t('word.zoomFull')}
-          onClick={() => change(1)}
+          onClick={() => changeZoom(1)}
           className="min-w-12 justify-center tabular-nums"
         >
           {Math.round(zoom * 100)}%
@@ -135,12 +135,12 @@ function DocumentView({ document }: { document: WordIr }) {
           label={t('word.zoomIn')}
           title={t('word.zoomInHint')}
           disabled={zoom >= maxZoom}
-          onClick={() => change(stepZoom(zoom, 'in'))}
+          onClick={() => changeZoom(stepZoom(zoom, 'in'))}
         >
           <ZoomIn />
         </IconButton>
         {zoom !== 1 && (
-          <IconButton label={t('word.zoomReset')} onClick={() => change(1)}>
+          <IconButton label={t('word.zoomReset')} onClick={() => changeZoom(1)}>
             <RotateCcw />
           </IconButton>
         )}

@@ -1,10 +1,10 @@
 import { type CSSProperties, Fragment, memo } from 'react'
 import {
+  defaultMargins,
+  defaultPageSize,
   findHighlight,
   highlightColors,
   monospaceFontPattern,
-  usualMargins,
-  usualPage,
   type WordHyperlink,
   type WordImage,
   type WordInline,
@@ -26,11 +26,11 @@ const codeFonts = 'Consolas, "Courier New", SimSun, monospace'
 /** All lengths use the CSS variable `--pt`, so zooming doesn't render the document again. */
 const pt = (points: number) => `calc(${points} * var(--pt))`
 
-const ifSet = (points: number | undefined) => (points ? pt(points) : undefined)
+const optionalPt = (points: number | undefined) => (points ? pt(points) : undefined)
 
 /** Renders each section as one page of any length. Pages are white in all themes. */
 export const DocxPages = memo(function DocxPages({ document }: { document: WordIr }) {
-  return document.sections.map(({ pageSize = usualPage, margins = usualMargins, body }, index) => (
+  return document.sections.map(({ pageSize = defaultPageSize, margins = defaultMargins, body }, index) => (
     <article
       // biome-ignore lint/suspicious/noArrayIndexKey: a document that is shown doesn't change
       key={index}
@@ -105,9 +105,9 @@ function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties 
     // Without explicit indentation, the list's default is used.
     const isItem = list && !headingLevel && !hanging && !firstLine && left >= markerWidth
     return {
-      paddingLeft: ifSet(left + hanging),
-      paddingRight: ifSet(right),
-      textIndent: isItem ? pt(-markerWidth) : ifSet(hanging ? -hanging : firstLine),
+      paddingLeft: optionalPt(left + hanging),
+      paddingRight: optionalPt(right),
+      textIndent: isItem ? pt(-markerWidth) : optionalPt(hanging ? -hanging : firstLine),
     }
   }
   // Numbered headings are not indented.
@@ -116,7 +116,7 @@ function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties 
 
 function Inlines({ items, base }: { items: readonly WordInline[]; base?: WordRunProps }) {
   return items.map((item, index) => {
-    const drawn =
+    const element =
       item.type === 'run' ? (
         <Run run={item} base={base} />
       ) : item.type === 'image' ? (
@@ -125,7 +125,7 @@ function Inlines({ items, base }: { items: readonly WordInline[]; base?: WordRun
         <Hyperlink link={item} base={base} />
       )
     // biome-ignore lint/suspicious/noArrayIndexKey: as above
-    return <Fragment key={index}>{drawn}</Fragment>
+    return <Fragment key={index}>{element}</Fragment>
   })
 }
 
@@ -134,12 +134,12 @@ function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
     ...base,
     ...run.props,
   }
-  const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
+  const decorations = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style: CSSProperties = {
     fontWeight: bold === undefined ? undefined : bold ? 700 : 400,
     fontStyle: italic ? 'italic' : undefined,
-    textDecoration: lines || undefined,
-    fontSize: position ? '0.7em' : ifSet(fontSize),
+    textDecoration: decorations || undefined,
+    fontSize: position ? '0.7em' : optionalPt(fontSize),
     verticalAlign: position,
     fontFamily:
       fontFamily &&
@@ -154,10 +154,10 @@ function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
 
 function Hyperlink({ link, base }: { link: WordHyperlink; base?: WordRunProps }) {
   const { href, runs } = link
-  const looks = runs.map((item) => (item.type === 'run' ? item.props : undefined))
-  const hasColor = looks.some((props) => props?.color && props.color !== 'auto')
-  const hasLine = looks.some((props) => props?.underline)
-  const style = { color: hasColor ? undefined : linkColor, textDecoration: hasLine ? undefined : 'underline' }
+  const runProps = runs.map((item) => (item.type === 'run' ? item.props : undefined))
+  const hasColor = runProps.some((props) => props?.color && props.color !== 'auto')
+  const isUnderlined = runProps.some((props) => props?.underline)
+  const style = { color: hasColor ? undefined : linkColor, textDecoration: isUnderlined ? undefined : 'underline' }
   const text = <Inlines items={runs} base={base} />
   if (!/^(?:https?|mailto):/i.test(href)) return <span style={style}>{text}</span>
   return (
@@ -175,8 +175,8 @@ function Picture({ image: { src, alt = '', widthPt, heightPt } }: { image: WordI
       loading="lazy"
       draggable={false}
       style={{
-        width: ifSet(widthPt),
-        height: widthPt ? 'auto' : ifSet(heightPt),
+        width: optionalPt(widthPt),
+        height: widthPt ? 'auto' : optionalPt(heightPt),
         // Keeps the proportions if the page is too narrow.
         aspectRatio: widthPt && heightPt ? `${widthPt} / ${heightPt}` : undefined,
       }}
@@ -206,7 +206,7 @@ function Table({ table: { colWidths, rows } }: { table: WordTable }) {
       <tbody>
         {rows.map(({ cells, height }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: as above
-          <tr key={index} style={{ height: ifSet(height) }}>
+          <tr key={index} style={{ height: optionalPt(height) }}>
             {cells.map((cell, column) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: as above
               <Cell key={column} cell={cell} />
@@ -219,20 +219,20 @@ function Table({ table: { colWidths, rows } }: { table: WordTable }) {
 }
 
 function Cell({ cell: { gridSpan, rowSpan, shading, borders, body } }: { cell: WordTableCell }) {
-  const line = (color: string | undefined) => (color ? `1px solid #${color}` : 'none')
-  const lines = borders
+  const getBorderStyle = (color: string | undefined) => (color ? `1px solid #${color}` : 'none')
+  const borderStyles = borders
     ? {
-        borderTop: line(borders.top),
-        borderRight: line(borders.right),
-        borderBottom: line(borders.bottom),
-        borderLeft: line(borders.left),
+        borderTop: getBorderStyle(borders.top),
+        borderRight: getBorderStyle(borders.right),
+        borderBottom: getBorderStyle(borders.bottom),
+        borderLeft: getBorderStyle(borders.left),
       }
     : { border: '1px solid #ccc' }
   return (
     <td
       colSpan={gridSpan}
       rowSpan={rowSpan}
-      style={{ ...lines, padding: `${pt(3)} ${pt(6)}`, lineHeight: 1.4, background: shading && `#${shading}` }}
+      style={{ ...borderStyles, padding: `${pt(3)} ${pt(6)}`, lineHeight: 1.4, background: shading && `#${shading}` }}
       className="align-top"
     >
       {body.length === 0

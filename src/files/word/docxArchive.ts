@@ -18,7 +18,7 @@ type ArchiveLimitCode =
   | 'IMAGE_TOO_LARGE'
   | 'EXPANSION_RATIO_TOO_HIGH'
 
-export interface BrokenLimit {
+export interface ExceededLimit {
   code: ArchiveLimitCode
   /** Formatted for the user. */
   value: string
@@ -49,10 +49,10 @@ export function formatWordImportSize(bytes: number | undefined): string {
 
 export class UnsafeDocxError extends Error {
   constructor(
-    readonly broken: BrokenLimit,
+    readonly exceededLimit: ExceededLimit,
     readonly archiveStats: DocxArchiveStats,
   ) {
-    super(broken.code)
+    super(exceededLimit.code)
   }
 }
 
@@ -64,16 +64,16 @@ interface DocxArchive {
 /** Opens the file without unpacking it. Throws if a limit is exceeded. Entries can't unpack to more than declared. */
 export function openDocxArchive(bytes: Uint8Array): DocxArchive {
   const entries = readZipEntries(bytes)
-  const { stats, broken } = archivePreflight([...entries.values()], bytes.length)
-  if (broken) throw new UnsafeDocxError(broken, stats)
+  const { stats, exceededLimit } = archivePreflight([...entries.values()], bytes.length)
+  if (exceededLimit) throw new UnsafeDocxError(exceededLimit, stats)
   return { entries, stats }
 }
 
 function archivePreflight(
   entries: readonly Pick<ZipEntry, 'path' | 'size'>[],
   originalBytes: number,
-): { stats: DocxArchiveStats; broken?: BrokenLimit } {
-  const sum = (some: typeof entries) => some.reduce((total, { size }) => total + size, 0)
+): { stats: DocxArchiveStats; exceededLimit?: ExceededLimit } {
+  const sum = (subset: typeof entries) => subset.reduce((total, { size }) => total + size, 0)
   const images = entries.filter(({ path }) => /^word\/media\//i.test(path))
   const stats = {
     originalBytes,
@@ -95,8 +95,8 @@ function archivePreflight(
     ['IMAGE_TOO_LARGE', stats.largestImageBytes, limits.maxSingleImageBytes, size],
     ['EXPANSION_RATIO_TOO_HIGH', ratio, limits.maxExpansionRatio, (value) => value.toFixed(1)],
   ]
-  const first = rules.find(([, value, limit]) => value > limit)
-  if (!first) return { stats }
-  const [code, value, limit, format] = first
-  return { stats, broken: { code, value: format(value), limit: format(limit) } }
+  const exceeded = rules.find(([, value, limit]) => value > limit)
+  if (!exceeded) return { stats }
+  const [code, value, limit, format] = exceeded
+  return { stats, exceededLimit: { code, value: format(value), limit: format(limit) } }
 }

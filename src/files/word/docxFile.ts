@@ -5,9 +5,9 @@ export const docxAccept = `.docx,${docxType}`
 
 export const isDocxName = (name: string) => /\.docx$/i.test(name)
 
-export const withDocxEnding = (name: string) => (isDocxName(name) ? name : `${name}.docx`)
+export const withDocxExtension = (name: string) => (isDocxName(name) ? name : `${name}.docx`)
 
-export const withoutDocxEnding = (name: string) => name.replace(/\.docx$/i, '')
+export const withoutDocxExtension = (name: string) => name.replace(/\.docx$/i, '')
 
 /** Resolves to null if the user cancels. */
 export const pickDocxFile = () => pickFile(docxAccept)

@@ -1,5 +1,5 @@
 import { docxType } from '@/lib/docxType'
-import { gapStyle, maxLevel, noBullet } from './wordIr'
+import { emptyMarker, gapStyle, maxLevel } from './wordIr'
 
 /* Creates the parts of a Word file other than the document's text, and escapes text for XML. */
 
@@ -29,34 +29,34 @@ export interface NamedStyle {
   basedOn: string
 }
 
-const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const xmlDeclaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const schemas = 'http://schemas.openxmlformats.org'
-const relations = `${schemas}/officeDocument/2006/relationships`
-const packageFormat = `${schemas}/package/2006`
-const wordFormat = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+const relationshipTypes = `${schemas}/officeDocument/2006/relationships`
+const packageNamespace = `${schemas}/package/2006`
+const wordContentType = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 
 export const namespaces = {
   w: `${schemas}/wordprocessingml/2006/main`,
-  r: relations,
+  r: relationshipTypes,
   wp: `${schemas}/drawingml/2006/wordprocessingDrawing`,
   a: `${schemas}/drawingml/2006/main`,
   pic: `${schemas}/drawingml/2006/picture`,
 }
 
 /** Characters that XML doesn't allow. With a single one, Word refuses to open the file. */
-const forbidden = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu
+const invalidXmlCharacters = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu
 const headingSizes = [56, 44, 36, 28, 24, 22]
 const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
 /** Numbering ids of bullet lists and of task lists, whose items start with a checkbox instead of a bullet. */
 export const bulletInstance = 1
-export const boxInstance = 2
-export const firstNumbered = 3
+export const taskListInstance = 2
+export const firstNumberedInstance = 3
 export const footnoteStyles = { text: 'FootnoteText', number: 'FootnoteReference' }
 /** Separates the numbers of two adjacent footnotes. */
 export const footnoteComma = `<w:r><w:rPr><w:rStyle w:val="${footnoteStyles.number}"/></w:rPr><w:t>,</w:t></w:r>`
 
 export function escapeText(text: string): string {
-  return text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+  return text.replace(invalidXmlCharacters, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 }
 
 /** Escapes line breaks, too: XML parsers replace them with spaces in attributes. */
@@ -72,14 +72,14 @@ export function contentTypes(media: readonly DocxMediaEntry[], hasFootnotes: boo
   ]
   const overrides = [
     ['/word/document.xml', `${docxType}.main+xml`],
-    ['/word/styles.xml', `${wordFormat}.styles+xml`],
-    ['/word/numbering.xml', `${wordFormat}.numbering+xml`],
-    ...(hasFootnotes ? [['/word/footnotes.xml', `${wordFormat}.footnotes+xml`]] : []),
+    ['/word/styles.xml', `${wordContentType}.styles+xml`],
+    ['/word/numbering.xml', `${wordContentType}.numbering+xml`],
+    ...(hasFootnotes ? [['/word/footnotes.xml', `${wordContentType}.footnotes+xml`]] : []),
     ['/docProps/core.xml', 'application/vnd.openxmlformats-package.core-properties+xml'],
     ['/docProps/app.xml', 'application/vnd.openxmlformats-officedocument.extended-properties+xml'],
   ]
   return [
-    `${declaration}<Types xmlns="${packageFormat}/content-types">`,
+    `${xmlDeclaration}<Types xmlns="${packageNamespace}/content-types">`,
     ...defaults.map(([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`),
     ...overrides.map(([part, type]) => `<Override PartName="${part}" ContentType="${type}"/>`),
     '</Types>',
@@ -96,11 +96,12 @@ interface Relation {
 
 export function relationshipsPart(list: readonly Relation[]): string {
   const entries = list.map(({ id, type, target, external }) => {
-    const name = type === 'core-properties' ? `${packageFormat}/relationships/metadata/${type}` : `${relations}/${type}`
+    const name =
+      type === 'core-properties' ? `${packageNamespace}/relationships/metadata/${type}` : `${relationshipTypes}/${type}`
     const mode = external ? ' TargetMode="External"' : ''
     return `<Relationship Id="${id}" Type="${name}" Target="${escapeAttribute(target)}"${mode}/>`
   })
-  return `${declaration}<Relationships xmlns="${packageFormat}/relationships">${entries.join('')}</Relationships>`
+  return `${xmlDeclaration}<Relationships xmlns="${packageNamespace}/relationships">${entries.join('')}</Relationships>`
 }
 
 export function rootRelationships(): string {
@@ -113,18 +114,18 @@ export function rootRelationships(): string {
 
 export function documentPart(body: string): string {
   const { w, r } = namespaces
-  return `${declaration}<w:document xmlns:w="${w}" xmlns:r="${r}"><w:body>${body}</w:body></w:document>`
+  return `${xmlDeclaration}<w:document xmlns:w="${w}" xmlns:r="${r}"><w:body>${body}</w:body></w:document>`
 }
 
 /** `notes`: the XML paragraphs of each footnote, in order. Word also requires the two separator entries. */
 export function footnotesPart(notes: readonly string[]): string {
   const { w, r } = namespaces
-  const line = (id: number, type: string) =>
+  const createSeparator = (id: number, type: string) =>
     `<w:footnote w:type="${type}" w:id="${id}"><w:p><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr><w:r><w:${type}/></w:r></w:p></w:footnote>`
   return [
-    `${declaration}<w:footnotes xmlns:w="${w}" xmlns:r="${r}">`,
-    line(-1, 'separator'),
-    line(0, 'continuationSeparator'),
+    `${xmlDeclaration}<w:footnotes xmlns:w="${w}" xmlns:r="${r}">`,
+    createSeparator(-1, 'separator'),
+    createSeparator(0, 'continuationSeparator'),
     ...notes.map((paragraphs, index) => `<w:footnote w:id="${index + 1}">${paragraphs}</w:footnote>`),
     '</w:footnotes>',
   ].join('')
@@ -134,7 +135,7 @@ export function coreProperties(title: string, author: string): string {
   const now = new Date().toISOString().replace(/\.\d+Z$/, 'Z')
   const time = (name: string) => `<dcterms:${name} xsi:type="dcterms:W3CDTF">${now}</dcterms:${name}>`
   return [
-    `${declaration}<cp:coreProperties xmlns:cp="${packageFormat}/metadata/core-properties"`,
+    `${xmlDeclaration}<cp:coreProperties xmlns:cp="${packageNamespace}/metadata/core-properties"`,
     ' xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/"',
     ' xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">',
     `<dc:title>${escapeText(title)}</dc:title><dc:creator>${escapeText(author)}</dc:creator>`,
@@ -144,10 +145,10 @@ export function coreProperties(title: string, author: string): string {
 }
 
 export function appProperties(): string {
-  return `${declaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
+  return `${xmlDeclaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
 }
 
-export function stylesPart(named: readonly NamedStyle[]): string {
+export function stylesPart(namedStyles: readonly NamedStyle[]): string {
   const size = (halfPoints: number) => `<w:sz w:val="${halfPoints}"/><w:szCs w:val="${halfPoints}"/>`
   const headings = headingSizes.map(
     (halfPoints, index) =>
@@ -157,7 +158,7 @@ export function stylesPart(named: readonly NamedStyle[]): string {
       `<w:rPr><w:b/>${size(halfPoints)}</w:rPr></w:style>`,
   )
   return [
-    `${declaration}<w:styles xmlns:w="${namespaces.w}"><w:docDefaults><w:rPrDefault><w:rPr>`,
+    `${xmlDeclaration}<w:styles xmlns:w="${namespaces.w}"><w:docDefaults><w:rPrDefault><w:rPr>`,
     '<w:rFonts w:ascii="Calibri" w:hAnsi="Calibri" w:eastAsia="SimSun" w:cs="Calibri"/>',
     `${size(22)}</w:rPr></w:rPrDefault><w:pPrDefault><w:pPr>`,
     '<w:spacing w:after="160" w:line="259" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults>',
@@ -165,7 +166,7 @@ export function stylesPart(named: readonly NamedStyle[]): string {
     '<w:style w:type="table" w:default="1" w:styleId="TableNormal"><w:name w:val="Normal Table"/><w:tblPr><w:tblCellMar>',
     '<w:left w:w="108" w:type="dxa"/><w:right w:w="108" w:type="dxa"/></w:tblCellMar></w:tblPr></w:style>',
     ...headings,
-    ...named.map(
+    ...namedStyles.map(
       ({ id, name, basedOn, type }) =>
         `<w:style w:type="${type}"${id === 'Quote' ? '' : ' w:customStyle="1"'} w:styleId="${id}"><w:name w:val="${name}"/><w:basedOn w:val="${basedOn}"/></w:style>`,
     ),
@@ -180,15 +181,15 @@ export function stylesPart(named: readonly NamedStyle[]): string {
 }
 
 /** Ids of the abstract numbering definitions. */
-const boxes = 1
-const firstNumbers = 2
+const taskListDefinition = 1
+const firstNumberedDefinition = 2
 export const numberFormats = ['decimal', 'lowerLetter', 'upperLetter', 'lowerRoman', 'upperRoman']
 
 export function numberingPart(numbered: readonly ListInstance[]): string {
-  function definition(id: number, format: string, textOf: (level: number) => string, more = ''): string {
+  function definition(id: number, format: string, getMarkerText: (level: number) => string, extraXml = ''): string {
     const entries = levels.map(
       (level) =>
-        `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${textOf(level)}"/>` +
+        `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${extraXml}<w:lvlText w:val="${getMarkerText(level)}"/>` +
         `<w:lvlJc w:val="left"/><w:pPr><w:ind w:left="${(level + 1) * 360}" w:hanging="360"/></w:pPr></w:lvl>`,
     )
     return `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="hybridMultilevel"/>${entries.join('')}</w:abstractNum>`
@@ -202,13 +203,15 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
   }
 
   return [
-    `${declaration}<w:numbering xmlns:w="${namespaces.w}">`,
+    `${xmlDeclaration}<w:numbering xmlns:w="${namespaces.w}">`,
     definition(0, 'bullet', () => '•'),
-    definition(boxes, 'bullet', () => noBullet, '<w:suff w:val="nothing"/>'),
-    ...numberFormats.map((format, index) => definition(firstNumbers + index, format, (level) => `%${level + 1}.`)),
+    definition(taskListDefinition, 'bullet', () => emptyMarker, '<w:suff w:val="nothing"/>'),
+    ...numberFormats.map((format, index) =>
+      definition(firstNumberedDefinition + index, format, (level) => `%${level + 1}.`),
+    ),
     instance(bulletInstance, 0),
-    instance(boxInstance, boxes),
-    ...numbered.map(({ numId, format, starts }) => instance(numId, firstNumbers + format, starts)),
+    instance(taskListInstance, taskListDefinition),
+    ...numbered.map(({ numId, format, starts }) => instance(numId, firstNumberedDefinition + format, starts)),
     '</w:numbering>',
   ].join('')
 }

@@ -5,7 +5,7 @@ import { withLinkTitles } from '@/content/linkTitles'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { saveBlob } from '../download'
-import { withDocxEnding } from './docxFile'
+import { withDocxExtension } from './docxFile'
 import { type RichTextToWordOptions, richTextToWordIr } from './richTextToWordIr'
 import { irToDocx } from './writeDocx'
 
@@ -19,12 +19,12 @@ export async function exportNoteAsDocx(
     ...options
   }: { contentFormat?: ContentFormat } & Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> = {},
 ): Promise<Blob> {
-  const text = await withLinkTitles(documentOf(content, contentFormat), { forReaders: true })
+  const text = await withLinkTitles(parseNoteContent(content, contentFormat), { forReaders: true })
   const document = await richTextToWordIr(text, { title, author, ...options })
   return irToDocx(document, { title, author })
 }
 
-export function documentOf(content: string, contentFormat?: ContentFormat): RichTextDocument {
+export function parseNoteContent(content: string, contentFormat?: ContentFormat): RichTextDocument {
   if (contentFormat !== 'markdown') {
     try {
       const parsed = JSON.parse(content)
@@ -34,16 +34,16 @@ export function documentOf(content: string, contentFormat?: ContentFormat): Rich
     }
   }
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
-  const html = isMarkdown ? asPreviewed(markdownToHtml(content, 'sentDocument')) : content
+  const html = isMarkdown ? normalizeCalloutKinds(markdownToHtml(content, 'sentDocument')) : content
   return htmlToRichText(html, getInlineImageSchema())
 }
 
 /** Replaces callout names that only the Markdown preview supports with those of rich text. */
-function asPreviewed(html: string): string {
+function normalizeCalloutKinds(html: string): string {
   return html.replace(
     /(<blockquote[^>]*>\s*<p[^>]*>\s*\[!)([\w-]+)(?=\])/g,
     (_, start: string, word: string) => start + (calloutKindOf(word) ?? word),
   )
 }
 
-export const downloadDocxBlob = (blob: Blob, name: string) => saveBlob(blob, withDocxEnding(name))
+export const downloadDocxBlob = (blob: Blob, name: string) => saveBlob(blob, withDocxExtension(name))

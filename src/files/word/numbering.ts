@@ -35,12 +35,12 @@ interface DocxList {
 export type DocxNumbering = Map<number, DocxList>
 
 /** The list settings of a paragraph or a style. */
-export interface ListPlace {
+export interface ListSettings {
   numId: number | undefined
   ilvl: number | undefined
 }
 
-export type ListStyles = ReadonlyMap<string, ListPlace & { basedOn: string | undefined }>
+export type ListStyles = ReadonlyMap<string, ListSettings & { basedOn: string | undefined }>
 
 interface CountedItem extends WordListInfo {
   count: number
@@ -48,7 +48,7 @@ interface CountedItem extends WordListInfo {
 }
 
 /** Returns undefined for paragraphs outside of lists. */
-export type ListCounter = (direct: ListPlace, styleId: string | undefined) => CountedItem | undefined
+export type ListCounter = (direct: ListSettings, styleId: string | undefined) => CountedItem | undefined
 
 /** Maximum number of styles followed by `basedOn`, which may be cyclic. */
 export const maxStyleChain = 8
@@ -112,7 +112,7 @@ export function readNumbering(root: Element | undefined): DocxNumbering {
       const start = integerFrom(valOf(change, 'startOverride'))
       return start === undefined ? [] : [[integerFrom(attributeOf(change, 'ilvl')) ?? 0, start]]
     })
-    numbering.set(id, listOf(definition, new Map(startOverrides)))
+    numbering.set(id, createList(definition, new Map(startOverrides)))
   }
   return numbering
 }
@@ -126,13 +126,13 @@ export function readListStyles(root: Element | undefined): ListStyles {
   )
 }
 
-export function readListSettings(settings: Element | undefined): ListPlace {
+export function readListSettings(settings: Element | undefined): ListSettings {
   const numPr = childOf(settings, 'numPr')
   return { numId: integerFrom(valOf(numPr, 'numId')), ilvl: integerFrom(valOf(numPr, 'ilvl')) }
 }
 
 /** `startOverrides`: start numbers by level, which replace those of the definition. */
-export function listOf(
+export function createList(
   { id, levels, linkedStyle }: DocxNumberingDefinition,
   startOverrides: ReadonlyMap<number, number>,
 ): DocxList {
@@ -170,7 +170,7 @@ export function createListCounter(numbering: DocxNumbering, styles: ListStyles):
   }
 }
 
-function resolveStyleSettings(styles: ListStyles, styleId: string | undefined): ListPlace {
+function resolveStyleSettings(styles: ListStyles, styleId: string | undefined): ListSettings {
   let ilvl: number | undefined
   for (let id = styleId, depth = 0; id && depth < maxStyleChain; id = styles.get(id)?.basedOn, depth += 1) {
     const style = styles.get(id)

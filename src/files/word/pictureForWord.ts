@@ -9,7 +9,7 @@ export interface WordPicture {
   height: number
 }
 
-export interface PictureTurns {
+export interface ImageTransform {
   rotation?: unknown
   flipX?: unknown
 }
@@ -19,42 +19,43 @@ const pictureTimeout = 30_000
 const maxHeadLength = 2 ** 17
 const orientationTag = 0x0112
 
-export async function fetchPictureForWord(address: string, turns: PictureTurns): Promise<WordPicture | null> {
+export async function fetchPictureForWord(url: string, transform: ImageTransform): Promise<WordPicture | null> {
   try {
-    const response = await fetchFile(resolveAttachmentUrl(address), {
+    const response = await fetchFile(resolveAttachmentUrl(url), {
       credentials: 'same-origin',
       signal: AbortSignal.timeout(pictureTimeout),
     })
-    return await prepare(await response.blob(), turns)
+    return await convertForWord(await response.blob(), transform)
   } catch {
     return null // the caller writes the URL instead
   }
 }
 
-async function prepare(blob: Blob, turns: PictureTurns): Promise<WordPicture> {
-  const address = URL.createObjectURL(blob)
+async function convertForWord(blob: Blob, transform: ImageTransform): Promise<WordPicture> {
+  const blobUrl = URL.createObjectURL(blob)
   try {
     const picture = new Image()
-    picture.src = address
+    picture.src = blobUrl
     await picture.decode()
     // SVG images may have no intrinsic size: use the default size of browsers.
     const width = picture.naturalWidth || 300
     const height = picture.naturalHeight || 150
-    const type = await formatOf(blob)
-    const isTurned = imageTransformCss(turns.rotation, turns.flipX) !== '' || (await isTurnedByCamera(blob, type))
-    if (type && !isTurned) return { blob, width, height }
+    const type = await detectWordFormat(blob)
+    const isTransformed =
+      imageTransformCss(transform.rotation, transform.flipX) !== '' || (await hasExifOrientation(blob, type))
+    if (type && !isTransformed) return { blob, width, height }
     // SVG images are rendered at twice the size for printing.
     const scale = /svg/i.test(blob.type) ? 2 : 1
     const format = type === 'image/jpeg' ? type : 'image/png'
-    const drawn = await draw(picture, width * scale, height * scale, turns, format)
+    const drawn = await drawTransformed(picture, width * scale, height * scale, transform, format)
     return { blob: drawn.blob, width: drawn.width / scale, height: drawn.height / scale }
   } finally {
-    URL.revokeObjectURL(address)
+    URL.revokeObjectURL(blobUrl)
   }
 }
 
 /** Detects the formats that Word supports by their first bytes. */
-async function formatOf(blob: Blob): Promise<string | undefined> {
+async function detectWordFormat(blob: Blob): Promise<string | undefined> {
   const start = new Uint8Array(await blob.slice(0, 4).arrayBuffer())
   const signature = [...start].map((byte) => byte.toString(16).padStart(2, '0')).join('')
   if (signature === '89504e47') return 'image/png'
@@ -63,33 +64,37 @@ async function formatOf(blob: Blob): Promise<string | undefined> {
 }
 
 /** Whether a photo has an EXIF orientation, which browsers apply and Word ignores. */
-async function isTurnedByCamera(blob: Blob, type: string | undefined): Promise<boolean> {
+async function hasExifOrientation(blob: Blob, type: string | undefined): Promise<boolean> {
   if (type !== 'image/jpeg') return false
   const head = new DataView(await blob.slice(0, maxHeadLength).arrayBuffer())
-  let at = 2
-  while (at + 10 < head.byteLength && head.getUint8(at) === 0xff) {
-    const isExif = head.getUint8(at + 1) === 0xe1 && head.getUint32(at + 4) === 0x45786966
+  let segmentStart = 2
+  while (segmentStart + 10 < head.byteLength && head.getUint8(segmentStart) === 0xff) {
+    const isExif = head.getUint8(segmentStart + 1) === 0xe1 && head.getUint32(segmentStart + 4) === 0x45786966
     if (!isExif) {
-      at += 2 + head.getUint16(at + 2)
+      segmentStart += 2 + head.getUint16(segmentStart + 2)
       continue
     }
-    const start = at + 10
-    const isLittle = head.getUint16(start) === 0x4949
-    const list = start + head.getUint32(start + 4, isLittle)
-    const count = head.getUint16(list, isLittle)
-    for (let entry = list + 2; entry < list + 2 + count * 12 && entry + 12 <= head.byteLength; entry += 12) {
-      if (head.getUint16(entry, isLittle) === orientationTag) return head.getUint16(entry + 8, isLittle) > 1
+    const tiffStart = segmentStart + 10
+    const isLittleEndian = head.getUint16(tiffStart) === 0x4949
+    const directoryStart = tiffStart + head.getUint32(tiffStart + 4, isLittleEndian)
+    const count = head.getUint16(directoryStart, isLittleEndian)
+    for (
+      let entry = directoryStart + 2;
+      entry < directoryStart + 2 + count * 12 && entry + 12 <= head.byteLength;
+      entry += 12
+    ) {
+      if (head.getUint16(entry, isLittleEndian) === orientationTag) return head.getUint16(entry + 8, isLittleEndian) > 1
     }
     return false
   }
   return false
 }
 
-async function draw(
+async function drawTransformed(
   picture: HTMLImageElement,
   width: number,
   height: number,
-  { rotation, flipX }: PictureTurns,
+  { rotation, flipX }: ImageTransform,
   type: string,
 ): Promise<WordPicture> {
   const degrees = normalizeImageRotation(rotation)

@@ -10,8 +10,8 @@ import {
 } from './numbering'
 import { type DocxRelationship, type OpcPackage, openPackage, targetPath } from './opcPackage'
 import {
-  usualMargins,
-  usualPage,
+  defaultMargins,
+  defaultPageSize,
   type WordAlignment,
   type WordBlock,
   type WordCellBorders,
@@ -36,7 +36,7 @@ interface DocxReadContext {
   countItem: ListCounter
   /** Object URLs of images by the path of their part. */
   pictures: Map<string, string>
-  boxes: WordParagraph[]
+  textBoxParagraphs: WordParagraph[]
   /** Ids of the referenced notes by kind, in the order of their references. */
   notes: Record<NoteKind, string[]>
 }
@@ -81,18 +81,18 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
     countItem: createListCounter(readNumbering(pkg.getXml('word/numbering.xml')), readListStyles(styles)),
     rels: pkg.getRels(mainPart),
     pictures: new Map(),
-    boxes: [],
+    textBoxParagraphs: [],
     notes: { footnote: [], endnote: [] },
   }
   try {
     const body: WordBlock[] = []
-    for (const element of contentOf(childOf(pkg.getXml(mainPart), 'body'))) {
+    for (const element of getContentElements(childOf(pkg.getXml(mainPart), 'body'))) {
       if (element.localName === 'p') {
         const paragraph = readParagraph(context, element)
-        const boxes = context.boxes.splice(0)
+        const textBoxParagraphs = context.textBoxParagraphs.splice(0)
         // Skip paragraphs that only anchor a text box.
-        if (boxes.length === 0 || paragraph.runs.length > 0) body.push(paragraph)
-        if (boxes.length > 0) body.push(boxAround(boxes))
+        if (textBoxParagraphs.length === 0 || paragraph.runs.length > 0) body.push(paragraph)
+        if (textBoxParagraphs.length > 0) body.push(createTextBoxTable(textBoxParagraphs))
       } else if (element.localName === 'tbl') body.push(...readTable(context, element))
     }
     const notes = [...readNotes(context, 'footnote'), ...readNotes(context, 'endnote')]
@@ -100,20 +100,20 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
     const blobUrls = [...context.pictures.values()]
     return {
       meta,
-      sections: [{ pageSize: usualPage, margins: usualMargins, body }],
+      sections: [{ pageSize: defaultPageSize, margins: defaultMargins, body }],
       ...(blobUrls.length > 0 && { resources: { blobUrls } }),
     }
   } catch (error) {
-    for (const address of context.pictures.values()) URL.revokeObjectURL(address)
+    for (const url of context.pictures.values()) URL.revokeObjectURL(url)
     throw error
   }
 }
 
 /** Returns the child elements, including those inside content controls and tracked insertions. */
-function contentOf(element: Element | undefined): Element[] {
+function getContentElements(element: Element | undefined): Element[] {
   return [...(element?.children ?? [])].flatMap((child) => {
-    if (child.localName === 'sdt') return contentOf(childOf(child, 'sdtContent'))
-    return /^(?:ins|moveTo|smartTag|customXml|fldSimple)$/.test(child.localName) ? contentOf(child) : [child]
+    if (child.localName === 'sdt') return getContentElements(childOf(child, 'sdtContent'))
+    return /^(?:ins|moveTo|smartTag|customXml|fldSimple)$/.test(child.localName) ? getContentElements(child) : [child]
   })
 }
 
@@ -122,25 +122,25 @@ function readNotes(context: DocxReadContext, kind: NoteKind): WordParagraph[] {
   const ids = context.notes[kind]
   if (ids.length === 0) return []
   const part = `word/${kind}s.xml`
-  const written = new Map(
+  const noteElements = new Map(
     childrenOf(context.pkg.getXml(part), kind).map((element) => [attributeOf(element, 'id'), element]),
   )
-  const own = { ...context, rels: context.pkg.getRels(part) }
+  const noteContext = { ...context, rels: context.pkg.getRels(part) }
   return ids.flatMap((id, index) => {
-    const [first, ...others] = contentOf(written.get(id))
+    const [first, ...others] = getContentElements(noteElements.get(id))
       .filter(({ localName }) => localName === 'p')
-      .map((element) => readParagraph(own, element))
-    const number = noteNumber(kind, index + 1)
+      .map((element) => readParagraph(noteContext, element))
+    const number = createNoteNumber(kind, index + 1)
     return first ? [{ ...first, runs: [number, ...first.runs] }, ...others] : []
   })
 }
 
-function noteNumber(kind: NoteKind, count: number): WordRun {
+function createNoteNumber(kind: NoteKind, count: number): WordRun {
   const text = formatCount(count, kind === 'footnote' ? 'decimal' : 'lowerroman')
   return { type: 'run', text, props: { position: 'super' } }
 }
 
-function boxAround(body: WordParagraph[]): WordTable {
+function createTextBoxTable(body: WordParagraph[]): WordTable {
   return {
     type: 'table',
     rows: [{ type: 'row', cells: [{ type: 'cell', gridSpan: 1, rowSpan: 1, body }] }],
@@ -188,11 +188,11 @@ function headingLevelIn(name: string): number | undefined {
 
 function readParagraph(context: DocxReadContext, element: Element): WordParagraph {
   const settings = childOf(element, 'pPr')
-  const lines = childOf(settings, 'pBdr')
+  const borderSettings = childOf(settings, 'pBdr')
   const styleId = valOf(settings, 'pStyle')
   const indent = childOf(settings, 'ind')
   const runs: WordInline[] = []
-  for (const child of contentOf(element)) {
+  for (const child of getContentElements(element)) {
     if (child.localName === 'r') runs.push(...readRun(context, child))
     else if (child.localName === 'hyperlink') runs.push(...readHyperlink(context, child))
   }
@@ -200,31 +200,32 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
     type: 'paragraph',
     runs,
     ...omitUndefined({
-      isRule: (runs.length === 0 && !!(childOf(lines, 'bottom') ?? childOf(lines, 'top'))) || undefined,
+      isRule:
+        (runs.length === 0 && !!(childOf(borderSettings, 'bottom') ?? childOf(borderSettings, 'top'))) || undefined,
       styleId,
       headingLevel: styleId ? context.headingLevelOf(styleId) : undefined,
       alignment: alignments[valOf(settings, 'jc')?.toLowerCase() ?? ''],
       indent: omitUndefined({
-        left: lengthOf(indent, 'left', 'start'),
-        right: lengthOf(indent, 'right', 'end'),
-        firstLine: lengthOf(indent, 'firstLine'),
-        hanging: lengthOf(indent, 'hanging'),
+        left: readLength(indent, 'left', 'start'),
+        right: readLength(indent, 'right', 'end'),
+        firstLine: readLength(indent, 'firstLine'),
+        hanging: readLength(indent, 'hanging'),
       }),
       spacing: readSpacing(childOf(settings, 'spacing')),
       list: context.countItem(readListSettings(settings), styleId),
-      shading: fillOf(settings),
+      shading: getFillColor(settings),
       defaultRun: readRunProps(childOf(settings, 'rPr')),
     }),
   }
 }
 
-function fillOf(element: Element | undefined): string | undefined {
+function getFillColor(element: Element | undefined): string | undefined {
   const fill = attributeOf(childOf(element, 'shd'), 'fill')?.toLowerCase()
   return fill && fill !== 'auto' && fill !== 'ffffff' ? fill : undefined
 }
 
 /** Returns the first numeric attribute of these, converted to points. */
-function lengthOf(element: Element | undefined, ...names: string[]): number | undefined {
+function readLength(element: Element | undefined, ...names: string[]): number | undefined {
   for (const name of names) {
     const twips = numberFrom(attributeOf(element, name))
     if (twips !== undefined) return twips / twipsPerPoint
@@ -236,8 +237,8 @@ function readSpacing(element: Element | undefined): WordSpacing | undefined {
   const line = numberFrom(attributeOf(element, 'line')) ?? 0
   const rule = { exact: 'exact', atleast: 'atLeast' }[attributeOf(element, 'lineRule')?.toLowerCase() ?? '']
   return omitUndefined<WordSpacing>({
-    before: lengthOf(element, 'before'),
-    after: lengthOf(element, 'after'),
+    before: readLength(element, 'before'),
+    after: readLength(element, 'after'),
     ...(line > 0 && {
       line: line / (rule ? twipsPerPoint : 240),
       lineRule: (rule as WordSpacing['lineRule']) ?? 'auto',
@@ -259,7 +260,7 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
       case 'footnoteReference':
       case 'endnoteReference': {
         const kind = child.localName === 'footnoteReference' ? 'footnote' : 'endnote'
-        return [noteNumber(kind, context.notes[kind].push(attributeOf(child, 'id') ?? ''))]
+        return [createNoteNumber(kind, context.notes[kind].push(attributeOf(child, 'id') ?? ''))]
       }
       case 'drawing':
         readBoxes(context, child)
@@ -267,13 +268,13 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
       case 'pict':
       case 'object':
         readBoxes(context, child)
-        return readOldPictures(context, child)
+        return readVmlPictures(context, child)
       case 'AlternateContent': {
         // The same content in a newer and an older format: use the first one that can be read.
-        const before = context.boxes.length
-        for (const way of child.children) {
-          const found = [...way.children].flatMap(readContent)
-          if (found.length > 0 || context.boxes.length > before) return found
+        const before = context.textBoxParagraphs.length
+        for (const alternative of child.children) {
+          const found = [...alternative.children].flatMap(readContent)
+          if (found.length > 0 || context.textBoxParagraphs.length > before) return found
         }
         return []
       }
@@ -288,11 +289,11 @@ function readBoxes(context: DocxReadContext, drawing: Element): void {
   for (const box of drawing.getElementsByTagNameNS('*', 'txbxContent')) {
     // Nested text boxes are read with the outer one.
     if (closest(box.parentElement, 'txbxContent', drawing)) continue
-    const outer = context.boxes.splice(0)
-    const paragraphs = contentOf(box)
+    const outer = context.textBoxParagraphs.splice(0)
+    const paragraphs = getContentElements(box)
       .filter(({ localName }) => localName === 'p')
       .map((paragraph) => readParagraph(context, paragraph))
-    context.boxes.unshift(...outer, ...paragraphs)
+    context.textBoxParagraphs.unshift(...outer, ...paragraphs)
   }
 }
 
@@ -311,7 +312,7 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
   const underline = childOf(element, 'u')
   const fonts = childOf(element, 'rFonts')
   const halfPoints = numberFrom(valOf(element, 'sz')) ?? 0
-  const isNumber = /^(?:foot|end)notereference$/i.test(valOf(element, 'rStyle') ?? '')
+  const isNoteReference = /^(?:foot|end)notereference$/i.test(valOf(element, 'rStyle') ?? '')
   return omitUndefined<WordRunProps>({
     bold: isOn('b'),
     italic: isOn('i'),
@@ -320,16 +321,16 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
     fontSize: halfPoints > 0 ? halfPoints / 2 : undefined,
     color: valOf(element, 'color')?.toLowerCase(),
     highlight: valOf(element, 'highlight')?.toLowerCase(),
-    shading: fillOf(element),
+    shading: getFillColor(element),
     fontFamily: attributeOf(fonts, 'eastAsia') ?? attributeOf(fonts, 'ascii') ?? attributeOf(fonts, 'hAnsi'),
-    position: positions[valOf(element, 'vertAlign') ?? (isNumber ? 'superscript' : '')],
+    position: positions[valOf(element, 'vertAlign') ?? (isNoteReference ? 'superscript' : '')],
   })
 }
 
 function readHyperlink(context: DocxReadContext, element: Element): WordHyperlink[] {
   const runs = childrenOf(element, 'r').flatMap((run) => readRun(context, run))
   if (runs.length === 0) return []
-  const id = relationOf(element, 'id')
+  const id = getRelationshipId(element, 'id')
   const anchor = attributeOf(element, 'anchor')
   const target = id ? context.rels.get(id)?.target : ''
   const href = target === undefined ? '' : target + (anchor ? `#${anchor}` : '')
@@ -337,7 +338,7 @@ function readHyperlink(context: DocxReadContext, element: Element): WordHyperlin
 }
 
 /** Returns a relationship id, such as `r:id` or `r:embed`. */
-function relationOf(element: Element, name: string): string | null {
+function getRelationshipId(element: Element, name: string): string | null {
   return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
 }
 
@@ -346,23 +347,24 @@ function readPictures(context: DocxReadContext, drawing: Element): WordImage[] {
   if (!frame) return []
   const blips = [...frame.getElementsByTagNameNS('*', 'blip')].filter((blip) => !closest(blip, 'txbxContent', frame))
   return blips.flatMap((blip) => {
-    const own = blips.length > 1 ? blip.parentElement?.parentElement?.getElementsByTagNameNS('*', 'ext') : undefined
-    return readPicture(context, frame, blip, own?.[0] ?? childOf(frame, 'extent')) ?? []
+    const ownExtents =
+      blips.length > 1 ? blip.parentElement?.parentElement?.getElementsByTagNameNS('*', 'ext') : undefined
+    return readPicture(context, frame, blip, ownExtents?.[0] ?? childOf(frame, 'extent')) ?? []
   })
 }
 
 /** Reads images in the older VML format. */
-function readOldPictures(context: DocxReadContext, pict: Element): WordImage[] {
+function readVmlPictures(context: DocxReadContext, pict: Element): WordImage[] {
   return [...pict.getElementsByTagNameNS('*', 'imagedata')].flatMap((data) => {
-    const relation = context.rels.get(relationOf(data, 'id') ?? '')
-    const src = relation && !relation.external && addressOf(context, targetPath('word', relation.target))
+    const relation = context.rels.get(getRelationshipId(data, 'id') ?? '')
+    const src = relation && !relation.external && getPictureUrl(context, targetPath('word', relation.target))
     if (!src || closest(data, 'txbxContent', pict)) return []
-    function side(name: string): number | undefined {
+    function readSide(name: string): number | undefined {
       const style = data.parentElement?.getAttribute('style') ?? ''
       const [, size, unit] = new RegExp(`(?:^|;)\\s*${name}:([\\d.]+)(pt|in)`).exec(style) ?? []
       return size ? Number(size) * (unit === 'in' ? 72 : 1) : undefined
     }
-    return { type: 'image', src, ...omitUndefined({ widthPt: side('width'), heightPt: side('height') }) }
+    return { type: 'image', src, ...omitUndefined({ widthPt: readSide('width'), heightPt: readSide('height') }) }
   })
 }
 
@@ -372,12 +374,12 @@ function readPicture(
   blip: Element,
   extent: Element | undefined,
 ): WordImage | undefined {
-  const relation = context.rels.get(relationOf(blip, 'embed') ?? '')
+  const relation = context.rels.get(getRelationshipId(blip, 'embed') ?? '')
   if (!relation || relation.external) return undefined
-  const src = addressOf(context, targetPath('word', relation.target))
+  const src = getPictureUrl(context, targetPath('word', relation.target))
   if (!src) return undefined
   const description = childOf(frame, 'docPr')
-  function side(name: string): number | undefined {
+  function readSide(name: string): number | undefined {
     const emu = integerFrom(attributeOf(extent, name)) ?? 0
     return emu > 0 ? emu / emuPerPoint : undefined
   }
@@ -385,22 +387,22 @@ function readPicture(
     type: 'image',
     src,
     ...omitUndefined({
-      widthPt: side('cx'),
-      heightPt: side('cy'),
+      widthPt: readSide('cx'),
+      heightPt: readSide('cy'),
       alt: description?.getAttribute('descr') ?? description?.getAttribute('title') ?? undefined,
     }),
   }
 }
 
-function addressOf({ pkg, pictures }: DocxReadContext, path: string): string | undefined {
-  const known = pictures.get(path)
-  if (known) return known
+function getPictureUrl({ pkg, pictures }: DocxReadContext, path: string): string | undefined {
+  const cached = pictures.get(path)
+  if (cached) return cached
   const bytes = pkg.getBinary(path)
   if (!bytes) return undefined
   const type = pictureTypes[getFileExtension(path)] ?? 'application/octet-stream'
-  const address = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
-  pictures.set(path, address)
-  return address
+  const url = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
+  pictures.set(path, url)
+  return url
 }
 
 interface GridCell {
@@ -413,27 +415,27 @@ interface GridCell {
 /** Returns an empty array for a table without rows. */
 function readTable(context: DocxReadContext, element: Element): WordTable[] {
   const colWidths = childrenOf(childOf(element, 'tblGrid'), 'gridCol')
-    .map((column) => lengthOf(column, 'w') ?? 0)
+    .map((column) => readLength(column, 'w') ?? 0)
     .filter((width) => width > 0)
   const grid = childrenOf(element, 'tr').map((row) => {
     let column = 0
     return childrenOf(row, 'tc').map((source): GridCell => {
       const cell = readCell(context, source)
       const merge = childOf(childOf(source, 'tcPr'), 'vMerge')
-      const place: GridCell = { cell, column }
-      if (merge) place.merge = attributeOf(merge, 'val')?.toLowerCase() === 'restart' ? 'restart' : 'continue'
+      const gridCell: GridCell = { cell, column }
+      if (merge) gridCell.merge = attributeOf(merge, 'val')?.toLowerCase() === 'restart' ? 'restart' : 'continue'
       column += cell.gridSpan
-      return place
+      return gridCell
     })
   })
   if (grid.length === 0) return []
-  for (const [top, row] of grid.entries()) {
-    for (const start of row.filter(({ merge }) => merge === 'restart')) {
-      for (const below of grid.slice(top + 1)) {
-        const next = below.find(({ column }) => column === start.column)
-        if (next?.merge !== 'continue') break
-        next.isCovered = true
-        start.cell.rowSpan += 1
+  for (const [rowIndex, row] of grid.entries()) {
+    for (const mergeStart of row.filter(({ merge }) => merge === 'restart')) {
+      for (const nextRow of grid.slice(rowIndex + 1)) {
+        const cellBelow = nextRow.find(({ column }) => column === mergeStart.column)
+        if (cellBelow?.merge !== 'continue') break
+        cellBelow.isCovered = true
+        mergeStart.cell.rowSpan += 1
       }
     }
   }
@@ -441,7 +443,7 @@ function readTable(context: DocxReadContext, element: Element): WordTable[] {
   const rows = grid.map((row, index) => ({
     type: 'row' as const,
     cells: row.filter(({ isCovered }) => !isCovered).map(({ cell }) => cell),
-    ...omitUndefined({ height: lengthOf(childOf(childOf(sources[index], 'trPr'), 'trHeight'), 'val') }),
+    ...omitUndefined({ height: readLength(childOf(childOf(sources[index], 'trPr'), 'trHeight'), 'val') }),
   }))
   return [{ type: 'table', ...(colWidths.length > 0 && { colWidths }), rows }]
 }
@@ -459,9 +461,9 @@ function readCell(context: DocxReadContext, element: Element): WordTableCell {
     type: 'cell',
     gridSpan: Math.max(integerFrom(valOf(settings, 'gridSpan')) ?? 1, 1),
     rowSpan: 1,
-    ...omitUndefined({ shading: fillOf(settings), borders: omitUndefined(borders) }),
-    body: contentOf(element)
+    ...omitUndefined({ shading: getFillColor(settings), borders: omitUndefined(borders) }),
+    body: getContentElements(element)
       .filter(({ localName }) => localName === 'p')
-      .flatMap((paragraph) => [readParagraph(context, paragraph), ...context.boxes.splice(0)]),
+      .flatMap((paragraph) => [readParagraph(context, paragraph), ...context.textBoxParagraphs.splice(0)]),
   }
 }

@@ -14,16 +14,16 @@ import { t } from '@/i18n'
 import { amountPattern } from '@/lib/amountPattern'
 import { clamp } from '@/lib/clamp'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
-import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
-import { sourceMarks } from './pictureSources'
+import { fetchPictureForWord, type ImageTransform, type WordPicture } from './pictureForWord'
+import { sourcePrefixes } from './pictureSources'
 import {
   codeHighlight,
+  defaultMargins,
+  defaultPageSize,
+  emptyMarker,
   findHighlight,
   gapStyle,
   maxLevel,
-  noBullet,
-  usualMargins,
-  usualPage,
   type WordAlignment,
   type WordBlock,
   type WordHyperlink,
@@ -42,7 +42,7 @@ export interface RichTextToWordOptions {
   title?: string
   author?: string
   /** Loads an image in a format that Word supports. Returns null if that fails. */
-  loadPicture?(address: string, turns: PictureTurns): Promise<WordPicture | null>
+  loadPicture?(address: string, transform: ImageTransform): Promise<WordPicture | null>
   /** Renders a formula as an image. Without this, formulas are exported as LaTeX source. */
   drawFormula?(latex: string, isBlock: boolean): Promise<DrawnFormula | null>
   /** Returns a file's name, or null if it can't be loaded. */
@@ -72,7 +72,7 @@ interface Context
   /** Width of the page's text area or of the current cell, in points. */
   width: number
   /** Number of ordered lists so far. */
-  numbered: number
+  orderedListCount: number
   footnotes: FootnoteOrder
   notes: Map<string, { definition: RichTextNode; body?: Promise<WordParagraph[]> }>
   /** Cache of loaded images, which may appear several times. */
@@ -82,8 +82,8 @@ interface Context
 type ConvertBlock = (context: Context, node: RichTextNode) => Promise<WordBlock[]>
 
 const codeFont = 'Consolas'
-const quietShade = 'F5F5F5'
-const headerShade = 'EEEEEE'
+const blockShading = 'F5F5F5'
+const headerShading = 'EEEEEE'
 const linkColor = '0563C1'
 const listIndent = 18
 const quoteIndent = 24
@@ -93,31 +93,36 @@ const outermost = { depth: 0, left: 0, quotes: 0 }
 const gapSettings = { styleId: gapStyle, spacing: { after: 0, line: 6, lineRule: 'exact' } } as const
 const maxSpan = 32
 /** Font sizes in tables, in points. */
-const usualLetters = 11
-const smallestLetters = 5.5
+const defaultFontSize = 11
+const minFontSize = 5.5
 /** Used only if numbers and amounts would break otherwise. */
-const tiniestLetters = 1
+const minCrowdedFontSize = 1
 /** Width of a character relative to its font size; few fonts have wider digits. */
-const widthOfLetter = 0.58
-const widthOfBold = 1.2
+const characterWidth = 0.58
+const boldWidthFactor = 1.2
 /** Horizontal cell margins, in points. */
-const usualMargin = 5.4
-const narrowMargin = 2
+const defaultCellMargin = 5.4
+const narrowCellMargin = 2
 /** Vertical spacing of paragraphs in cells, in points. */
 const cellSpacing = 3
 const maxWordLength = 24
 const shortWordLength = 8
 /** Maximum weight of a column when the width is distributed. */
-const mostWeight = 40
+const maxColumnWeight = 40
 /** Minimum width of an image in a table, in characters. */
-const leastOfPicture = 12
+const minPictureWidth = 12
 /** Minimum width for content in nested lists or narrow cells, in points. */
-const smallestRoom = 24
+const minContentWidth = 24
 /** Number formats by the `type` attribute of HTML lists. */
-const countedIn: Record<string, string> = { a: 'lowerletter', A: 'upperletter', i: 'lowerroman', I: 'upperroman' }
-const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
-const textWidth = usualPage.w - usualMargins.left - usualMargins.right
-const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
+const numberFormatsByType: Record<string, string> = {
+  a: 'lowerletter',
+  A: 'upperletter',
+  i: 'lowerroman',
+  I: 'upperroman',
+}
+const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: emptyMarker }
+const textWidth = defaultPageSize.w - defaultMargins.left - defaultMargins.right
+const textHeight = defaultPageSize.h - defaultMargins.top - defaultMargins.bottom
 
 /** Converts rich text for a Word file. Invalid input gives an empty document. Missing images don't cause an error. */
 export async function richTextToWordIr(
@@ -127,7 +132,7 @@ export async function richTextToWordIr(
     author,
     loadPicture = fetchPictureForWord,
     drawFormula,
-    nameFile = askFileName,
+    nameFile = fetchFileName,
     onPictureLost,
   }: RichTextToWordOptions = {},
 ): Promise<WordIr> {
@@ -145,7 +150,7 @@ export async function richTextToWordIr(
     left: 0,
     quotes: 0,
     width: textWidth,
-    numbered: 0,
+    orderedListCount: 0,
     footnotes,
     notes: findNotes(document),
     pictures: new Map(),
@@ -155,20 +160,20 @@ export async function richTextToWordIr(
 }
 
 function findNotes(document: RichTextNode): Context['notes'] {
-  const referred = new Set<string>()
+  const referencedIds = new Set<string>()
   const notes: Context['notes'] = new Map()
   function collect(node: RichTextNode): void {
     const identifier = identifierOf(node)
-    if (node.type === 'footnoteReference') referred.add(identifier)
+    if (node.type === 'footnoteReference') referencedIds.add(identifier)
     if (node.type === 'footnoteDefinition' && !notes.has(identifier)) notes.set(identifier, { definition: node })
     for (const child of node.content ?? []) collect(child)
   }
   collect(document)
-  for (const identifier of notes.keys()) if (!referred.has(identifier)) notes.delete(identifier)
+  for (const identifier of notes.keys()) if (!referencedIds.has(identifier)) notes.delete(identifier)
   return notes
 }
 
-function askFileName(id: string): Promise<string | null> {
+function fetchFileName(id: string): Promise<string | null> {
   return api.files.get(id).then(
     ({ filename }) => filename,
     () => null, // deleted or not accessible
@@ -188,29 +193,29 @@ function paragraph(
   runs: WordInline[],
   { indent, ...more }: Partial<WordParagraph> = {},
 ): WordParagraph {
-  const begin = left + (indent?.left ?? 0)
+  const totalIndent = left + (indent?.left ?? 0)
   return {
     type: 'paragraph',
     runs,
-    ...(quotes > 0 && { quotes, shading: quietShade }),
-    ...(begin > 0 && { indent: { left: begin } }),
+    ...(quotes > 0 && { quotes, shading: blockShading }),
+    ...(totalIndent > 0 && { indent: { left: totalIndent } }),
     ...more,
   }
 }
 
 function convertBlocks(context: Context, nodes: readonly RichTextNode[] | undefined): Promise<WordBlock[]> {
-  const withGap = keepApart(context)
-  return mapInOrder(nodes, async (node) => withGap(await convertBlock(context, node)))
+  const insertGap = createGapInserter(context)
+  return mapInOrder(nodes, async (node) => insertGap(await convertBlock(context, node)))
 }
 
-function keepApart(context: Context): (blocks: WordBlock[]) => WordBlock[] {
+function createGapInserter(context: Context): (blocks: WordBlock[]) => WordBlock[] {
   const { quotes } = context
-  const isBox = (block: WordBlock | undefined) =>
+  const isShaded = (block: WordBlock | undefined) =>
     block?.type === 'paragraph' && (block.code !== undefined || (block.quotes ?? 0) > quotes)
-  let above: WordBlock | undefined
+  let previous: WordBlock | undefined
   return (blocks) => {
-    const needsGap = above?.type === 'table' || (isBox(above) && isBox(blocks[0]))
-    above = blocks.at(-1) ?? above
+    const needsGap = previous?.type === 'table' || (isShaded(previous) && isShaded(blocks[0]))
+    previous = blocks.at(-1) ?? previous
     return needsGap ? [paragraph(context, [], gapSettings), ...blocks] : blocks
   }
 }
@@ -226,13 +231,15 @@ async function mapInOrder<T>(
 }
 
 function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]> {
-  const known = Object.hasOwn(blocks, node.type) ? blocks[node.type as NodeKindName] : undefined
-  return (known ?? (!node.content && isInline(node) ? ownLine : itsContent))(context, node)
+  const converter = Object.hasOwn(blocks, node.type) ? blocks[node.type as NodeKindName] : undefined
+  return (converter ?? (!node.content && isInline(node) ? convertToParagraph : convertContent))(context, node)
 }
 
-const ownLine: ConvertBlock = async (context, node) => [paragraph(context, await convertInline(context, node))]
+const convertToParagraph: ConvertBlock = async (context, node) => [
+  paragraph(context, await convertInline(context, node)),
+]
 
-const itsContent: ConvertBlock = async (context, { content }) => {
+const convertContent: ConvertBlock = async (context, { content }) => {
   const inner = await convertBlocks(context, content)
   return inner.length > 0 ? inner : [paragraph(context, [])]
 }
@@ -240,44 +247,44 @@ const itsContent: ConvertBlock = async (context, { content }) => {
 const blocks: Record<NodeKindName, ConvertBlock> = {
   paragraph: async (context, node) => [await convertParagraph(context, node)],
   heading: async (context, node) => [
-    { ...(await convertParagraph(context, node)), headingLevel: numberWithin(node.attrs?.level, 1, 6) },
+    { ...(await convertParagraph(context, node)), headingLevel: clampInteger(node.attrs?.level, 1, 6) },
   ],
   bulletList: (context, node) => convertList(context, node, 'bullet'),
   orderedList: (context, node) => convertList(context, node, 'ordered'),
   taskList: (context, node) => convertList(context, node, 'task'),
-  listItem: itsContent,
-  taskItem: itsContent,
+  listItem: convertContent,
+  taskItem: convertContent,
   blockquote: convertQuote,
   codeBlock: convertCode,
   horizontalRule: async (context) => [paragraph(context, [], { spacing: { before: 6, after: 6 }, isRule: true })],
   table: async (context, node) => [await convertTable(context, node)],
-  tableRow: itsContent,
-  tableHeader: itsContent,
-  tableCell: itsContent,
-  hardBreak: itsContent,
-  image: ownLine,
-  video: ownLine,
-  mathInline: ownLine,
+  tableRow: convertContent,
+  tableHeader: convertContent,
+  tableCell: convertContent,
+  hardBreak: convertContent,
+  image: convertToParagraph,
+  video: convertToParagraph,
+  mathInline: convertToParagraph,
   mathBlock: async (context, node) => [paragraph(context, await convertInline(context, node), { alignment: 'center' })],
-  footnoteReference: ownLine,
+  footnoteReference: convertToParagraph,
   footnoteDefinition: convertFootnote,
   blockEmbed: convertEmbed,
 }
 
 function convertQuote(context: Context, { content }: RichTextNode): Promise<WordBlock[]> {
   const { left, quotes } = context
-  return within(context, { left: left + quoteIndent, quotes: Math.min(quotes + 1, maxQuotes) }, () =>
-    itsContent(context, { type: 'blockquote', content: [...nameCallout(content)] }),
+  return withPosition(context, { left: left + quoteIndent, quotes: Math.min(quotes + 1, maxQuotes) }, () =>
+    convertContent(context, { type: 'blockquote', content: [...addCalloutTitle(content)] }),
   )
 }
 
-async function within<T>(
+async function withPosition<T>(
   context: Context,
-  place: Partial<Pick<Context, 'depth' | 'left' | 'quotes' | 'width'>>,
+  position: Partial<Pick<Context, 'depth' | 'left' | 'quotes' | 'width'>>,
   convert: () => Promise<T>,
 ): Promise<T> {
   const { depth, left, quotes, width } = context
-  Object.assign(context, place)
+  Object.assign(context, position)
   const converted = await convert()
   Object.assign(context, { depth, left, quotes, width })
   return converted
@@ -296,7 +303,7 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
 function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
   const text = showFootnoteNumbers(String(attrs?.content ?? ''), (identifier) => context.footnotes.get(identifier))
   const { content } = htmlToRichText(markdownToHtml(text, 'sentDocument'))
-  return within(context, { ...outermost, width: textWidth }, () => convertBlocks(context, content))
+  return withPosition(context, { ...outermost, width: textWidth }, () => convertBlocks(context, content))
 }
 
 async function convertReference(context: Context, node: RichTextNode): Promise<WordRun> {
@@ -321,7 +328,7 @@ async function convertCode(context: Context, node: RichTextNode): Promise<WordBl
   return lines.map((line, index) =>
     paragraph(context, line ? [{ type: 'run', text: line, props }] : [], {
       code: language,
-      shading: quietShade,
+      shading: blockShading,
       spacing: { after: index === lines.length - 1 ? 8 : 0, line: 1 },
       defaultRun: props,
     }),
@@ -331,12 +338,12 @@ async function convertCode(context: Context, node: RichTextNode): Promise<WordBl
 async function convertEmbed(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
   const embedded = await readEmbeddedBlock(String(attrs?.href ?? ''))
   if (!embedded) return []
-  const words = [
+  const inlineContent = [
     { type: 'text', text: embedded.title, marks: [{ type: 'bold' }] },
     { type: 'hardBreak' },
     { type: 'text', text: embedded.text },
   ]
-  return convertQuote(context, { type: 'blockquote', content: [{ type: 'paragraph', content: words }] })
+  return convertQuote(context, { type: 'blockquote', content: [{ type: 'paragraph', content: inlineContent }] })
 }
 
 /** Detects inline nodes, which some notes have in place of blocks. */
@@ -345,7 +352,7 @@ function isInline(node: RichTextNode): boolean {
 }
 
 /** Replaces a callout's marker with its icon and title. */
-function nameCallout(content: readonly RichTextNode[] = []): readonly RichTextNode[] {
+function addCalloutTitle(content: readonly RichTextNode[] = []): readonly RichTextNode[] {
   const [first, ...rest] = content
   const header = first?.type === 'paragraph' && parseCalloutHeader(textOf(first))
   if (!header) return content
@@ -354,11 +361,11 @@ function nameCallout(content: readonly RichTextNode[] = []): readonly RichTextNo
 }
 
 async function convertParagraph(context: Context, { attrs = {}, content }: RichTextNode): Promise<WordParagraph> {
-  const step = Math.trunc(Number(attrs.indent ?? attrs['data-indent'] ?? attrs.dataIndent)) || 0
+  const indentLevel = Math.trunc(Number(attrs.indent ?? attrs['data-indent'] ?? attrs.dataIndent)) || 0
   const alignment = alignmentOf(attrs.textAlign)
   return paragraph(context, await convertInlines(context, content), {
     ...(alignment && { alignment }),
-    ...(step > 0 && { indent: { left: step * 24 } }),
+    ...(indentLevel > 0 && { indent: { left: indentLevel * 24 } }),
     ...(Number(attrs.lineHeight) >= 1 && { spacing: { line: Number(attrs.lineHeight) } }),
   })
 }
@@ -369,29 +376,34 @@ function alignmentOf(value: unknown): WordAlignment | undefined {
 
 async function convertList(context: Context, list: RichTextNode, kind: ListKind): Promise<WordBlock[]> {
   const ilvl = Math.min(context.depth, maxLevel)
-  if (kind === 'ordered') context.numbered += 1
-  const numId = kind === 'ordered' ? 1 + context.numbered : 1
-  const start = numberWithin(list.attrs?.start ?? 1, 0, 2 ** 31 - 1)
+  if (kind === 'ordered') context.orderedListCount += 1
+  const numId = kind === 'ordered' ? 1 + context.orderedListCount : 1
+  const start = clampInteger(list.attrs?.start ?? 1, 0, 2 ** 31 - 1)
   const item = {
     numId,
     ilvl,
     marker: markers[kind] ?? `${ilvl + 1}.`,
-    numFmt: kind === 'ordered' ? (countedIn[String(list.attrs?.type)] ?? 'decimal') : 'bullet',
+    numFmt: kind === 'ordered' ? (numberFormatsByType[String(list.attrs?.type)] ?? 'decimal') : 'bullet',
     ...(start !== 1 && { start }),
   }
   const items = list.content?.filter(({ type }) => type === 'listItem' || type === 'taskItem')
-  const inside = { depth: context.depth + 1, left: context.left + listIndent }
-  return within(context, inside, () =>
+  const innerPosition = { depth: context.depth + 1, left: context.left + listIndent }
+  return withPosition(context, innerPosition, () =>
     mapInOrder<WordBlock>(items, async ({ attrs, content = [] }) => {
-      const box: WordRun[] = kind === 'task' ? [{ type: 'run', text: attrs?.checked ? '☑ ' : '☐ ' }] : []
+      const checkbox: WordRun[] = kind === 'task' ? [{ type: 'run', text: attrs?.checked ? '☑ ' : '☐ ' }] : []
       const [first, ...others] = content
-      const isNamed = first?.type === 'paragraph' || first?.type === 'heading'
-      const [own] = isNamed ? await convertBlock(context, first) : []
-      const { runs, indent, ...looks } = own?.type === 'paragraph' ? own : paragraph(context, [])
+      const startsWithText = first?.type === 'paragraph' || first?.type === 'heading'
+      const [firstBlock] = startsWithText ? await convertBlock(context, first) : []
+      const { runs, indent, ...settings } = firstBlock?.type === 'paragraph' ? firstBlock : paragraph(context, [])
       // The default indentation is defined by the list.
-      const isUsual = indent?.left === (ilvl + 1) * listIndent
-      const named = { ...looks, runs: [...box, ...runs], ...(!isUsual && { indent }), list: item }
-      return [named, ...(await convertBlocks(context, isNamed ? others : content))]
+      const isDefaultIndent = indent?.left === (ilvl + 1) * listIndent
+      const firstParagraph = {
+        ...settings,
+        runs: [...checkbox, ...runs],
+        ...(!isDefaultIndent && { indent }),
+        list: item,
+      }
+      return [firstParagraph, ...(await convertBlocks(context, startsWithText ? others : content))]
     }),
   )
 }
@@ -416,10 +428,10 @@ async function convertInline(context: Context, node: RichTextNode): Promise<Word
 /** Videos are exported as a link with their name. */
 async function convertVideo(context: Context, { attrs = {} }: RichTextNode): Promise<WordInline[]> {
   const address = String(attrs.originalUrl || attrs.src || '')
-  return address ? [await linkTo(context, address, String(attrs.filename || address))] : []
+  return address ? [await createLink(context, address, String(attrs.filename || address))] : []
 }
 
-const roomIn = ({ width, left }: Context) => Math.max(width - left, smallestRoom)
+const getAvailableWidth = ({ width, left }: Context) => Math.max(width - left, minContentWidth)
 
 /** Exports a formula as an image. The alt text has the source, so that an import can restore the formula. */
 async function convertFormula(context: Context, node: RichTextNode): Promise<WordInline[]> {
@@ -428,11 +440,16 @@ async function convertFormula(context: Context, node: RichTextNode): Promise<Wor
   const drawn = latex.trim() && (await context.drawFormula?.(latex, isBlock).catch(() => null))
   if (!drawn) return latex ? [{ type: 'run', text: latex }] : []
   const { address, width, height, depth } = drawn
-  const scale = Math.min(1, roomIn(context) / (width * 0.75))
+  const scale = Math.min(1, getAvailableWidth(context) / (width * 0.75))
   const points = (pixels: number) => pixels * 0.75 * scale
   const size = { widthPt: points(width), heightPt: points(height), ...(!isBlock && { depthPt: points(depth) }) }
   return [
-    { type: 'image', src: address, ...size, alt: (isBlock ? sourceMarks.formulaBlock : sourceMarks.formula) + latex },
+    {
+      type: 'image',
+      src: address,
+      ...size,
+      alt: (isBlock ? sourcePrefixes.formulaBlock : sourcePrefixes.formula) + latex,
+    },
   ]
 }
 
@@ -448,12 +465,12 @@ const textOf = (node: RichTextNode): string => (node.text ?? '') + (node.content
 
 async function convertText(context: Context, { text = '', marks = [] }: RichTextNode): Promise<WordInline> {
   const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps
-  const href = addressOf(marks)
-  if (href) return linkTo(context, href, text, props)
+  const href = getLinkUrl(marks)
+  if (href) return createLink(context, href, text, props)
   return { type: 'run', text, ...(omitUndefined(props) && { props }) }
 }
 
-function addressOf(marks: readonly RichTextMark[] = []): string {
+function getLinkUrl(marks: readonly RichTextMark[] = []): string {
   return String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
 }
 
@@ -461,7 +478,7 @@ function addressOf(marks: readonly RichTextMark[] = []): string {
  * Creates a hyperlink. Links to files and notes on our server become plain text, since readers of the document may have
  * no access. Relative links get the server's address.
  */
-async function linkTo(
+async function createLink(
   { nameFile }: Context,
   href: string,
   text: string,
@@ -470,8 +487,8 @@ async function linkTo(
   const run = (text: string): WordRun => ({ type: 'run', text, ...(omitUndefined(props) && { props }) })
   const fileId = attachmentIdFromUrl(href)
   if (fileId) {
-    const isNamed = /\.[a-z\d]{2,5}(?![a-z\d])/i.test(text)
-    const name = isNamed ? null : await nameFile(fileId)
+    const containsFileName = /\.[a-z\d]{2,5}(?![a-z\d])/i.test(text)
+    const name = containsFileName ? null : await nameFile(fileId)
     return run(name ? `${text} (${name})` : text)
   }
   if (/^(?:note:|#)/i.test(href)) return run(text)
@@ -542,14 +559,14 @@ const toPoints = (pixels: number): number => Math.round((pixels * 72 * 2) / 96) 
 async function convertDiagram(context: Context, source: string): Promise<WordInline | null> {
   const drawn = await drawDiagram(source)
   if (!drawn) return null
-  const picture = await convertPicture(context, { type: 'image', attrs: { src: drawn.address, width: drawn.width } })
-  return picture.type === 'image' ? { ...picture, alt: sourceMarks.diagram + source } : null
+  const picture = await convertPicture(context, { type: 'image', attrs: { src: drawn.dataUrl, width: drawn.width } })
+  return picture.type === 'image' ? { ...picture, alt: sourcePrefixes.diagram + source } : null
 }
 
 async function convertLinkedPicture(context: Context, node: RichTextNode): Promise<WordInline> {
   const picture = await convertPicture(context, node)
-  const href = addressOf(node.marks)
-  const link = href && picture.type === 'image' && (await linkTo(context, href, ''))
+  const href = getLinkUrl(node.marks)
+  const link = href && picture.type === 'image' && (await createLink(context, href, ''))
   return link && link.type === 'hyperlink' ? { ...link, runs: [picture] } : picture
 }
 
@@ -572,7 +589,7 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
   const [width = 0, height = 0] = isSideways ? sides.reverse() : sides
   return {
     ...image,
-    ...fitRoom(roomIn(context), width, height, image),
+    ...fitImageSize(getAvailableWidth(context), width, height, image),
     ...(!width && !height && { isUnsized: true }),
     ...(!!attrs.alt && { alt: String(attrs.alt) }),
   }
@@ -583,53 +600,53 @@ function pixelsOf(value: unknown): number {
   return Number(digits) || 0
 }
 
-async function loadImage({ loadPicture }: Context, src: string, turns: PictureTurns): Promise<WordImage | null> {
-  const picture = await loadPicture(src, turns)
+async function loadImage({ loadPicture }: Context, src: string, transform: ImageTransform): Promise<WordImage | null> {
+  const picture = await loadPicture(src, transform)
   if (!picture) return null
   const { blob, width, height } = picture
   return { type: 'image', src: await readAsDataUrl(blob), widthPt: width, heightPt: height }
 }
 
 /** Returns the size in points: as set in the note, or else the image's own, scaled down to the available space. */
-function fitRoom(
-  room: number,
+function fitImageSize(
+  availableWidth: number,
   width: number,
   height: number,
   { widthPt: ownWidth = 1, heightPt: ownHeight = 1 }: WordImage,
 ): { widthPt: number; heightPt: number } {
-  const shape = ownWidth / ownHeight
-  const wide = width || (height ? height * shape : ownWidth)
-  const high = height || wide / shape
-  const points = [wide * 0.75, high * 0.75] as const
-  const scale = Math.min(1, room / points[0], textHeight / points[1])
+  const aspectRatio = ownWidth / ownHeight
+  const widthPx = width || (height ? height * aspectRatio : ownWidth)
+  const heightPx = height || widthPx / aspectRatio
+  const points = [widthPx * 0.75, heightPx * 0.75] as const
+  const scale = Math.min(1, availableWidth / points[0], textHeight / points[1])
   return { widthPt: Math.max(1, Math.round(points[0] * scale)), heightPt: Math.max(1, Math.round(points[1] * scale)) }
 }
 
 async function convertTable(context: Context, { content = [] }: RichTextNode): Promise<WordTable> {
   const rows = content.filter(({ type }) => type === 'tableRow')
   const { left: indent, quotes } = context
-  const places = placeCells(rows)
-  const chosen = findChosenWidths(places)
-  const { colWidths, letters } = fitColumns(places, textWidth - indent, chosen)
-  const isSmall = letters < usualLetters
-  const margins = 2 * (isSmall ? narrowMargin : usualMargin)
+  const positions = getCellPositions(rows)
+  const userWidths = getUserWidths(positions)
+  const { colWidths, fontSize } = fitColumns(positions, textWidth - indent, userWidths)
+  const isSmall = fontSize < defaultFontSize
+  const margins = 2 * (isSmall ? narrowCellMargin : defaultCellMargin)
   return {
     type: 'table',
     colWidths,
     // Widths computed for a smaller font don't count as set by the user.
-    ...(chosen.length > 0 && !isSmall && { isFixed: true }),
+    ...(userWidths.length > 0 && !isSmall && { isFixed: true }),
     ...(indent > 0 && { indent }),
     ...(quotes > 0 && { quotes }),
-    ...(isSmall && { cellMargin: narrowMargin }),
+    ...(isSmall && { cellMargin: narrowCellMargin }),
     rows: await mapInOrder(rows, async (row) => {
       const cells = row.content?.filter(({ type }) => type === 'tableCell' || type === 'tableHeader')
       return [
         {
           type: 'row' as const,
           cells: await mapInOrder(cells, async (cell) => {
-            const { column = 0, span = 1 } = places.get(cell) ?? {}
+            const { column = 0, span = 1 } = positions.get(cell) ?? {}
             const converted = await convertCell(context, cell, sum(colWidths.slice(column, column + span)) - margins)
-            if (isSmall) for (const own of converted.body) setLetters(own, letters)
+            if (isSmall) for (const own of converted.body) setFontSize(own, fontSize)
             return [converted]
           }),
           ...(cells?.every(({ type }) => type === 'tableHeader') && { isHead: true }),
@@ -640,37 +657,37 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
   }
 }
 
-type CellPlaces = ReadonlyMap<RichTextNode, { column: number; span: number }>
+type CellPositions = ReadonlyMap<RichTextNode, { column: number; span: number }>
 
 /** Returns the column of each cell, taking into account cells that span several rows. */
-function placeCells(rows: readonly RichTextNode[]): CellPlaces {
-  const places = new Map<RichTextNode, { column: number; span: number }>()
+function getCellPositions(rows: readonly RichTextNode[]): CellPositions {
+  const positions = new Map<RichTextNode, { column: number; span: number }>()
   /** For each column, the number of rows that are still covered by a cell above. */
-  let taken: number[] = []
+  let coveredRows: number[] = []
   for (const { content = [] } of rows) {
     let column = 0
     for (const cell of content) {
-      while (taken[column]) column += 1
-      const span = numberWithin(cell.attrs?.colspan, 1, maxSpan)
-      places.set(cell, { column, span })
+      while (coveredRows[column]) column += 1
+      const span = clampInteger(cell.attrs?.colspan, 1, maxSpan)
+      positions.set(cell, { column, span })
       for (const end = column + span; column < end; column += 1) {
-        taken[column] = numberWithin(cell.attrs?.rowspan, 1, maxSpan)
+        coveredRows[column] = clampInteger(cell.attrs?.rowspan, 1, maxSpan)
       }
     }
-    taken = Array.from(taken, (count = 0) => Math.max(0, count - 1))
+    coveredRows = Array.from(coveredRows, (count = 0) => Math.max(0, count - 1))
   }
-  return places
+  return positions
 }
 
 /** Column widths set by the user, in pixels; empty if there are none. Other columns get the average. */
-function findChosenWidths(places: CellPlaces): number[] {
-  const chosen: number[] = []
-  for (const [{ attrs }, { column, span }] of places) {
+function getUserWidths(positions: CellPositions): number[] {
+  const userWidths: number[] = []
+  for (const [{ attrs }, { column, span }] of positions) {
     const widths = Array.isArray(attrs?.colwidth) ? attrs.colwidth : []
-    for (let at = 0; at < span; at += 1) chosen[column + at] ||= Number(widths[at]) || 0
+    for (let at = 0; at < span; at += 1) userWidths[column + at] ||= Number(widths[at]) || 0
   }
-  const known = chosen.filter(Boolean)
-  return known.length > 0 ? chosen.map((width) => width || sum(known) / known.length) : []
+  const converter = userWidths.filter(Boolean)
+  return converter.length > 0 ? userWidths.map((width) => width || sum(converter) / converter.length) : []
 }
 
 /**
@@ -679,39 +696,41 @@ function findChosenWidths(places: CellPlaces): number[] {
  * minimum; below it, words may break, but numbers with their units never do.
  */
 function fitColumns(
-  places: CellPlaces,
-  room: number,
-  chosen: readonly number[],
-): { colWidths: number[]; letters: number } {
+  positions: CellPositions,
+  availableWidth: number,
+  userWidths: readonly number[],
+): { colWidths: number[]; fontSize: number } {
   const weights: number[] = []
-  const longest: number[] = []
-  const longestAmounts: number[] = []
-  for (const [cell, { column, span }] of places) {
-    const written = hasPicture(cell) ? mostWeight : widthOfText(textOf(cell))
+  const wordWidths: number[] = []
+  const amountWidths: number[] = []
+  for (const [cell, { column, span }] of positions) {
+    const weight = hasPicture(cell) ? maxColumnWeight : widthOfText(textOf(cell))
     for (let at = column; at < column + span; at += 1) {
-      weights[at] = numberWithin(span > 1 ? 0 : written, weights[at] ?? 10, mostWeight)
-      longest[at] = Math.max(longest[at] ?? 1, span > 1 ? 0 : widest(cell, wordsIn))
-      longestAmounts[at] = Math.max(longestAmounts[at] ?? 1, span > 1 ? 0 : widest(cell, amountsIn))
+      weights[at] = clampInteger(span > 1 ? 0 : weight, weights[at] ?? 10, maxColumnWeight)
+      wordWidths[at] = Math.max(wordWidths[at] ?? 1, span > 1 ? 0 : getWidestPart(cell, splitWords))
+      amountWidths[at] = Math.max(amountWidths[at] ?? 1, span > 1 ? 0 : getWidestPart(cell, findAmounts))
     }
   }
-  const roomBeside = (margin: number) => room - longest.length * (2 * margin + 1)
-  const lettersFor = (words: readonly number[]) =>
-    Math.floor((2 * roomBeside(narrowMargin)) / (sum(words) * widthOfLetter)) / 2
-  const isWide = sum(longest) * widthOfLetter * usualLetters > roomBeside(usualMargin)
-  const isCrowded = isWide && lettersFor(longest) < smallestLetters
-  const kept = isCrowded
-    ? longest.map((word, at) => Math.max(longestAmounts[at] ?? 0, Math.min(word, shortWordLength)))
-    : longest
-  const [least, most] = isCrowded ? [tiniestLetters, smallestLetters] : [smallestLetters, usualLetters]
-  const letters = isWide ? clamp(lettersFor(kept), least, most) : usualLetters
-  const margins = 2 * (isWide ? narrowMargin : usualMargin) + 1
-  const needed = kept.map((word) => word * widthOfLetter * letters + margins)
-  const usualWishes = isCrowded ? longest : weights
-  const beyond = chosen.map((width, at) => Math.max(0, (room * width) / sum(chosen) - (needed[at] ?? 0)))
-  const wishes = sum(beyond) > 0 ? beyond : usualWishes
-  const left = Math.max(0, room - sum(needed))
-  const widths = needed.map((width, at) => width + (left * (wishes[at] ?? 0)) / sum(wishes))
-  return { colWidths: widths.map((width) => (room * width) / sum(widths)), letters }
+  const getTextWidth = (margin: number) => availableWidth - wordWidths.length * (2 * margin + 1)
+  const getFontSizeFor = (inlineContent: readonly number[]) =>
+    Math.floor((2 * getTextWidth(narrowCellMargin)) / (sum(inlineContent) * characterWidth)) / 2
+  const isTooWide = sum(wordWidths) * characterWidth * defaultFontSize > getTextWidth(defaultCellMargin)
+  const isCrowded = isTooWide && getFontSizeFor(wordWidths) < minFontSize
+  const unbreakableWidths = isCrowded
+    ? wordWidths.map((word, at) => Math.max(amountWidths[at] ?? 0, Math.min(word, shortWordLength)))
+    : wordWidths
+  const [minSize, maxSize] = isCrowded ? [minCrowdedFontSize, minFontSize] : [minFontSize, defaultFontSize]
+  const fontSize = isTooWide ? clamp(getFontSizeFor(unbreakableWidths), minSize, maxSize) : defaultFontSize
+  const margins = 2 * (isTooWide ? narrowCellMargin : defaultCellMargin) + 1
+  const minWidths = unbreakableWidths.map((word) => word * characterWidth * fontSize + margins)
+  const defaultShares = isCrowded ? wordWidths : weights
+  const extraUserWidths = userWidths.map((width, at) =>
+    Math.max(0, (availableWidth * width) / sum(userWidths) - (minWidths[at] ?? 0)),
+  )
+  const shares = sum(extraUserWidths) > 0 ? extraUserWidths : defaultShares
+  const remainingWidth = Math.max(0, availableWidth - sum(minWidths))
+  const widths = minWidths.map((width, at) => width + (remainingWidth * (shares[at] ?? 0)) / sum(shares))
+  return { colWidths: widths.map((width) => (availableWidth * width) / sum(widths)), fontSize }
 }
 
 const hasPicture = ({ type, content = [] }: RichTextNode): boolean => type === 'image' || content.some(hasPicture)
@@ -722,26 +741,29 @@ const sum = (values: readonly number[]) => values.reduce((total, value) => total
 const widthOfText = (text: string) => text.replace(/[\u3000-\uffff]/g, '$&$&').length
 
 /** Splits text where lines can break: at spaces, except non-breaking ones, and at Chinese characters. */
-const wordsIn = (text: string) => [...text.split(/(?:[^\S\u00a0\u202f]|[\u3000-\uffff])+/), ...amountsIn(text)]
-const amountsIn = (text: string) => text.match(amountPattern) ?? []
+const splitWords = (text: string) => [...text.split(/(?:[^\S\u00a0\u202f]|[\u3000-\uffff])+/), ...findAmounts(text)]
+const findAmounts = (text: string) => text.match(amountPattern) ?? []
 
 /** Width of the longest part of a node's text, in characters. Long URLs may break. */
-function widest({ type, attrs, text = '', marks = [], content = [] }: RichTextNode, partsIn: typeof wordsIn): number {
-  if (type === 'image') return clamp(Number(attrs?.width) / 8 || leastOfPicture, 1, leastOfPicture)
+function getWidestPart(
+  { type, attrs, text = '', marks = [], content = [] }: RichTextNode,
+  split: typeof splitWords,
+): number {
+  if (type === 'image') return clamp(Number(attrs?.width) / 8 || minPictureWidth, 1, minPictureWidth)
   const isBold = type === 'tableHeader' || marks.some((mark) => mark.type === 'bold')
-  const parts = partsIn(text).map((part) => Math.min(widthOfText(part), maxWordLength))
-  return Math.max(0, ...parts, ...content.map((node) => widest(node, partsIn))) * (isBold ? widthOfBold : 1)
+  const parts = split(text).map((part) => Math.min(widthOfText(part), maxWordLength))
+  return Math.max(0, ...parts, ...content.map((node) => getWidestPart(node, split))) * (isBold ? boldWidthFactor : 1)
 }
 
 /** Sets the font size of all runs. Also set as the paragraph's default, so that it doesn't count as formatting. */
-function setLetters(paragraph: WordParagraph, letters: number): void {
-  paragraph.runs = paragraph.runs.map((item) => inLetters(item, letters))
-  paragraph.defaultRun = { ...paragraph.defaultRun, fontSize: letters }
+function setFontSize(paragraph: WordParagraph, size: number): void {
+  paragraph.runs = paragraph.runs.map((item) => withFontSize(item, size))
+  paragraph.defaultRun = { ...paragraph.defaultRun, fontSize: size }
 }
 
-function inLetters<T extends WordInline>(item: T, letters: number): T {
-  if (item.type === 'run') return { ...item, props: { ...item.props, fontSize: item.props?.fontSize ?? letters } }
-  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map((run) => inLetters(run, letters)) } : item
+function withFontSize<T extends WordInline>(item: T, size: number): T {
+  if (item.type === 'run') return { ...item, props: { ...item.props, fontSize: item.props?.fontSize ?? size } }
+  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map((run) => withFontSize(run, size)) } : item
 }
 
 async function convertCell(
@@ -750,25 +772,25 @@ async function convertCell(
   width: number,
 ): Promise<WordTable['rows'][number]['cells'][number]> {
   const align = alignmentOf(attrs.align)
-  const blocks = await within(context, { ...outermost, width }, () => convertBlocks(context, content))
+  const blocks = await withPosition(context, { ...outermost, width }, () => convertBlocks(context, content))
   const body = paragraphsOf(blocks).map((own) => ({
     ...own,
     spacing: { before: cellSpacing, after: cellSpacing, ...own.spacing },
     ...(align && !own.alignment && { alignment: align }),
-    ...(type === 'tableHeader' && { runs: own.runs.map(inBold) }),
+    ...(type === 'tableHeader' && { runs: own.runs.map(withBold) }),
   }))
   return {
     type: 'cell',
-    gridSpan: numberWithin(attrs.colspan, 1, maxSpan),
-    rowSpan: numberWithin(attrs.rowspan, 1, maxSpan),
-    ...(type === 'tableHeader' && { shading: headerShade }),
+    gridSpan: clampInteger(attrs.colspan, 1, maxSpan),
+    rowSpan: clampInteger(attrs.rowspan, 1, maxSpan),
+    ...(type === 'tableHeader' && { shading: headerShading }),
     body: body.length > 0 ? body : [{ type: 'paragraph', runs: [] }],
   }
 }
 
-function inBold<T extends WordInline>(item: T): T {
+function withBold<T extends WordInline>(item: T): T {
   if (item.type === 'run') return { ...item, props: { bold: true, ...item.props } }
-  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map(inBold) } : item
+  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map(withBold) } : item
 }
 
 /** Flattens nested tables to their paragraphs. */
@@ -778,7 +800,7 @@ function paragraphsOf(blocks: readonly WordBlock[]): WordParagraph[] {
   )
 }
 
-function numberWithin(value: unknown, least: number, most: number): number {
+function clampInteger(value: unknown, least: number, most: number): number {
   const number = Math.trunc(Number(value ?? least))
   return Number.isFinite(number) ? clamp(number, least, most) : least
 }

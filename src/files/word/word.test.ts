@@ -2,7 +2,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { RichTextNode } from '@/content/formats'
-import { documentOf, exportNoteAsDocx } from './exportNoteAsDocx'
+import { exportNoteAsDocx, parseNoteContent } from './exportNoteAsDocx'
 import { readDocxToIr } from './readDocx'
 import { richTextToWordIr } from './richTextToWordIr'
 import type { WordBlock } from './wordIr'
@@ -114,7 +114,7 @@ it('preserves a note that is exported to Word and imported again', async () => {
 it('exports a Markdown note, with links to private notes and files as plain text', async () => {
   const file = '/api/attachments/5a1b2c3d-0000-4000-8000-000000000000'
   const source = `# Plan\n\n3. **three** [here](${file})\n4. [old.pdf](${file})\n\n| Name | Sum |\n|---|--:|\n| a | 1 |`
-  const document = await richTextToWordIr(documentOf(source, 'markdown'), { nameFile: async () => 'new.pdf' })
+  const document = await richTextToWordIr(parseNoteContent(source, 'markdown'), { nameFile: async () => 'new.pdf' })
   const [heading, three, , table] = document.sections[0]?.body ?? []
   expect(document.sections[0]?.body.slice(0, 3).map(said)).toEqual(['Plan', '1. three here (new.pdf)', '1. old.pdf'])
   expect(heading).toMatchObject({ headingLevel: 1 })
@@ -190,7 +190,7 @@ it('shows text boxes and images of all formats in the preview', async () => {
 
 it('rejects zip bombs, even with false size declarations', async () => {
   const bomb = zipSync({ 'word/document.xml': new Uint8Array(90e6) })
-  await expect(readDocxToIr(bomb)).rejects.toMatchObject({ broken: { code: 'XML_TOO_LARGE' } })
+  await expect(readDocxToIr(bomb)).rejects.toMatchObject({ exceededLimit: { code: 'XML_TOO_LARGE' } })
   const view = new DataView(bomb.buffer)
   const entry = bomb.findIndex((_, index) => index + 4 < bomb.length && view.getUint32(index, true) === 0x02014b50)
   view.setUint32(entry + 24, 1000, true)
@@ -220,7 +220,7 @@ it('exports Markdown like its preview', async () => {
 it('keeps images next to wide columns at a visible size', async () => {
   const row = (cell: string, amount: string) => `| ${cell} |${` ${amount} |`.repeat(8)}`
   const source = [row('Photo', 'Depreciation'), row('-', '-'), row('![](/photo.png)', '$1,082,156.00')].join('\n')
-  const { sections } = await richTextToWordIr(documentOf(source, 'markdown'))
+  const { sections } = await richTextToWordIr(parseNoteContent(source, 'markdown'))
   const table = sections[0]?.body[0]
   expect(table?.type === 'table' && table.colWidths?.[0]).toBeGreaterThan(40)
 })
@@ -229,7 +229,7 @@ it('does not break amounts in a table with a column for each month', async () =>
   const amounts = ['12 316,76 €', '-10\u00a0742,37', '$1,082,156.00']
   const row = (name: string, amount: string) => `| ${name} |${` ${amount} |`.repeat(13)}`
   const source = [row('Item', 'May'), row('-', '-'), ...amounts.map((amount) => row('Depreciation', amount))]
-  const { sections } = await richTextToWordIr(documentOf(source.join('\n'), 'markdown'))
+  const { sections } = await richTextToWordIr(parseNoteContent(source.join('\n'), 'markdown'))
   const table = sections[0]?.body[0]
   if (table?.type !== 'table') throw new Error('no table')
   const run = table.rows[3]?.cells[5]?.body[0]?.runs[0]

@@ -20,7 +20,7 @@ export interface WordDocMeta {
 }
 
 interface WordSection {
-  /** Default: `usualPage`. */
+  /** Default: `defaultPageSize`. */
   pageSize?: { w: number; h: number }
   margins?: { top: number; right: number; bottom: number; left: number }
   body: WordBlock[]
@@ -156,12 +156,12 @@ export interface WordTableCell {
 export type WordCellBorders = Partial<Record<'top' | 'right' | 'bottom' | 'left', string>>
 
 /** The author of exported files. Word keeps it, so an import can recognize our own files. */
-export const usualAuthor = 'Sorna Note'
-export const usualPage = { w: 595, h: 842 }
-export const usualMargins = { top: 72, right: 72, bottom: 72, left: 72 }
+export const defaultAuthor = 'Sorna Note'
+export const defaultPageSize = { w: 595, h: 842 }
+export const defaultMargins = { top: 72, right: 72, bottom: 72, left: 72 }
 export const maxLevel = 8
 /** The marker of items that start with their own symbol, such as a checkbox. */
-export const noBullet = ' '
+export const emptyMarker = ' '
 /** The style of a small gap after tables and between shaded blocks, which Word would otherwise merge. */
 export const gapStyle = 'Gap'
 
@@ -202,6 +202,6 @@ export const highlightColors: Record<string, string> = {
 
 /** Returns the name in Word's spelling, or undefined if it isn't a highlight colour. */
 export function findHighlight(name: string | undefined): string | undefined {
-  const wanted = name?.trim().toLowerCase()
-  return Object.keys(highlightColors).find((known) => known.toLowerCase() === wanted)
+  const lowerCaseName = name?.trim().toLowerCase()
+  return Object.keys(highlightColors).find((known) => known.toLowerCase() === lowerCaseName)
 }

@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import { formatWordImportSize } from './docxArchive'
-import { withDocxEnding, withoutDocxEnding } from './docxFile'
+import { withDocxExtension, withoutDocxExtension } from './docxFile'
 
 /** The link text for an attached Word document: "Plan.docx (18.4 KB)". */
 export function wordFileLabel({ filename, size }: { filename: string; size: number }): string {
@@ -13,6 +13,6 @@ export function wordFileLabel({ filename, size }: { filename: string; size: numb
  */
 export async function replaceWordAttachment({ noteId, file }: { noteId: string; file: File }) {
   const { id: attachmentId, url, size } = await api.attachments.upload(noteId, file)
-  const filename = withDocxEnding(file.name)
-  return { attachmentId, url, filename, size, title: withoutDocxEnding(filename) }
+  const filename = withDocxExtension(file.name)
+  return { attachmentId, url, filename, size, title: withoutDocxExtension(filename) }
 }

@@ -5,7 +5,6 @@ import { crc32 } from '@/lib/crc32'
 import { docxType } from '@/lib/docxType'
 import {
   appProperties,
-  boxInstance,
   bulletInstance,
   contentTypes,
   coreProperties,
@@ -13,7 +12,7 @@ import {
   documentPart,
   escapeAttribute,
   escapeText,
-  firstNumbered,
+  firstNumberedInstance,
   footnoteComma,
   footnoteStyles,
   footnotesPart,
@@ -26,18 +25,19 @@ import {
   rootRelationships,
   sectionSettings,
   stylesPart,
+  taskListInstance,
   twips,
 } from './docxParts'
 import {
   blankStyle,
   codeStylePattern,
+  defaultAuthor,
+  defaultMargins,
+  defaultPageSize,
+  emptyMarker,
   findHighlight,
   gapStyle,
   maxLevel,
-  noBullet,
-  usualAuthor,
-  usualMargins,
-  usualPage,
   type WordBlock,
   type WordHyperlink,
   type WordImage,
@@ -62,7 +62,7 @@ const emptyParagraph = '<w:p/>'
 export async function irToDocx(document: WordIr, options: DocxOptions = {}): Promise<Blob> {
   const references = createReferences()
   const { sections, meta } = document
-  const { pageSize = usualPage, margins = usualMargins } = sections.at(-1) ?? {}
+  const { pageSize = defaultPageSize, margins = defaultMargins } = sections.at(-1) ?? {}
   const body = writeBlocks(
     references,
     sections.flatMap(({ body }) => body),
@@ -71,7 +71,7 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
   const { media, hyperlinks, numbered, styles } = references
   const hasFootnotes = notes.length > 0
   const title = options.title || meta.title || t('word.untitled')
-  const inText = [
+  const textRelationships = [
     ...media.map(({ rId, relTarget }) => ({ id: rId, type: 'image', target: relTarget })),
     ...hyperlinks.map(({ rId, href }) => ({ id: rId, type: 'hyperlink', target: href, external: true })),
   ]
@@ -84,15 +84,15 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
         { id: 'rIdStyles', type: 'styles', target: 'styles.xml' },
         { id: 'rIdNumbering', type: 'numbering', target: 'numbering.xml' },
         ...(hasFootnotes ? [{ id: 'rIdFootnotes', type: 'footnotes', target: 'footnotes.xml' }] : []),
-        ...inText,
+        ...textRelationships,
       ]),
       ...(hasFootnotes && {
         'word/footnotes.xml': footnotesPart(notes),
-        'word/_rels/footnotes.xml.rels': relationshipsPart(inText),
+        'word/_rels/footnotes.xml.rels': relationshipsPart(textRelationships),
       }),
       'word/styles.xml': stylesPart([...styles.values()]),
       'word/numbering.xml': numberingPart(numbered),
-      'docProps/core.xml': coreProperties(title, options.author || meta.author || usualAuthor),
+      'docProps/core.xml': coreProperties(title, options.author || meta.author || defaultAuthor),
       'docProps/app.xml': appProperties(),
     },
     media,
@@ -114,48 +114,55 @@ type References = ReturnType<typeof createReferences>
 /** Collects images, lists and footnotes that the text refers to, in order. */
 function createReferences() {
   let [nextRid, nextPictureId] = [100, 1]
-  const known = new Map<number, DocxMediaEntry[]>()
+  const mediaByChecksum = new Map<number, DocxMediaEntry[]>()
   const lists = new Map<number, ListInstance>()
   const media: DocxMediaEntry[] = []
   const hyperlinks: { rId: string; href: string }[] = []
   const footnotes: WordParagraph[][] = []
   const styles = new Map<string, NamedStyle>()
   /** The first instance always exists, even without a numbered list. */
-  const numbered: ListInstance[] = [{ numId: firstNumbered, format: 0, starts: null }]
-  const takeRid = () => `rId${nextRid++}`
+  const numbered: ListInstance[] = [{ numId: firstNumberedInstance, format: 0, starts: null }]
+  const nextRelationshipId = () => `rId${nextRid++}`
   return {
     media,
     hyperlinks,
     numbered,
     footnotes,
     styles,
-    styleNamed(name: string, basedOn = 'Normal', type: NamedStyle['type'] = 'paragraph'): string {
+    registerStyle(name: string, basedOn = 'Normal', type: NamedStyle['type'] = 'paragraph'): string {
       const id = name.replaceAll(' ', '')
       styles.set(id, { id, name, basedOn, type })
       return id
     },
     allocHyperlinkRid(href: string): string {
-      const rId = takeRid()
+      const rId = nextRelationshipId()
       hyperlinks.push({ rId, href })
       return rId
     },
     nextDocPrId: (): number => nextPictureId++,
     /** Stores identical images only once. */
     allocImageRid(bytes: Uint8Array): { rId: string; extension: string } {
-      const sum = crc32(bytes)
-      const alike = known.get(sum) ?? []
-      const stored = alike.find((entry) => isSame(entry.bytes, bytes))
+      const checksum = crc32(bytes)
+      const sameChecksum = mediaByChecksum.get(checksum) ?? []
+      const stored = sameChecksum.find((entry) => isSame(entry.bytes, bytes))
       if (stored) return stored
       const { extension, contentType } = pictureFormat(bytes)
       const relTarget = `media/image${media.length + 1}.${extension}`
-      const entry = { partPath: `word/${relTarget}`, relTarget, rId: takeRid(), bytes, extension, contentType }
+      const entry = {
+        partPath: `word/${relTarget}`,
+        relTarget,
+        rId: nextRelationshipId(),
+        bytes,
+        extension,
+        contentType,
+      }
       media.push(entry)
-      known.set(sum, [...alike, entry])
+      mediaByChecksum.set(checksum, [...sameChecksum, entry])
       return entry
     },
     /** Bullet lists share one instance. Each numbered list has its own, with its own start number. */
     listInstance({ numId, numFmt, marker, ilvl, start = 1 }: WordListInfo): number {
-      if (numFmt === 'bullet') return marker === noBullet ? boxInstance : bulletInstance
+      if (numFmt === 'bullet') return marker === emptyMarker ? taskListInstance : bulletInstance
       let instance = lists.get(numId)
       if (!instance) {
         const isFirst = lists.size === 0
@@ -164,9 +171,9 @@ function createReferences() {
           0,
           numberFormats.findIndex((name) => name.toLowerCase() === numFmt),
         )
-        instance = { numId: lists.size + firstNumbered, format, starts: isFirst && start === 1 ? null : starts }
+        instance = { numId: lists.size + firstNumberedInstance, format, starts: isFirst && start === 1 ? null : starts }
         lists.set(numId, instance)
-        numbered[instance.numId - firstNumbered] = instance
+        numbered[instance.numId - firstNumberedInstance] = instance
       }
       return instance.numId
     },
@@ -179,9 +186,9 @@ function isSame(one: Uint8Array, other: Uint8Array): boolean {
 
 /** Detects the format by the first bytes, since names and declared types are often wrong. */
 function pictureFormat(bytes: Uint8Array): { extension: string; contentType: string } {
-  const begins = (...signature: number[]) => signature.every((byte, index) => bytes[index] === byte)
-  if (begins(0xff, 0xd8, 0xff)) return { extension: 'jpg', contentType: 'image/jpeg' }
-  if (begins(0x47, 0x49, 0x46)) return { extension: 'gif', contentType: 'image/gif' }
+  const startsWith = (...signature: number[]) => signature.every((byte, index) => bytes[index] === byte)
+  if (startsWith(0xff, 0xd8, 0xff)) return { extension: 'jpg', contentType: 'image/jpeg' }
+  if (startsWith(0x47, 0x49, 0x46)) return { extension: 'gif', contentType: 'image/gif' }
   return { extension: 'png', contentType: 'image/png' }
 }
 
@@ -201,11 +208,11 @@ function writeParagraph(references: References, paragraph: WordParagraph, start 
   const { list, shading, spacing = {}, indent = {}, alignment, defaultRun, isRule } = paragraph
   const { before, after, line, lineRule = 'auto' } = spacing
   const settings = [
-    element('pStyle', { val: styleOf(references, paragraph) }),
+    element('pStyle', { val: getStyleId(references, paragraph) }),
     list &&
       `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: references.listInstance(list) })}</w:numPr>`,
     isRule && rule(),
-    shade(shading),
+    writeShading(shading),
     element('spacing', {
       before: inTwips(before),
       after: inTwips(after),
@@ -232,7 +239,7 @@ function element(name: string, attributes: Record<string, string | number | unde
   return written.length > 0 ? `<w:${name}${written.join('')}/>` : ''
 }
 
-function shade(color: string | undefined): string {
+function writeShading(color: string | undefined): string {
   const fill = colorOf(color)
   return fill ? element('shd', { val: 'clear', color: 'auto', fill }) : ''
 }
@@ -246,26 +253,29 @@ const wrap = (name: string, content: string) => (content ? `<w:${name}>${content
 
 const clampLevel = (level: number) => clamp(Math.trunc(level) || 0, 0, maxLevel)
 
-function styleOf(references: References, paragraph: WordParagraph): string | undefined {
+function getStyleId(references: References, paragraph: WordParagraph): string | undefined {
   const { headingLevel = 0, quotes = 0, code, styleId } = paragraph
   const heading = headingLevel >= 1 && headingLevel <= 6 ? `Heading${headingLevel}` : undefined
   const language = !!code && codeStylePattern.test(`Code ${code}`) && `code ${code}`
   if (quotes > 0) {
-    const held = isBlank(paragraph) ? blankStyle.toLowerCase() : language
-    return references.styleNamed(quoteOf(quotes, heading ? `heading ${headingLevel}` : held), heading)
+    const contentKind = isBlank(paragraph) ? blankStyle.toLowerCase() : language
+    return references.registerStyle(
+      getQuoteStyleName(quotes, heading ? `heading ${headingLevel}` : contentKind),
+      heading,
+    )
   }
   if (heading) return heading
-  if (language) return references.styleNamed(`Code ${code}`)
-  if (isBlank(paragraph)) return references.styleNamed(blankStyle)
-  const isOurs = styleId === gapStyle || styleId === footnoteStyles.text
-  return isOurs || /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
+  if (language) return references.registerStyle(`Code ${code}`)
+  if (isBlank(paragraph)) return references.registerStyle(blankStyle)
+  const isOwnStyle = styleId === gapStyle || styleId === footnoteStyles.text
+  return isOwnStyle || /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
 }
 
 const isBlank = ({ runs, code, list, isRule, styleId }: WordParagraph) =>
   runs.length === 0 && code === undefined && !list && !isRule && !styleId
 
-const quoteOf = (quotes: number, held: string | false) =>
-  ['Quote', quotes > 1 && quotes, held].filter(Boolean).join(' ')
+const getQuoteStyleName = (quotes: number, contentKind: string | false) =>
+  ['Quote', quotes > 1 && quotes, contentKind].filter(Boolean).join(' ')
 
 function writeInlines(references: References, items: readonly WordInline[]): string {
   const isFootnote = (item: WordInline | undefined) => item?.type === 'run' && item.footnote
@@ -295,13 +305,13 @@ function writeRunProps(
     element('szCs', { val: halfPoints }),
     element('highlight', { val: findHighlight(highlight) }),
     underline && '<w:u w:val="single"/>',
-    shade(shading),
+    writeShading(shading),
   ]
   return wrap('rPr', settings.filter(Boolean).join(''))
 }
 
 function writeFootnote(references: References, paragraphs: readonly WordParagraph[]): string {
-  const number = `<w:r>${numberLook()}<w:footnoteRef/></w:r><w:r><w:t xml:space="preserve"> </w:t></w:r>`
+  const number = `<w:r>${writeNumberProps()}<w:footnoteRef/></w:r><w:r><w:t xml:space="preserve"> </w:t></w:r>`
   const [first = { type: 'paragraph', runs: [] }, ...others] = paragraphs
   return [first, ...others]
     .map((paragraph, index) => {
@@ -311,17 +321,17 @@ function writeFootnote(references: References, paragraphs: readonly WordParagrap
     .join('')
 }
 
-const numberLook = (props?: WordRunProps) => writeRunProps(props, footnoteStyles.number)
+const writeNumberProps = (props?: WordRunProps) => writeRunProps(props, footnoteStyles.number)
 
 /** The first reference creates the footnote; later ones are cross-references to its number. */
 function writeFootnoteNumber({ footnotes }: References, { props, footnote = [] }: WordRun): string {
-  const known = footnotes.indexOf(footnote)
-  const id = known < 0 ? footnotes.push(footnote) : known + 1
+  const existingIndex = footnotes.indexOf(footnote)
+  const id = existingIndex < 0 ? footnotes.push(footnote) : existingIndex + 1
   const name = `_RefFootnote${id}`
-  if (known >= 0) {
-    return `<w:fldSimple w:instr=" NOTEREF ${name} \\f \\h "><w:r>${numberLook(props)}<w:t>${id}</w:t></w:r></w:fldSimple>`
+  if (existingIndex >= 0) {
+    return `<w:fldSimple w:instr=" NOTEREF ${name} \\f \\h "><w:r>${writeNumberProps(props)}<w:t>${id}</w:t></w:r></w:fldSimple>`
   }
-  const reference = `<w:r>${numberLook(props)}<w:footnoteReference w:id="${id}"/></w:r>`
+  const reference = `<w:r>${writeNumberProps(props)}<w:footnoteReference w:id="${id}"/></w:r>`
   return `<w:bookmarkStart w:id="${id}" w:name="${name}"/>${reference}<w:bookmarkEnd w:id="${id}"/>`
 }
 
@@ -337,14 +347,14 @@ function writeRun(references: References, run: WordRun): string {
 }
 
 /** URLs that need no escaping. */
-const plainAddress = /^[\w\-.~:/?#[\]@!$&'()*+,;=%]+$/
+const plainUrl = /^[\w\-.~:/?#[\]@!$&'()*+,;=%]+$/
 
 /** Writes invalid URLs as plain text, since Word refuses to open files that contain them. */
 function writeHyperlink(references: References, { href, runs }: WordHyperlink): string {
   const text = writeInlines(references, runs)
   if (!URL.canParse(href)) return text
-  const address = plainAddress.test(href) ? href : new URL(href).href.replaceAll(' ', '%20')
-  return `<w:hyperlink r:id="${references.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`
+  const url = plainUrl.test(href) ? href : new URL(href).href.replaceAll(' ', '%20')
+  return `<w:hyperlink r:id="${references.allocHyperlinkRid(url)}" w:history="1">${text}</w:hyperlink>`
 }
 
 function writePicture(
@@ -404,33 +414,33 @@ function writeTable(
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
   /** For each column covered by a cell above: the number of remaining rows, and the cell's width in columns. */
-  const covered = new Map<number, { rows: number; span: number }>()
+  const coveredColumns = new Map<number, { rows: number; span: number }>()
   const written = rows.map(({ cells, isHead, height }) => {
     const parts: string[] = []
     let column = 0
     function skipCovered(): void {
-      for (let above = covered.get(column); above; above = covered.get(column)) {
-        const span = above.span > 1 ? element('gridSpan', { val: above.span }) : ''
+      for (let coveringCell = coveredColumns.get(column); coveringCell; coveringCell = coveredColumns.get(column)) {
+        const span = coveringCell.span > 1 ? element('gridSpan', { val: coveringCell.span }) : ''
         parts.push(`<w:tc><w:tcPr>${span}<w:vMerge/></w:tcPr>${emptyParagraph}</w:tc>`)
-        above.rows -= 1
-        if (above.rows === 0) covered.delete(column)
-        column += above.span
+        coveringCell.rows -= 1
+        if (coveringCell.rows === 0) coveredColumns.delete(column)
+        column += coveringCell.span
       }
     }
-    const begun: [column: number, cell: WordTableCell][] = []
+    const startedCells: [column: number, cell: WordTableCell][] = []
     for (const cell of cells) {
       skipCovered()
       parts.push(writeCell(references, cell))
-      begun.push([column, cell])
+      startedCells.push([column, cell])
       column += cell.gridSpan
     }
     skipCovered()
-    for (const further of [...covered.keys()].filter((at) => at > column).sort((a, b) => a - b)) {
-      column = further
+    for (const coveredColumn of [...coveredColumns.keys()].filter((at) => at > column).sort((a, b) => a - b)) {
+      column = coveredColumn
       skipCovered()
     }
-    for (const [at, { rowSpan, gridSpan }] of begun) {
-      if (rowSpan > 1) covered.set(at, { rows: rowSpan - 1, span: gridSpan })
+    for (const [at, { rowSpan, gridSpan }] of startedCells) {
+      if (rowSpan > 1) coveredColumns.set(at, { rows: rowSpan - 1, span: gridSpan })
     }
     // Word requires at least one cell in each row.
     const settings = [
@@ -442,7 +452,10 @@ function writeTable(
   })
   const margins = cellMargin === undefined ? [] : ['left', 'right']
   const settings = [
-    quotes > 0 && element('tblStyle', { val: references.styleNamed(quoteOf(quotes, 'table'), 'TableNormal', 'table') }),
+    quotes > 0 &&
+      element('tblStyle', {
+        val: references.registerStyle(getQuoteStyleName(quotes, 'table'), 'TableNormal', 'table'),
+      }),
     indent ? element('tblW', { w: twips(sum(colWidths)), type: 'dxa' }) : element('tblW', { w: 5000, type: 'pct' }),
     indent && element('tblInd', { w: twips(indent), type: 'dxa' }),
     wrap('tblBorders', borders.join('')),
@@ -466,7 +479,7 @@ function writeCell(references: References, { gridSpan, rowSpan, borders = {}, sh
     gridSpan > 1 && element('gridSpan', { val: gridSpan }),
     rowSpan > 1 && element('vMerge', { val: 'restart' }),
     wrap('tcBorders', sides.join('')),
-    shade(shading),
+    writeShading(shading),
   ]
   const content = body.map((paragraph) => writeParagraph(references, paragraph)).join('')
   return `<w:tc>${wrap('tcPr', settings.filter(Boolean).join(''))}${content || emptyParagraph}</w:tc>`

@@ -9,8 +9,8 @@ import { WarningLine } from '@/ui/Field'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { formatWordImportSize } from '../word/docxArchive'
-import type { LeftOutOfWord } from './convertDocx'
-import type { ImportRemains } from './importError'
+import type { OmittedContentCounts } from './convertDocx'
+import type { ImportLeftovers } from './importError'
 import {
   cancelWordImportJob,
   closeWordImportJob,
@@ -35,16 +35,16 @@ export function WordImportProgressDialog() {
   // Closing the page now would leave an incomplete note.
   useEffect(() => {
     if (!isRunning) return
-    const ask = (event: BeforeUnloadEvent) => event.preventDefault()
-    window.addEventListener('beforeunload', ask)
-    return () => window.removeEventListener('beforeunload', ask)
+    const onBeforeUnload = (event: BeforeUnloadEvent) => event.preventDefault()
+    window.addEventListener('beforeunload', onBeforeUnload)
+    return () => window.removeEventListener('beforeunload', onBeforeUnload)
   }, [isRunning])
   return job && <JobDialog job={job} />
 }
 
 function JobDialog({ job }: { job: WordImportJobState }) {
   const { t } = useTranslation()
-  const { status, fileName, fileSize, stage, percent, message, error, remains, canRetry } = job
+  const { status, fileName, fileSize, stage, percent, message, error, leftovers, canRetry } = job
   return (
     <Dialog
       open
@@ -74,11 +74,11 @@ function JobDialog({ job }: { job: WordImportJobState }) {
       {status === 'error' && error && (
         <WarningLine role="alert" className="mt-3">
           <p>{error}</p>
-          {remains && <Remains remains={remains} />}
+          {leftovers && <LeftoversList remains={leftovers} />}
         </WarningLine>
       )}
-      {status === 'success' && <LeftOut kinds={job.metrics.leftOut} />}
-      <Figures job={job} />
+      {status === 'success' && <OmittedContentWarning counts={job.metrics.omittedContent} />}
+      <WordImportStatistics job={job} />
       <p className="flex gap-2 text-sm text-tertiary">
         <Info className="mt-0.5 size-3.5 shrink-0" />
         {t('wordImport.hint')}
@@ -110,7 +110,7 @@ function Buttons({ status, canRetry }: Pick<WordImportJobState, 'status' | 'canR
 }
 
 /** Lists what a failed import left on the server, so that the user can delete it. */
-function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportRemains }) {
+function LeftoversList({ remains: { note, title, attachmentIds } }: { remains: ImportLeftovers }) {
   const { t } = useTranslation()
   return (
     <ul className="mt-1.5 list-disc pl-4 text-secondary">
@@ -123,25 +123,25 @@ function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportR
   )
 }
 
-const leftOutKinds = ['charts', 'diagrams', 'unshownPictures', 'croppedPictures', 'tiltedPictures'] as const
+const omittedContentKinds = ['charts', 'diagrams', 'unshownPictures', 'croppedPictures', 'tiltedPictures'] as const
 
-function LeftOut({ kinds = {} }: { kinds?: LeftOutOfWord }) {
+function OmittedContentWarning({ counts = {} }: { counts?: OmittedContentCounts }) {
   const { t } = useTranslation()
-  const found = leftOutKinds.filter((kind) => kinds[kind])
-  if (found.length === 0) return null
+  const omittedKinds = omittedContentKinds.filter((kind) => counts[kind])
+  if (omittedKinds.length === 0) return null
   return (
     <WarningLine role="alert" className="mt-3">
-      {found.map((kind) => (
-        <p key={kind}>{t(`wordImport.leftOut.${kind}`, { count: kinds[kind] ?? 0 })}</p>
+      {omittedKinds.map((kind) => (
+        <p key={kind}>{t(`wordImport.leftOut.${kind}`, { count: counts[kind] ?? 0 })}</p>
       ))}
     </WarningLine>
   )
 }
 
-function Figures({ job: { metrics } }: { job: WordImportJobState }) {
+function WordImportStatistics({ job: { metrics } }: { job: WordImportJobState }) {
   const { t } = useTranslation()
   const { archiveStats, uploadedImages = 0, imageCount, contentChars } = metrics
-  const figures = {
+  const statistics = {
     entries: archiveStats?.entryCount,
     unpacked: archiveStats && formatWordImportSize(archiveStats.uncompressedBytes),
     pictures: `${uploadedImages}/${imageCount ?? archiveStats?.imageCount ?? 0}`,
@@ -152,7 +152,7 @@ function Figures({ job: { metrics } }: { job: WordImportJobState }) {
       {(['entries', 'unpacked', 'pictures', 'characters'] as const).map((name) => (
         <div key={name} className="bg-elevated-solid px-3 py-2">
           <dt className="text-tertiary text-xs">{t(`wordImport.figures.${name}`)}</dt>
-          <dd className="font-medium tabular-nums">{figures[name] ?? '—'}</dd>
+          <dd className="font-medium tabular-nums">{statistics[name] ?? '—'}</dd>
         </div>
       ))}
     </dl>

@@ -5,7 +5,7 @@ import { isDocxName } from '../word/docxFile'
 import { type DocxImportError, importError } from './importError'
 import './texts'
 
-const minContent = 10
+const minContentLength = 10
 
 /** Checks the name and size of a file before it is read. Returns null if they are valid. */
 export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImportError | null {
@@ -18,29 +18,29 @@ export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImpo
   })
 }
 
-type Saved = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat' | 'version'>
+type ComparedNote = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat' | 'version'>
 
 /** Compares a saved note with what was sent. Returns a description of the difference, or null. */
 export function verifySavedWordImport(
-  sent: Omit<Saved, 'content'>,
-  saved: Saved,
+  sent: Omit<ComparedNote, 'content'>,
+  saved: ComparedNote,
   urls: readonly string[],
 ): string | null {
   if (saved.id !== sent.id) return t('wordImport.checks.id')
   if (saved.contentFormat !== sent.contentFormat) return t('wordImport.checks.format')
   if (!isAtLeast(saved.version, sent.version)) return t('wordImport.checks.version')
-  if ((saved.content ?? '').length < minContent) return t('wordImport.checks.short')
-  if (withoutBlanks(saved.contentText) !== withoutBlanks(sent.contentText)) return t('wordImport.checks.text')
+  if ((saved.content ?? '').length < minContentLength) return t('wordImport.checks.short')
+  if (removeWhitespace(saved.contentText) !== removeWhitespace(sent.contentText)) return t('wordImport.checks.text')
   // Collects all URLs in one pass, since a long text may have hundreds of images.
-  const named = new Set(saved.content.match(/\/api\/attachments\/[0-9a-f-]{36}/gi))
-  const missing = urls.find((url) => !named.has(url) && !saved.content.includes(url))
+  const referencedUrls = new Set(saved.content.match(/\/api\/attachments\/[0-9a-f-]{36}/gi))
+  const missing = urls.find((url) => !referencedUrls.has(url) && !saved.content.includes(url))
   return missing === undefined ? null : t('wordImport.checks.picture', { url: missing })
 }
 
-const withoutBlanks = (text: string | undefined) => (text ?? '').replace(/\s+/g, '')
+const removeWhitespace = (text: string | undefined) => (text ?? '').replace(/\s+/g, '')
 
 /** Compares the reloaded note with the saved one. Returns a description of the difference, or null. */
-export function verifyReloadedWordImport(saved: Saved, reloaded: Saved): string | null {
+export function verifyReloadedWordImport(saved: ComparedNote, reloaded: ComparedNote): string | null {
   if (reloaded.id !== saved.id) return t('wordImport.checks.id')
   if (reloaded.contentFormat !== saved.contentFormat) return t('wordImport.checks.format')
   if (reloaded.content !== saved.content) return t('wordImport.checks.reloadedContent')
@@ -48,4 +48,4 @@ export function verifyReloadedWordImport(saved: Saved, reloaded: Saved): string 
   return isAtLeast(reloaded.version, saved.version) ? null : t('wordImport.checks.reloadedVersion')
 }
 
-const isAtLeast = (version: unknown, least: number) => Number.isFinite(version) && (version as number) >= least
+const isAtLeast = (version: unknown, minimum: number) => Number.isFinite(version) && (version as number) >= minimum

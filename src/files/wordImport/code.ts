@@ -2,14 +2,15 @@ import { blankStyle, codeHighlight, codeStylePattern, gapStyle, monospaceFontPat
 
 /* Detects code, which Word has no format for: text in a monospace font, if most of the document uses another font. */
 
-const codeNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
-const isLeftBlank = new RegExp(`\\b${blankStyle}$`, 'i')
+const codeStyleNamePattern = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
+const blankStyleNamePattern = new RegExp(`\\b${blankStyle}$`, 'i')
 /** Placeholder for empty lines, which the converter would drop. */
-export const blankLine = '\uE0C0'
+export const blankLinePlaceholder = '\uE0C0'
 /** Placeholder that keeps the blocks above and below from being merged. */
-export const gap = '\uE0C1'
+export const separatorPlaceholder = '\uE0C1'
 
-export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
+export const removePlaceholders = (html: string) =>
+  html.replaceAll(`<p>${separatorPlaceholder}</p>`, '').replaceAll(blankLinePlaceholder, '')
 
 export interface MammothElement {
   type: string
@@ -35,18 +36,20 @@ export function annotateCode(document: MammothElement): void {
   const paragraphs = paragraphsOf(document)
   for (const paragraph of paragraphs) {
     if (paragraph.styleName === gapStyle) {
-      Object.assign(paragraph, { children: lineOf(gap), styleId: null, styleName: null })
-    } else if (isLeftBlank.test(paragraph.styleName ?? '')) {
-      if (!textOf(paragraph).trim() && !holdsPicture(paragraph)) paragraph.children = lineOf(blankLine)
+      Object.assign(paragraph, { children: createTextRuns(separatorPlaceholder), styleId: null, styleName: null })
+    } else if (blankStyleNamePattern.test(paragraph.styleName ?? '')) {
+      if (!textOf(paragraph).trim() && !containsImage(paragraph))
+        paragraph.children = createTextRuns(blankLinePlaceholder)
       if (paragraph.styleName === blankStyle) Object.assign(paragraph, { styleId: null, styleName: null })
     }
   }
-  const typed = paragraphs.flatMap(runsOf).filter(isTyped)
-  const length = (parts: readonly MammothElement[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
+  const monospaceRuns = paragraphs.flatMap(runsOf).filter(isMonospace)
+  const textLength = (parts: readonly MammothElement[]) =>
+    parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
   // If most of the text is monospace, it isn't code.
-  if (length(typed) >= length(paragraphs)) return
+  if (textLength(monospaceRuns) >= textLength(paragraphs)) return
   markCode(document)
-  for (const run of footnotesOf(document).flatMap(runsOf)) if (isTyped(run)) markRun(run)
+  for (const run of footnotesOf(document).flatMap(runsOf)) if (isMonospace(run)) markRunAsCode(run)
 }
 
 export function footnotesOf(document: MammothElement): MammothElement[] {
@@ -55,13 +58,13 @@ export function footnotesOf(document: MammothElement): MammothElement[] {
   return references(document).flatMap((reference) => document.notes?.resolve(reference)?.body ?? [])
 }
 
-const markRun = (run: MammothElement) => Object.assign(run, { highlight: null, code: '' })
+const markRunAsCode = (run: MammothElement) => Object.assign(run, { highlight: null, code: '' })
 
-const isTyped = (run: MammothElement) => monospaceFontPattern.test(run.font ?? '')
+const isMonospace = (run: MammothElement) => monospaceFontPattern.test(run.font ?? '')
 /** Detects inline code in our own exports, which may fill a whole paragraph. */
-const isMarked = ({ highlight }: MammothElement) => highlight === codeHighlight
+const hasCodeHighlight = ({ highlight }: MammothElement) => highlight === codeHighlight
 
-export const lineOf = (value: string): MammothElement[] => [
+export const createTextRuns = (value: string): MammothElement[] => [
   { type: 'run', highlight: null, children: [{ type: 'text', value }] },
 ]
 
@@ -78,39 +81,41 @@ function paragraphsOf(part: MammothElement): MammothElement[] {
 
 function markCode(part: MammothElement): void {
   const children = part.children ?? []
-  const found = children.map(isCode)
-  const isBlank = (at: number) => {
-    const child = children[at]
-    return child?.type === 'paragraph' && !textOf(child).trim() && !holdsPicture(child)
+  const isCodeByIndex = children.map(isCode)
+  const isBlank = (index: number) => {
+    const child = children[index]
+    return child?.type === 'paragraph' && !textOf(child).trim() && !containsImage(child)
   }
-  for (const [at, child] of children.entries()) {
-    let next = at
+  for (const [index, child] of children.entries()) {
+    let next = index
     while (isBlank(next)) next += 1
-    const isBetween = next > at && !!found[at - 1] && !!found[next]
-    if (isBetween) {
-      found[at] = true
-      child.children = lineOf(blankLine)
+    const isBlankWithinCode = next > index && !!isCodeByIndex[index - 1] && !!isCodeByIndex[next]
+    if (isBlankWithinCode) {
+      isCodeByIndex[index] = true
+      child.children = createTextRuns(blankLinePlaceholder)
     }
-    if (found[at]) {
-      child.code = isBetween ? (children[at - 1]?.code ?? '') : languageOf(child)
+    if (isCodeByIndex[index]) {
+      child.code = isBlankWithinCode ? (children[index - 1]?.code ?? '') : readLanguage(child)
       for (const run of runsOf(child)) Object.assign(run, { highlight: null, styleId: null, styleName: null })
-    } else if (child.type === 'run' && isTyped(child) && textOf(child).trim()) {
-      markRun(child)
+    } else if (child.type === 'run' && isMonospace(child) && textOf(child).trim()) {
+      markRunAsCode(child)
     } else markCode(child)
   }
 }
 
 /** Paragraphs with images can't be code, which keeps only the text. */
-const holdsPicture = (part: MammothElement): boolean => part.type === 'image' || !!part.children?.some(holdsPicture)
+const containsImage = (part: MammothElement): boolean => part.type === 'image' || !!part.children?.some(containsImage)
 
 /** Returns the language from the style name. */
-const languageOf = ({ styleName }: MammothElement) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
+const readLanguage = ({ styleName }: MammothElement) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
 
 function isCode(paragraph: MammothElement | undefined): boolean {
   if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? '')) {
     return false
   }
   const runs = runsOf(paragraph).filter((run) => textOf(run).trim())
-  if (runs.length === 0 || holdsPicture(paragraph)) return false
-  return codeNames.test(paragraph.styleName ?? '') || (runs.every(isTyped) && !runs.every(isMarked))
+  if (runs.length === 0 || containsImage(paragraph)) return false
+  return (
+    codeStyleNamePattern.test(paragraph.styleName ?? '') || (runs.every(isMonospace) && !runs.every(hasCodeHighlight))
+  )
 }

@@ -2,11 +2,11 @@ import { type Zippable, zipSync } from 'fflate'
 import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
 import { readPictureSource } from '../word/pictureSources'
-import { usualAuthor } from '../word/wordIr'
-import { annotateDocument, markFormulas, readSize } from './annotate'
-import { annotateCode, footnotesOf, type MammothElement, withBlankLines } from './code'
+import { defaultAuthor } from '../word/wordIr'
+import { annotateDocument, markFormulas, parseAltText } from './annotate'
+import { annotateCode, footnotesOf, type MammothElement, removePlaceholders } from './code'
+import { assignParagraphStyles } from './paragraphNesting'
 import { placeholderScheme } from './placeholder'
-import { placeParagraphs } from './places'
 
 export interface DocxExtractedImage {
   id: string
@@ -23,11 +23,11 @@ export interface ConvertedDocx {
   archiveStats: DocxArchiveStats
   converterWarnings: string[]
   /** Number of items that were not imported, by kind. */
-  leftOut: LeftOutOfWord
+  omittedContent: OmittedContentCounts
 }
 
 /** `unshownPictures`: images that browsers can't display, imported as files. */
-export type LeftOutOfWord = Partial<Record<keyof typeof foreignParts | 'unshownPictures', number>>
+export type OmittedContentCounts = Partial<Record<keyof typeof omittedContentPatterns | 'unshownPictures', number>>
 
 const maxWarnings = 20
 const mainPart = 'word/document.xml'
@@ -36,7 +36,7 @@ const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
  * Content that can't be imported completely. Charts and diagrams are missing. Images lose their cropping, and rotations
  * that aren't multiples of 90°.
  */
-const foreignParts = {
+const omittedContentPatterns = {
   charts: /<c(?:x|x\d)?:chart\b/g,
   diagrams: /<dgm:relIds\b/g,
   croppedPictures: /<a:srcRect\b[^>]*\s[ltrb]="[1-9]|<v:imagedata\b[^>]*\scrop(?:left|top|right|bottom)="[1-9.]/g,
@@ -53,9 +53,9 @@ export async function convertDocx(
   const images: DocxExtractedImage[] = []
   const convertImage = mammoth.images.imgElement(async (image) => {
     const { altText } = image as { altText?: string }
-    const { alt, ...size } = readSize(altText)
-    const drawn = readPictureSource(alt ?? altText)
-    if (drawn) return { src: '', alt: '', 'data-source': drawn.source, 'data-kind': drawn.kind }
+    const { alt, ...size } = parseAltText(altText)
+    const pictureSource = readPictureSource(alt ?? altText)
+    if (pictureSource) return { src: '', alt: '', 'data-source': pictureSource.source, 'data-kind': pictureSource.kind }
     const path = new TextDecoder().decode(await image.readAsArrayBuffer())
     const id = `docx-image-${images.length + 1}`
     const picture = entries.get(path)?.read() ?? new Uint8Array()
@@ -70,17 +70,22 @@ export async function convertDocx(
   for (const { path, read } of entries.values()) {
     parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)
   }
-  const textOf = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
-  const document = textOf(mainPart)
-  const properties = textOf('docProps/core.xml')
-  const isOurs = properties.includes(`<dc:creator>${usualAuthor}</dc:creator>`)
+  const readPart = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
+  const document = readPart(mainPart)
+  const properties = readPart('docProps/core.xml')
+  const isOwnExport = properties.includes(`<dc:creator>${defaultAuthor}</dc:creator>`)
   // Documents with another encoding or other namespace prefixes are converted without annotations.
   if (document.includes('<w:body')) {
     const formulas = markFormulas(document)
-    const annotated = annotateDocument(formulas, isOurs, textOf('word/numbering.xml'), textOf('word/styles.xml'))
+    const annotated = annotateDocument(
+      formulas,
+      isOwnExport,
+      readPart('word/numbering.xml'),
+      readPart('word/styles.xml'),
+    )
     parts[mainPart] = new TextEncoder().encode(annotated)
   }
-  for (const path of noteParts) if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(textOf(path)))
+  for (const path of noteParts) if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(readPart(path)))
   const archive = zipSync(parts, { level: 0 })
   // The converter reads `arrayBuffer` in browsers and `buffer` in Node.js.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
@@ -89,22 +94,22 @@ export async function convertDocx(
     convertImage,
     styleMap,
     transformDocument(document: MammothElement) {
-      for (const part of [document, ...footnotesOf(document)]) writeBoxes(part)
+      for (const part of [document, ...footnotesOf(document)]) replaceCheckboxes(part)
       annotateCode(document)
       // The converter reads the style map after this callback.
-      styleMap.push(...placeParagraphs(document, isOurs))
+      styleMap.push(...assignParagraphStyles(document, isOwnExport))
       return document
     },
   })
   const warnings = messages.filter(({ type }) => type === 'warning').map(({ message }) => message)
   return {
-    html: withBlankLines(value),
+    html: removePlaceholders(value),
     images,
     properties,
     archiveStats: stats,
     converterWarnings: warnings.slice(0, maxWarnings),
-    leftOut: Object.fromEntries(
-      Object.entries(foreignParts).flatMap(([kind, pattern]) => {
+    omittedContent: Object.fromEntries(
+      Object.entries(omittedContentPatterns).flatMap(([kind, pattern]) => {
         const count = document.match(pattern)?.length ?? 0
         return count > 0 ? [[kind, count]] : []
       }),
@@ -113,7 +118,7 @@ export async function convertDocx(
 }
 
 /** Replaces form checkboxes with characters. */
-function writeBoxes(part: MammothElement): void {
+function replaceCheckboxes(part: MammothElement): void {
   if (part.type === 'checkbox') Object.assign(part, { type: 'text', value: part.checked ? '☒' : '☐' })
-  part.children?.forEach(writeBoxes)
+  part.children?.forEach(replaceCheckboxes)
 }

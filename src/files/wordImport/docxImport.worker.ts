@@ -1,23 +1,24 @@
 import { messageOf } from '@/lib/errors'
 import { ZipError } from '@/lib/readZipEntries'
-import { type BrokenLimit, type DocxArchiveStats, UnsafeDocxError } from '../word/docxArchive'
+import { type DocxArchiveStats, type ExceededLimit, UnsafeDocxError } from '../word/docxArchive'
 import { type ConvertedDocx, convertDocx } from './convertDocx'
 
 export type DocxWorkerMessage =
   | { type: 'preflight' }
   | { type: 'parse'; archiveStats: DocxArchiveStats }
   | { type: 'result'; result: ConvertedDocx; parseDurationMs: number }
-  | { type: 'unsafe'; broken: BrokenLimit; archiveStats: DocxArchiveStats }
+  | { type: 'unsafe'; broken: ExceededLimit; archiveStats: DocxArchiveStats }
   /** The document has no readable content. */
   | { type: 'empty' }
   /** If there is no message, the file is damaged. */
   | { type: 'failed'; message?: string }
 
-const scope = self as unknown as DedicatedWorkerGlobalScope
+const workerScope = self as unknown as DedicatedWorkerGlobalScope
 
-const notify = (message: DocxWorkerMessage, handedOver: ArrayBuffer[] = []) => scope.postMessage(message, handedOver)
+const notify = (message: DocxWorkerMessage, transferred: ArrayBuffer[] = []) =>
+  workerScope.postMessage(message, transferred)
 
-scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) => {
+workerScope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) => {
   const start = performance.now()
   notify({ type: 'preflight' })
   try {
@@ -33,7 +34,7 @@ scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) =>
     )
   } catch (error) {
     if (error instanceof UnsafeDocxError) {
-      notify({ type: 'unsafe', broken: error.broken, archiveStats: error.archiveStats })
+      notify({ type: 'unsafe', broken: error.exceededLimit, archiveStats: error.archiveStats })
     } else notify({ type: 'failed', message: error instanceof ZipError ? undefined : messageOf(error) })
   }
 })

@@ -1,126 +1,134 @@
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { latexOf } from '@/content/mathMl'
+import { mathMlToLatex } from '@/content/mathMl'
 import { parseInertHtml } from '@/content/richTextHtml'
-import { formulaMark } from './marks'
+import { formulaPrefix } from './bookmarks'
 
 /*
  * Converts Word's formulas. The Word converter ignores them, so their XML is passed in the names of bookmarks and
  * parsed afterwards on the main thread, since workers have no DOM.
  */
 
-const office = 'http://schemas.openxmlformats.org/officeDocument/2006/math'
-const word = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
+const mathNamespace = 'http://schemas.openxmlformats.org/officeDocument/2006/math'
+const wordNamespace = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
 /** Replaces the bookmarks with formulas. Those on their own line become blocks. */
-export function readFormulas(body: HTMLElement): void {
-  for (const mark of body.querySelectorAll(`a[id^="${formulaMark}"]`)) {
-    const xml = `<f xmlns:m="${office}" xmlns:w="${word}">${mark.id.slice(formulaMark.length)}</f>`
+export function restoreFormulas(body: HTMLElement): void {
+  for (const anchor of body.querySelectorAll(`a[id^="${formulaPrefix}"]`)) {
+    const xml = `<f xmlns:m="${mathNamespace}" xmlns:w="${wordNamespace}">${anchor.id.slice(formulaPrefix.length)}</f>`
     const { documentElement } = new DOMParser().parseFromString(xml, 'text/xml')
-    const latex = formulasIn(documentElement).map(latexOfOffice).filter(Boolean).join(' \\quad ')
-    const line = mark.parentElement
-    const isBlock = line?.nodeName === 'P' && line.childNodes.length === 1 && mark.id.includes('<m:oMathPara')
-    const drawn = body.ownerDocument.createElement(isBlock ? 'div' : 'span')
-    drawn.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
-    drawn.dataset.latex = drawn.textContent = latex
-    if (!latex) mark.remove()
-    else if (isBlock) line.replaceWith(drawn)
-    else mark.replaceWith(drawn)
+    const latex = findFormulas(documentElement).map(officeMathToLatex).filter(Boolean).join(' \\quad ')
+    const paragraph = anchor.parentElement
+    const isBlock =
+      paragraph?.nodeName === 'P' && paragraph.childNodes.length === 1 && anchor.id.includes('<m:oMathPara')
+    const formula = body.ownerDocument.createElement(isBlock ? 'div' : 'span')
+    formula.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
+    formula.dataset.latex = formula.textContent = latex
+    if (!latex) anchor.remove()
+    else if (isBlock) paragraph.replaceWith(formula)
+    else anchor.replaceWith(formula)
   }
 }
 
-const formulasIn = (root: Element) => [...root.getElementsByTagName('m:oMath')]
+const findFormulas = (root: Element) => [...root.getElementsByTagName('m:oMath')]
 
-function latexOfOffice(math: Element): string {
-  const [root] = parseInertHtml(`<math>${all(math)}</math>`).children
-  return root ? latexOf(root) : ''
+function officeMathToLatex(math: Element): string {
+  const [root] = parseInertHtml(`<math>${childrenToMathMl(math)}</math>`).children
+  return root ? mathMlToLatex(root) : ''
 }
 
-const all = (element: Element | undefined): string => [...(element?.children ?? [])].map(mathMlOf).join('')
+const childrenToMathMl = (element: Element | undefined): string => [...(element?.children ?? [])].map(toMathMl).join('')
 
 /** Converts the children to a single element, which most MathML elements require. */
-function row(element: Element | undefined): string {
-  const parts = all(element)
+function childrenToSingleElement(element: Element | undefined): string {
+  const parts = childrenToMathMl(element)
   return parseInertHtml(`<math>${parts}</math>`).firstElementChild?.childElementCount === 1
     ? parts
     : `<mrow>${parts}</mrow>`
 }
 
-const sign = (text: string) => `<mo>${escapeHtmlText(text)}</mo>`
+const createOperator = (text: string) => `<mo>${escapeHtmlText(text)}</mo>`
 
-function mathMlOf(element: Element): string {
+function toMathMl(element: Element): string {
   const find = (name: string) => [...element.children].find(({ localName }) => localName === name)
-  const part = (name: string) => row(find(name))
+  const convertChild = (name: string) => childrenToSingleElement(find(name))
   const settings = find(`${element.localName}Pr`)
   /** Returns undefined if the setting is missing. */
-  function setting(name: string): string | undefined {
+  function readSetting(name: string): string | undefined {
     const found = [...(settings?.children ?? [])].find(({ localName }) => localName === name)
     return found && (found.getAttribute('m:val') ?? '')
   }
-  const isSet = (name: string) => /^(?:1|on|true|)$/.test(setting(name) ?? '0')
+  const isSet = (name: string) => /^(?:1|on|true|)$/.test(readSetting(name) ?? '0')
   const isEmpty = (name: string) => !find(name)?.textContent?.trim()
   switch (element.localName) {
     case 'r':
-      return runOf(element)
+      return convertRun(element)
     case 't':
       return `<mtext>${escapeHtmlText(element.textContent ?? '')}</mtext>`
     case 'f': {
-      const type = setting('type')
-      if (type === 'lin' || type === 'skw') return `<mrow>${part('num')}${sign('/')}${part('den')}</mrow>`
-      return type === 'noBar' ? table([[find('num')], [find('den')]]) : `<mfrac>${part('num')}${part('den')}</mfrac>`
+      const type = readSetting('type')
+      if (type === 'lin' || type === 'skw')
+        return `<mrow>${convertChild('num')}${createOperator('/')}${convertChild('den')}</mrow>`
+      return type === 'noBar'
+        ? createTable([[find('num')], [find('den')]])
+        : `<mfrac>${convertChild('num')}${convertChild('den')}</mfrac>`
     }
     case 'rad':
       return isSet('degHide') || isEmpty('deg')
-        ? `<msqrt>${part('e')}</msqrt>`
-        : `<mroot>${part('e')}${part('deg')}</mroot>`
+        ? `<msqrt>${convertChild('e')}</msqrt>`
+        : `<mroot>${convertChild('e')}${convertChild('deg')}</mroot>`
     case 'sSup':
-      return `<msup>${part('e')}${part('sup')}</msup>`
+      return `<msup>${convertChild('e')}${convertChild('sup')}</msup>`
     case 'sSub':
-      return `<msub>${part('e')}${part('sub')}</msub>`
+      return `<msub>${convertChild('e')}${convertChild('sub')}</msub>`
     case 'sSubSup':
-      return `<msubsup>${part('e')}${part('sub')}${part('sup')}</msubsup>`
+      return `<msubsup>${convertChild('e')}${convertChild('sub')}${convertChild('sup')}</msubsup>`
     case 'sPre':
-      return `<msubsup><mrow></mrow>${part('sub')}${part('sup')}</msubsup>${part('e')}`
+      return `<msubsup><mrow></mrow>${convertChild('sub')}${convertChild('sup')}</msubsup>${convertChild('e')}`
     case 'nary': {
-      const operator = sign(setting('chr') ?? '∫')
+      const operator = createOperator(readSetting('chr') ?? '∫')
       const [hasSub, hasSup] = [!isEmpty('sub'), !isEmpty('sup')]
-      const below = hasSub ? part('sub') : ''
-      const above = hasSup ? part('sup') : ''
+      const below = hasSub ? convertChild('sub') : ''
+      const above = hasSup ? convertChild('sup') : ''
       const name = `m${hasSub ? 'sub' : ''}${hasSup ? 'sup' : ''}`
-      return (name === 'm' ? operator : `<${name}>${operator}${below}${above}</${name}>`) + part('e')
+      return (name === 'm' ? operator : `<${name}>${operator}${below}${above}</${name}>`) + convertChild('e')
     }
     case 'd': {
-      const inner = [...element.children].filter(({ localName }) => localName === 'e').map(all)
-      const [begin, parting, end] = [setting('begChr') ?? '(', setting('sepChr') ?? '|', setting('endChr') ?? ')']
-      return `<mrow>${begin && sign(begin)}${inner.join(sign(parting))}${end && sign(end)}</mrow>`
+      const operands = [...element.children].filter(({ localName }) => localName === 'e').map(childrenToMathMl)
+      const [begin, separator, end] = [
+        readSetting('begChr') ?? '(',
+        readSetting('sepChr') ?? '|',
+        readSetting('endChr') ?? ')',
+      ]
+      return `<mrow>${begin && createOperator(begin)}${operands.join(createOperator(separator))}${end && createOperator(end)}</mrow>`
     }
     case 'func':
-      return `${part('fName')}${part('e')}`
+      return `${convertChild('fName')}${convertChild('e')}`
     case 'limLow':
-      return `<munder>${part('e')}${part('lim')}</munder>`
+      return `<munder>${convertChild('e')}${convertChild('lim')}</munder>`
     case 'limUpp':
-      return `<mover>${part('e')}${part('lim')}</mover>`
+      return `<mover>${convertChild('e')}${convertChild('lim')}</mover>`
     case 'acc':
-      return `<mover>${part('e')}${sign(accents[setting('chr') ?? '\u0302'] ?? setting('chr') ?? '^')}</mover>`
+      return `<mover>${convertChild('e')}${createOperator(spacingAccents[readSetting('chr') ?? '\u0302'] ?? readSetting('chr') ?? '^')}</mover>`
     case 'bar':
-      return setting('pos') === 'top'
-        ? `<mover>${part('e')}${sign('¯')}</mover>`
-        : `<munder>${part('e')}${sign('_')}</munder>`
+      return readSetting('pos') === 'top'
+        ? `<mover>${convertChild('e')}${createOperator('¯')}</mover>`
+        : `<munder>${convertChild('e')}${createOperator('_')}</munder>`
     case 'groupChr': {
-      const name = setting('pos') === 'top' ? 'mover' : 'munder'
-      return `<${name}>${part('e')}${sign(setting('chr') ?? '⏟')}</${name}>`
+      const name = readSetting('pos') === 'top' ? 'mover' : 'munder'
+      return `<${name}>${convertChild('e')}${createOperator(readSetting('chr') ?? '⏟')}</${name}>`
     }
     case 'eqArr':
-      return table([...element.children].filter(({ localName }) => localName === 'e').map((line) => [line]))
+      return createTable([...element.children].filter(({ localName }) => localName === 'e').map((line) => [line]))
     case 'm':
-      return table(
+      return createTable(
         [...element.children].filter(({ localName }) => localName === 'mr').map(({ children }) => [...children]),
       )
     default:
-      return element.localName.endsWith('Pr') ? '' : all(element)
+      return element.localName.endsWith('Pr') ? '' : childrenToMathMl(element)
   }
 }
 
 /** Spacing accents for Word's combining ones. */
-const accents: Record<string, string> = {
+const spacingAccents: Record<string, string> = {
   '\u0302': '^',
   '\u0303': '~',
   '\u0304': '¯',
@@ -130,26 +138,28 @@ const accents: Record<string, string> = {
   '\u20d7': '→',
 }
 
-const table = (rows: readonly (readonly (Element | undefined)[])[]) =>
-  `<mtable>${rows.map((cells) => `<mtr>${cells.map((cell) => `<mtd>${all(cell)}</mtd>`).join('')}</mtr>`).join('')}</mtable>`
+const createTable = (rows: readonly (readonly (Element | undefined)[])[]) =>
+  `<mtable>${rows.map((cells) => `<mtr>${cells.map((cell) => `<mtd>${childrenToMathMl(cell)}</mtd>`).join('')}</mtr>`).join('')}</mtable>`
 
 /** Converts a run of symbols. Upright words are function names, others are separate variables. */
-function runOf(run: Element): string {
+function convertRun(run: Element): string {
   const text = [...run.children]
     .filter(({ localName }) => localName === 't')
     .map(({ textContent }) => textContent)
     .join('')
   const settings = [...run.children].find(({ localName }) => localName === 'rPr')
-  const has = (name: string, value?: string) =>
+  const hasSetting = (name: string, value?: string) =>
     [...(settings?.children ?? [])].some(
       (setting) => setting.localName === name && (!value || setting.getAttribute('m:val') === value),
     )
-  if (has('nor')) return `<mtext>${escapeHtmlText(text)}</mtext>`
-  const isName = has('sty', 'p') || run.parentElement?.localName === 'fName'
-  const isLined = run.closest('eqArr') !== null
-  const parts = text.match(isName ? /\d+(?:[.,]\d+)*|[a-z]+|\S/giu : /\d+(?:[.,]\d+)*|\S/gu) ?? []
+  if (hasSetting('nor')) return `<mtext>${escapeHtmlText(text)}</mtext>`
+  const isFunctionName = hasSetting('sty', 'p') || run.parentElement?.localName === 'fName'
+  const isInEquationArray = run.closest('eqArr') !== null
+  const parts = text.match(isFunctionName ? /\d+(?:[.,]\d+)*|[a-z]+|\S/giu : /\d+(?:[.,]\d+)*|\S/gu) ?? []
   return parts
-    .filter((part) => !(isLined && part === '&'))
-    .map((part) => (/^\d/.test(part) ? `<mn>${part}</mn>` : /^\p{L}/u.test(part) ? `<mi>${part}</mi>` : sign(part)))
+    .filter((part) => !(isInEquationArray && part === '&'))
+    .map((part) =>
+      /^\d/.test(part) ? `<mn>${part}</mn>` : /^\p{L}/u.test(part) ? `<mi>${part}</mi>` : createOperator(part),
+    )
     .join('')
 }

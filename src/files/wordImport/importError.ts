@@ -21,7 +21,7 @@ type WordImportCode =
   | 'IMPORT_CANCELLED'
 
 /** What a failed import could not delete from the server. */
-export interface ImportRemains {
+export interface ImportLeftovers {
   noteId: string
   title: string
   /** "gone": the note was deleted, only images are left. */
@@ -32,7 +32,7 @@ export interface ImportRemains {
 /** An error whose message is shown to the user. */
 export class DocxImportError extends Error {
   override readonly name = 'DocxImportError'
-  remains?: ImportRemains
+  leftovers?: ImportLeftovers
 
   constructor(
     readonly code: WordImportCode,
@@ -52,7 +52,7 @@ export function importError(
 }
 
 /** Converts any error to a `DocxImportError`. */
-export function asImportError(error: unknown): DocxImportError {
+export function toImportError(error: unknown): DocxImportError {
   if (error instanceof DocxImportError) return error
   const message = messageOf(error, String(error ?? ''))
   return new DocxImportError('SAVE_FAILED', message || t('wordImport.says.failed'), { cause: error })

@@ -9,42 +9,43 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { sliceText } from '@/lib/sliceText'
 import { formatFileSize } from '../formats'
-import { usualAuthor } from '../word/wordIr'
+import { defaultAuthor } from '../word/wordIr'
 import { childOf } from '../word/xml'
-import { readFormulas } from './formulas'
+import { columnWidthsPrefix, rowHeightPrefix } from './bookmarks'
+import { restoreFormulas } from './formulas'
 import { DocxImportError, importError } from './importError'
-import { columnsMark, heightMark } from './marks'
-import { keepNumbers } from './numbers'
+import { restoreListNumbers } from './listNumbers'
 import { placeholderScheme } from './placeholder'
 import './texts'
 
 const maxTitleLength = 1000
-const placeholders = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
+const placeholderPattern = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
 
 /** Restores footnotes, and properties that were passed as bookmarks. Other internal links become plain text. */
-export function resolveInnerLinks(html: string): string {
+export function restoreNoteFormatting(html: string): string {
   const body = parseInertHtml(html)
-  readFormulas(body)
-  keepNumbers(body)
-  keepHeights(body)
-  keepColumns(body)
-  findTasks(body)
-  setLines(body)
-  findCallouts(body)
-  findSources(body)
-  nameLanguages(body)
-  alignCells(body)
+  restoreFormulas(body)
+  restoreListNumbers(body)
+  restoreRowHeights(body)
+  restoreColumnWidths(body)
+  restoreTaskLists(body)
+  moveStylesToParagraphs(body)
+  restoreCallouts(body)
+  restoreExportedPictures(body)
+  restoreCodeLanguages(body)
+  moveAlignmentToCells(body)
   // Links and table headers have this formatting by default.
-  for (const look of body.querySelectorAll('a u, th strong')) look.replaceWith(...look.childNodes)
-  const notes = new Map<string, string>()
+  for (const redundantElement of body.querySelectorAll('a u, th strong'))
+    redundantElement.replaceWith(...redundantElement.childNodes)
+  const footnoteIdentifiers = new Map<string, string>()
   for (const link of body.querySelectorAll('a[href^="#"]')) {
     const target = link.getAttribute('href')?.slice(1) ?? ''
-    const text = /^(?:foot|end)note-\d+$/.test(target) && body.querySelector(`li[id="${target}"]`)
-    if (text) {
-      notes.set(target, String(notes.size + 1))
-      body.append(definitionOf(text, String(notes.size)))
+    const footnote = /^(?:foot|end)note-\d+$/.test(target) && body.querySelector(`li[id="${target}"]`)
+    if (footnote) {
+      footnoteIdentifiers.set(target, String(footnoteIdentifiers.size + 1))
+      body.append(extractFootnoteDefinition(footnote, String(footnoteIdentifiers.size)))
     }
-    const identifier = notes.get(target)
+    const identifier = footnoteIdentifiers.get(target)
     if (!identifier) {
       link.replaceWith(...link.childNodes)
       continue
@@ -57,33 +58,33 @@ export function resolveInnerLinks(html: string): string {
   return body.innerHTML
 }
 
-function keepHeights(body: HTMLElement): void {
-  for (const mark of body.querySelectorAll(`a[id^="${heightMark}"]`)) {
-    const row = mark.closest('tr')
-    if (row) row.style.height = `${mark.id.slice(heightMark.length)}px`
-    mark.remove()
+function restoreRowHeights(body: HTMLElement): void {
+  for (const anchor of body.querySelectorAll(`a[id^="${rowHeightPrefix}"]`)) {
+    const row = anchor.closest('tr')
+    if (row) row.style.height = `${anchor.id.slice(rowHeightPrefix.length)}px`
+    anchor.remove()
   }
 }
 
-function keepColumns(body: HTMLElement): void {
-  for (const mark of body.querySelectorAll(`a[id^="${columnsMark}"]`)) {
-    const widths = mark.id.slice(columnsMark.length).split(',')
+function restoreColumnWidths(body: HTMLElement): void {
+  for (const anchor of body.querySelectorAll(`a[id^="${columnWidthsPrefix}"]`)) {
+    const widths = anchor.id.slice(columnWidthsPrefix.length).split(',')
     /** For each column, the number of rows that are still covered by a cell above. */
-    let taken: number[] = []
-    for (const { cells } of mark.closest('table')?.rows ?? []) {
+    let coveredRows: number[] = []
+    for (const { cells } of anchor.closest('table')?.rows ?? []) {
       let column = 0
       for (const cell of cells) {
-        while (taken[column]) column += 1
+        while (coveredRows[column]) column += 1
         cell.setAttribute('colwidth', widths.slice(column, column + cell.colSpan).join())
-        for (const end = column + cell.colSpan; column < end; column += 1) taken[column] = cell.rowSpan
+        for (const end = column + cell.colSpan; column < end; column += 1) coveredRows[column] = cell.rowSpan
       }
-      taken = Array.from(taken, (count = 0) => Math.max(0, count - 1))
+      coveredRows = Array.from(coveredRows, (count = 0) => Math.max(0, count - 1))
     }
-    mark.remove()
+    anchor.remove()
   }
 }
 
-function nameLanguages(body: HTMLElement): void {
+function restoreCodeLanguages(body: HTMLElement): void {
   for (const code of body.querySelectorAll<HTMLElement>('pre[data-language]')) {
     const inner = body.ownerDocument.createElement('code')
     inner.className = `language-${code.dataset.language}`
@@ -94,7 +95,7 @@ function nameLanguages(body: HTMLElement): void {
 }
 
 /** Moves the text alignment from paragraphs to their table cell. */
-function alignCells(body: HTMLElement): void {
+function moveAlignmentToCells(body: HTMLElement): void {
   for (const cell of body.querySelectorAll<HTMLElement>('td, th')) {
     const paragraphs = [...cell.querySelectorAll<HTMLElement>(':scope > p')]
     const [align = '', ...others] = new Set(paragraphs.map(({ style }) => style.textAlign))
@@ -105,43 +106,43 @@ function alignCells(body: HTMLElement): void {
 }
 
 /** Creates the definition of a footnote and removes its text, with duplicates, from the list at the end. */
-function definitionOf(text: Element, identifier: string): HTMLElement {
-  for (const back of text.querySelectorAll('a[href^="#"]')) back.remove()
+function extractFootnoteDefinition(footnote: Element, identifier: string): HTMLElement {
+  for (const backLink of footnote.querySelectorAll('a[href^="#"]')) backLink.remove()
   // Footnotes have no text alignment.
-  for (const line of text.querySelectorAll<HTMLElement>('[style]')) line.style.removeProperty('text-align')
-  const definition = text.ownerDocument.createElement('div')
-  const content = htmlToMarkdown(text.innerHTML, { isForFiles: true }).trim()
+  for (const line of footnote.querySelectorAll<HTMLElement>('[style]')) line.style.removeProperty('text-align')
+  const definition = footnote.ownerDocument.createElement('div')
+  const content = htmlToMarkdown(footnote.innerHTML, { isForFiles: true }).trim()
   definition.dataset.footnoteDef = definition.dataset.footnoteIdentifier = identifier
   definition.dataset.footnoteContent = content
   definition.textContent = `[^${identifier}]: ${content}`
-  const list = text.parentElement
-  for (const same of list?.querySelectorAll(`li[id="${text.id}"]`) ?? []) same.remove()
+  const list = footnote.parentElement
+  for (const duplicate of list?.querySelectorAll(`li[id="${footnote.id}"]`) ?? []) duplicate.remove()
   if (list?.childElementCount === 0) list.remove()
   return definition
 }
 
 /** Restores formulas and diagrams that were exported as images. */
-function findSources(body: HTMLElement): void {
+function restoreExportedPictures(body: HTMLElement): void {
   for (const picture of body.querySelectorAll<HTMLElement>('img[data-source]')) {
     const { source = '', kind } = picture.dataset
     const line = picture.parentElement
-    const isAlone = line?.childNodes.length === 1
-    let drawn = body.ownerDocument.createElement(kind === 'formulaBlock' && isAlone ? 'div' : 'span')
+    const isOnlyChild = line?.childNodes.length === 1
+    let replacement = body.ownerDocument.createElement(kind === 'formulaBlock' && isOnlyChild ? 'div' : 'span')
     if (kind === 'diagram') {
-      drawn = body.ownerDocument.createElement('pre')
-      drawn.dataset.language = 'mermaid'
-      drawn.textContent = source
+      replacement = body.ownerDocument.createElement('pre')
+      replacement.dataset.language = 'mermaid'
+      replacement.textContent = source
     } else {
-      drawn.dataset.latex = drawn.textContent = source
-      drawn.setAttribute(drawn.nodeName === 'DIV' ? 'data-math-block' : 'data-math-inline', 'true')
+      replacement.dataset.latex = replacement.textContent = source
+      replacement.setAttribute(replacement.nodeName === 'DIV' ? 'data-math-block' : 'data-math-inline', 'true')
     }
-    const isBlock = drawn.nodeName !== 'SPAN'
-    ;(isBlock && isAlone && line?.nodeName === 'P' ? line : picture).replaceWith(drawn)
+    const isBlock = replacement.nodeName !== 'SPAN'
+    ;(isBlock && isOnlyChild && line?.nodeName === 'P' ? line : picture).replaceWith(replacement)
   }
 }
 
 /** Restores task lists, which the converter merges with adjacent bullet lists. */
-function findTasks(body: HTMLElement): void {
+function restoreTaskLists(body: HTMLElement): void {
   for (const first of body.querySelectorAll('ul')) {
     let list = first
     for (const item of [...first.children] as HTMLElement[]) {
@@ -164,26 +165,26 @@ function findTasks(body: HTMLElement): void {
 }
 
 /** Moves the style of a list item to its first paragraph. */
-function setLines(body: HTMLElement): void {
+function moveStylesToParagraphs(body: HTMLElement): void {
   for (const item of body.querySelectorAll('li[style]')) {
-    const line = body.ownerDocument.createElement('p')
-    line.setAttribute('style', item.getAttribute('style') ?? '')
+    const paragraph = body.ownerDocument.createElement('p')
+    paragraph.setAttribute('style', item.getAttribute('style') ?? '')
     item.removeAttribute('style')
-    while (item.firstChild && !isBlockElement(item.firstChild)) line.append(item.firstChild)
-    item.prepend(line)
+    while (item.firstChild && !isBlockElement(item.firstChild)) paragraph.append(item.firstChild)
+    item.prepend(paragraph)
   }
 }
 
 /** Restores callouts, which are exported as quotes with an icon and a bold title. */
-function findCallouts(body: HTMLElement): void {
+function restoreCallouts(body: HTMLElement): void {
   for (const title of body.querySelectorAll('blockquote > p:first-child > strong:only-child')) {
     const text = title.parentElement?.textContent
-    const marked = text === title.textContent && restoreCalloutMarker(text ?? '')
+    const calloutMarker = text === title.textContent && restoreCalloutMarker(text ?? '')
     // Callouts without a title are exported with the name of their kind.
-    if (marked)
+    if (calloutMarker)
       title.replaceWith(
-        marked.replace(/^(\[!(\w+)\]) (\w+)$/, (own, marker, kind, name) =>
-          name.toLowerCase() === kind ? marker : own,
+        calloutMarker.replace(/^(\[!(\w+)\]) (\w+)$/, (match, marker, kind, name) =>
+          name.toLowerCase() === kind ? marker : match,
         ),
       )
   }
@@ -199,27 +200,27 @@ export function replaceDocxImageSources(
   files: ReadonlyMap<string, File> = new Map(),
 ): string {
   const body = parseInertHtml(html)
-  function addressOf(id: string): string {
+  function urlOf(id: string): string {
     const url = urls.get(id)
     if (!url) throw importError('ATTACHMENT_UPLOAD_FAILED', 'noAddress', { id })
     return url
   }
   for (const image of body.querySelectorAll('img')) {
     const src = image.getAttribute('src') ?? ''
-    const fromSrc = src.startsWith(placeholderScheme) ? src.slice(placeholderScheme.length).replace(/^\/+/, '') : ''
-    const id = image.getAttribute('data-docx-image-id') || fromSrc
+    const idInSrc = src.startsWith(placeholderScheme) ? src.slice(placeholderScheme.length).replace(/^\/+/, '') : ''
+    const id = image.getAttribute('data-docx-image-id') || idInSrc
     if (!id) continue
     const file = files.get(id)
     if (file) {
-      image.replaceWith(linkTo(file, addressOf(id)))
+      image.replaceWith(createFileLink(file, urlOf(id)))
       continue
     }
-    image.setAttribute('src', addressOf(id))
+    image.setAttribute('src', urlOf(id))
     image.removeAttribute('data-docx-image-id')
   }
   for (const note of body.querySelectorAll<HTMLElement>('[data-footnote-content]')) {
     const content = note.dataset.footnoteContent ?? ''
-    note.dataset.footnoteContent = content.replace(placeholders, (_, id: string) => addressOf(id))
+    note.dataset.footnoteContent = content.replace(placeholderPattern, (_, id: string) => urlOf(id))
     note.textContent = ''
   }
   const replaced = body.innerHTML
@@ -228,9 +229,9 @@ export function replaceDocxImageSources(
 }
 
 /** Creates a file link as used in notes. */
-function linkTo({ name, size }: File, address: string): HTMLAnchorElement {
+function createFileLink({ name, size }: File, url: string): HTMLAnchorElement {
   const link = document.createElement('a')
-  link.href = address
+  link.href = url
   link.download = name
   link.target = '_blank'
   link.rel = 'noopener noreferrer'
@@ -239,46 +240,50 @@ function linkTo({ name, size }: File, address: string): HTMLAnchorElement {
 }
 
 export function htmlToRichTextJson(html: string): string {
-  const failed = (reason: string) => importError('DOCX_CONVERT_FAILED', 'convertFailed', { reason })
+  const createConversionError = (reason: string) => importError('DOCX_CONVERT_FAILED', 'convertFailed', { reason })
   let content: string
   try {
     // Uses the schema of the visible editor, in which images are inline.
     content = JSON.stringify(htmlToRichText(html, getLayoutSchema(), { preserveWhitespace: true }))
   } catch (error) {
-    throw error instanceof DocxImportError ? error : failed(messageOf(error))
+    throw error instanceof DocxImportError ? error : createConversionError(messageOf(error))
   }
   if (content === JSON.stringify(EMPTY_RICH_TEXT_DOC) && htmlPlainText(html)) {
-    throw failed(t('wordImport.errors.convertedEmpty'))
+    throw createConversionError(t('wordImport.errors.convertedEmpty'))
   }
   return content
 }
 
 /** Marks line breaks, since line feeds in HTML are just whitespace. */
-const lineEnd = '\0'
-const oneLine = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
+const lineBreak = '\0'
+const collapseWhitespace = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
 /** Returns plain text with one line for each block, like that of other notes. */
 export function htmlPlainText(html: string): string {
   const body = convertSuperscripts(parseInertHtml(html))
   for (const block of body.querySelectorAll('p, h1, h2, h3, h4, h5, h6, li, td, th, dt, dd, pre, div, br')) {
-    block.before(lineEnd)
-    block.after(lineEnd)
+    block.before(lineBreak)
+    block.after(lineBreak)
   }
-  for (const code of body.querySelectorAll('pre')) code.textContent = code.textContent.replaceAll('\n', lineEnd)
-  return (body.textContent ?? '').split(lineEnd).map(oneLine).filter(Boolean).join('\n')
+  for (const code of body.querySelectorAll('pre')) code.textContent = code.textContent.replaceAll('\n', lineBreak)
+  return (body.textContent ?? '').split(lineBreak).map(collapseWhitespace).filter(Boolean).join('\n')
 }
 
 /** Returns the title of an exported note. Ignores titles from other programs, which are often meaningless. */
-export function titleOfNote(properties: string): string {
+export function readNoteTitle(properties: string): string {
   const { documentElement } = new DOMParser().parseFromString(properties, 'text/xml')
-  const [author, title] = ['creator', 'title'].map((name) => oneLine(childOf(documentElement, name)?.textContent))
-  return author === usualAuthor ? sliceText(title ?? '', 0, maxTitleLength) : ''
+  const [author, title] = ['creator', 'title'].map((name) =>
+    collapseWhitespace(childOf(documentElement, name)?.textContent),
+  )
+  return author === defaultAuthor ? sliceText(title ?? '', 0, maxTitleLength) : ''
 }
 
 /** Returns the first heading, or else the first paragraph or the file name. */
 export function deriveDocxTitle(html: string, fallback: string): string {
   const body = parseInertHtml(html)
   const heading = body.querySelector('h1, h2')
-  const title = [heading?.textContent, body.querySelector('p')?.textContent, fallback].map(oneLine).find(Boolean)
+  const title = [heading?.textContent, body.querySelector('p')?.textContent, fallback]
+    .map(collapseWhitespace)
+    .find(Boolean)
   return (title || t('wordImport.untitled')).slice(0, heading ? 120 : 60)
 }

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { describeLimit } from '../word/failureOfDocx'
+import { describeLimit } from '../word/docxErrorText'
 import type { ConvertedDocx } from './convertDocx'
 import type { DocxWorkerMessage } from './docxImport.worker'
 import { DocxImportError, importError } from './importError'
@@ -17,19 +17,19 @@ export async function parseDocxInWorker(
   signal: AbortSignal,
   onProgress: (progress: WordImportProgress) => void,
 ): Promise<ParsedDocx> {
-  const cancelled = () => importError('IMPORT_CANCELLED', 'cancelled')
-  if (signal.aborted) throw cancelled()
+  const cancelledError = () => importError('IMPORT_CANCELLED', 'cancelled')
+  if (signal.aborted) throw cancelledError()
   onProgress({ stage: 'read', percent: 5, message: t('wordImport.says.read') })
   const bytes = await file.arrayBuffer()
-  if (signal.aborted) throw cancelled()
+  if (signal.aborted) throw cancelledError()
   const worker = new Worker(new URL('./docxImport.worker.ts', import.meta.url), {
     type: 'module',
     name: 'sorna-docx-import',
   })
-  const leaving = new AbortController()
+  const listenerController = new AbortController()
   try {
     return await new Promise((resolve, reject) => {
-      signal.addEventListener('abort', () => reject(cancelled()), { signal: leaving.signal })
+      signal.addEventListener('abort', () => reject(cancelledError()), { signal: listenerController.signal })
       worker.onerror = ({ message }) =>
         reject(
           message
@@ -70,7 +70,7 @@ export async function parseDocxInWorker(
       worker.postMessage(bytes, [bytes])
     })
   } finally {
-    leaving.abort()
+    listenerController.abort()
     worker.terminate()
   }
 }

@@ -10,17 +10,17 @@ import { formatNumber } from '@/lib/formatDate'
 import { randomUuid } from '@/lib/randomUuid'
 import { canShowPicture } from '../canShowPicture'
 import { WORD_IMPORT_LIMITS } from '../word/docxArchive'
-import { withoutDocxEnding } from '../word/docxFile'
+import { withoutDocxExtension } from '../word/docxFile'
 import { checkWordImportFile, verifyReloadedWordImport, verifySavedWordImport } from './checks'
 import type { DocxExtractedImage } from './convertDocx'
-import { asImportError, DocxImportError, type ImportRemains, importError } from './importError'
+import { DocxImportError, type ImportLeftovers, importError, toImportError } from './importError'
 import {
   deriveDocxTitle,
   htmlPlainText,
   htmlToRichTextJson,
+  readNoteTitle,
   replaceDocxImageSources,
-  resolveInnerLinks,
-  titleOfNote,
+  restoreNoteFormatting,
 } from './importedHtml'
 import { parseDocxInWorker } from './parseDocxInWorker'
 import type { WordImportMetrics, WordImportProgress, WordImportStage } from './wordImportJob'
@@ -65,8 +65,8 @@ export async function runDocxImport({
   onProgress,
 }: DocxImportOptions): Promise<WordImportResult> {
   const start = performance.now()
-  const refusal = checkWordImportFile(file) ?? (notebookId ? null : importError('DOCX_INVALID', 'noNotebook'))
-  if (refusal) throw refusal
+  const fileError = checkWordImportFile(file) ?? (notebookId ? null : importError('DOCX_INVALID', 'noNotebook'))
+  if (fileError) throw fileError
 
   const metrics: WordImportMetrics = { originalBytes: file.size }
 
@@ -76,55 +76,61 @@ export async function runDocxImport({
   }
 
   const parsed = await parseDocxInWorker(file, signal, onProgress)
-  const { images, converterWarnings: warnings, archiveStats, parseDurationMs, leftOut } = parsed
+  const { images, converterWarnings: warnings, archiveStats, parseDurationMs, omittedContent } = parsed
   const imageCount = images.length
-  Object.assign(metrics, { archiveStats, imageCount, parseDurationMs, converterWarnings: warnings, leftOut })
-  metrics.htmlChars = keepLimit(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
-  let html = resolveInnerLinks(parsed.html)
-  const title = titleOfNote(parsed.properties) || deriveDocxTitle(html, withoutDocxEnding(file.name))
+  Object.assign(metrics, {
+    archiveStats,
+    imageCount,
+    parseDurationMs,
+    converterWarnings: warnings,
+    leftOut: omittedContent,
+  })
+  metrics.htmlChars = checkLength(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
+  let html = restoreNoteFormatting(parsed.html)
+  const title = readNoteTitle(parsed.properties) || deriveDocxTitle(html, withoutDocxExtension(file.name))
   const contentText = htmlPlainText(html)
   if (!contentText && imageCount === 0) throw importError('DOCX_EMPTY', 'empty')
-  metrics.contentTextChars = keepLimit(contentText, 'maxPlainTextChars', 'DOCX_TEXT_TOO_LARGE', 'textTooLarge')
+  metrics.contentTextChars = checkLength(contentText, 'maxPlainTextChars', 'DOCX_TEXT_TOO_LARGE', 'textTooLarge')
   report('create', 47)
 
   // Created here, so that the note can be deleted even if the response is lost.
   const id = randomUuid()
-  const stored: Attachment[] = []
+  const attachments: Attachment[] = []
   try {
-    const text = { title, contentFormat: 'tiptap-json' } as const
-    const empty = { content: JSON.stringify(EMPTY_RICH_TEXT_DOC), contentText: '' }
-    const created = await tellingWhatFailed({ signal }, (call) =>
-      importedNoteRequests.create({ ...text, ...empty, id, notebookId, isImport: true }, call),
+    const noteFields = { title, contentFormat: 'tiptap-json' } as const
+    const emptyContent = { content: JSON.stringify(EMPTY_RICH_TEXT_DOC), contentText: '' }
+    const created = await withImportErrors({ signal }, (call) =>
+      importedNoteRequests.create({ ...noteFields, ...emptyContent, id, notebookId, isImport: true }, call),
     )
     if (imageCount > 0) {
       metrics.uploadedImages = 0
       report('upload', 50, t('wordImport.says.upload', { count: imageCount }))
-      const unshown = new Map<string, File>()
-      const urls = await uploadDocxImages(id, images, { signal, stored, unshown, onProgress })
-      metrics.uploadedImages = stored.length
-      html = replaceDocxImageSources(html, urls, unshown)
-      if (unshown.size > 0) metrics.leftOut = { ...leftOut, unshownPictures: unshown.size }
+      const undisplayable = new Map<string, File>()
+      const urls = await uploadDocxImages(id, images, { signal, attachments, undisplayable, onProgress })
+      metrics.uploadedImages = attachments.length
+      html = replaceDocxImageSources(html, urls, undisplayable)
+      if (undisplayable.size > 0) metrics.omittedContent = { ...omittedContent, unshownPictures: undisplayable.size }
     }
     report('convert', 80)
     await nextFrame()
     const content = htmlToRichTextJson(html)
-    metrics.contentChars = keepLimit(content, 'maxContentChars', 'DOCX_CONTENT_TOO_LARGE', 'contentTooLarge')
+    metrics.contentChars = checkLength(content, 'maxContentChars', 'DOCX_CONTENT_TOO_LARGE', 'contentTooLarge')
 
     report('save', 88)
     const request = { signal, timeout: 180 * seconds }
-    const saved = await tellingWhatFailed(request, (call) =>
-      importedNoteRequests.update(id, { ...text, content, contentText, version: created.version }, call),
+    const saved = await withImportErrors(request, (call) =>
+      importedNoteRequests.update(id, { ...noteFields, content, contentText, version: created.version }, call),
     )
-    const expected = { id, contentText, contentFormat: text.contentFormat, version: created.version + 1 }
-    const lack = verifySavedWordImport(
+    const expected = { id, contentText, contentFormat: noteFields.contentFormat, version: created.version + 1 }
+    const mismatch = verifySavedWordImport(
       expected,
       saved,
-      stored.map(({ url }) => url),
+      attachments.map(({ url }) => url),
     )
-    if (lack) throw new DocxImportError('SAVE_INTEGRITY_FAILED', lack)
+    if (mismatch) throw new DocxImportError('SAVE_INTEGRITY_FAILED', mismatch)
 
     report('verify', 96)
-    const note = await tellingWhatFailed(request, (call) => importedNoteRequests.read(id, call))
+    const note = await withImportErrors(request, (call) => importedNoteRequests.read(id, call))
     const difference = verifyReloadedWordImport(saved, note)
     if (difference) throw new DocxImportError('VERIFY_FAILED', difference)
 
@@ -132,16 +138,17 @@ export async function runDocxImport({
     report('complete', 100)
     return { note, previewText: contentText.slice(0, previewLength), metrics, warnings }
   } catch (error) {
-    const failure = asImportError(error)
-    const begun = { noteId: id, title, note: 'there', attachmentIds: stored.map(({ id }) => id) } as const
-    failure.remains = (await rollbackDocxImport({ ...begun, attachmentIds: [...begun.attachmentIds] })) ?? undefined
+    const failure = toImportError(error)
+    const created = { noteId: id, title, note: 'there', attachmentIds: attachments.map(({ id }) => id) } as const
+    failure.leftovers =
+      (await rollbackDocxImport({ ...created, attachmentIds: [...created.attachmentIds] })) ?? undefined
     throw failure
   }
 }
 
 type Limit = 'maxHtmlChars' | 'maxPlainTextChars' | 'maxContentChars'
 
-function keepLimit(
+function checkLength(
   text: string,
   limit: Limit,
   code: DocxImportError['code'],
@@ -159,7 +166,7 @@ function nextFrame(): Promise<void> {
   })
 }
 
-async function tellingWhatFailed<T>(
+async function withImportErrors<T>(
   { signal, timeout = 120 * seconds }: { signal: AbortSignal; timeout?: number },
   request: (call: { signal: AbortSignal; timeout: number }) => Promise<T>,
 ): Promise<T> {
@@ -181,41 +188,41 @@ async function uploadDocxImages(
   images: readonly DocxExtractedImage[],
   {
     signal,
-    stored,
-    unshown,
+    attachments,
+    undisplayable,
     onProgress,
   }: Pick<DocxImportOptions, 'signal' | 'onProgress'> & {
-    stored: Attachment[]
+    attachments: Attachment[]
     /** Collects images that this browser can't display. */
-    unshown: Map<string, File>
+    undisplayable: Map<string, File>
   },
 ): Promise<Map<string, string>> {
   const urls = new Map<string, string>()
   const count = images.length
   let next = 0
   let failure: unknown
-  async function lane(): Promise<void> {
+  async function uploadNext(): Promise<void> {
     while (next < count && !failure) {
-      const at = next
+      const index = next
       next += 1
-      const { id, contentType, buffer } = images[at] as DocxExtractedImage
+      const { id, contentType, buffer } = images[index] as DocxExtractedImage
       const type = contentType.split(';')[0]?.trim().toLowerCase() ?? ''
       try {
         if (signal.aborted) throw importError('IMPORT_CANCELLED', 'cancelled')
         const file = new File([buffer], `${id}.${extensions[type] ?? 'bin'}`, { type: contentType })
         const attachment = await api.attachments.upload(noteId, file)
-        stored.push(attachment)
+        attachments.push(attachment)
         urls.set(id, attachment.url)
-        if (!(await canShowPicture(file))) unshown.set(id, file)
+        if (!(await canShowPicture(file))) undisplayable.set(id, file)
       } catch (error) {
         const reason = messageOf(error)
         const isCancelled = error instanceof DocxImportError
         failure ??= isCancelled
           ? error
-          : importError('ATTACHMENT_UPLOAD_FAILED', 'uploadFailed', { position: at + 1, count, reason })
+          : importError('ATTACHMENT_UPLOAD_FAILED', 'uploadFailed', { position: index + 1, count, reason })
         return
       }
-      const done = stored.length
+      const done = attachments.length
       onProgress({
         stage: 'upload',
         percent: Math.round(50 + (25 * done) / count),
@@ -224,7 +231,7 @@ async function uploadDocxImages(
       })
     }
   }
-  await Promise.all(images.slice(0, 2).map(lane))
+  await Promise.all(images.slice(0, 2).map(uploadNext))
   if (failure) throw failure
   return urls
 }
@@ -234,9 +241,9 @@ export async function rollbackDocxImport({
   noteId,
   title,
   attachmentIds,
-}: ImportRemains): Promise<ImportRemains | null> {
+}: ImportLeftovers): Promise<ImportLeftovers | null> {
   const call = { timeout: 30 * seconds }
-  async function isDone(work: Promise<unknown>): Promise<boolean> {
+  async function isDeleted(work: Promise<unknown>): Promise<boolean> {
     try {
       await work
       return true
@@ -245,10 +252,10 @@ export async function rollbackDocxImport({
       return status === 404
     }
   }
-  let note: ImportRemains['note'] = 'there'
-  if (await isDone(importedNoteRequests.remove(noteId, call))) note = 'gone'
-  else if (await isDone(importedNoteRequests.update(noteId, { isTrashed: 1 }, call))) note = 'trashed'
-  const isGone = await Promise.all(attachmentIds.map((id) => isDone(api.attachments.remove(id))))
-  const left = attachmentIds.filter((_, index) => !isGone[index])
-  return note === 'gone' && left.length === 0 ? null : { noteId, title, note, attachmentIds: left }
+  let note: ImportLeftovers['note'] = 'there'
+  if (await isDeleted(importedNoteRequests.remove(noteId, call))) note = 'gone'
+  else if (await isDeleted(importedNoteRequests.update(noteId, { isTrashed: 1 }, call))) note = 'trashed'
+  const areDeleted = await Promise.all(attachmentIds.map((id) => isDeleted(api.attachments.remove(id))))
+  const remainingIds = attachmentIds.filter((_, index) => !areDeleted[index])
+  return note === 'gone' && remainingIds.length === 0 ? null : { noteId, title, note, attachmentIds: remainingIds }
 }

@@ -9,9 +9,9 @@ import {
   deriveDocxTitle,
   htmlPlainText,
   htmlToRichTextJson,
+  readNoteTitle,
   replaceDocxImageSources,
-  resolveInnerLinks,
-  titleOfNote,
+  restoreNoteFormatting,
 } from './importedHtml'
 import {
   closeWordImportJob,
@@ -72,7 +72,7 @@ it('creates plain text with one line for each block and without scripts', () => 
 })
 
 it('converts footnotes, and links within the document to plain text', () => {
-  const html = resolveInnerLinks(
+  const html = restoreNoteFormatting(
     '<p>a<sup><a href="#footnote-7" id="r">[1]</a></sup> see <a href="#_Toc1">chapter</a></p><ol><li id="footnote-7"><p>text <a href="#r">↑</a></p></li></ol>',
   )
   const { content } = JSON.parse(htmlToRichTextJson(html))
@@ -138,7 +138,7 @@ it('keeps list numbers, underlines, image sizes and the indentation of code', as
     `<w:styles xmlns:w="${w}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="3"/></w:numPr></w:pPr></w:style></w:styles>`,
   )
   const { html } = await convertDocx(zipSync(file))
-  expect(resolveInnerLinks(html)).toBe(
+  expect(restoreNoteFormatting(html)).toBe(
     [
       '<h1>§1 Heads</h1><ol><li>one<ol type="a"><li>inner</li></ol></li><li>two</li></ol><p><u>Warning</u></p>',
       '<ol start="3"><li>three</li></ol><ol start="7"><li>anew</li></ol>',
@@ -253,10 +253,10 @@ it('restores all blocks and their nesting from an exported note', async () => {
   })
   const { html, images, properties } = await convertDocx(new Uint8Array(bytes))
   expect(images).toEqual([])
-  expect(titleOfNote(properties)).toBe(title)
-  expect(titleOfNote(properties.replace('>Sorna Note<', '>Somebody<'))).toBe('')
-  expect(titleOfNote('')).toBe('')
-  expect(JSON.parse(htmlToRichTextJson(resolveInnerLinks(html))).content).toMatchObject(content)
+  expect(readNoteTitle(properties)).toBe(title)
+  expect(readNoteTitle(properties.replace('>Sorna Note<', '>Somebody<'))).toBe('')
+  expect(readNoteTitle('')).toBe('')
+  expect(JSON.parse(htmlToRichTextJson(restoreNoteFormatting(html))).content).toMatchObject(content)
 })
 
 it('adds indented paragraphs to the list item above, unless all text is indented like this', async () => {
@@ -278,7 +278,7 @@ it('adds indented paragraphs to the list item above, unless all text is indented
         'styles',
         '<w:style w:type="paragraph" w:styleId="L"><w:name w:val="List Paragraph"/><w:pPr><w:ind w:left="720"/></w:pPr></w:style>',
       )
-      return resolveInnerLinks((await convertDocx(zipSync(file))).html)
+      return restoreNoteFormatting((await convertDocx(zipSync(file))).html)
     },
   )
   expect(await Promise.all(reading)).toEqual([
@@ -325,8 +325,8 @@ it('imports formulas, checkboxes and rotated images, and reports unsupported con
     line('<w:r><w:drawing><c:chart r:id="c"/></w:drawing></w:r>'),
   ]
   const relation = `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/>`
-  const { html, leftOut } = await convertDocx(docx(body.join(''), relation).slice() as Uint8Array<ArrayBuffer>)
-  const whole = resolveInnerLinks(html)
+  const { html, omittedContent } = await convertDocx(docx(body.join(''), relation).slice() as Uint8Array<ArrayBuffer>)
+  const whole = restoreNoteFormatting(html)
   expect(htmlPlainText(whole)).toBe(
     'The force is F=ma, mind!\nx^{2}\n∑_{i=1}^{n}x_{i}\\left(\\frac{1}{2x}\\right)\n\\sqrt{2}\\operatorname*{lim}_{x→0}f\n☐ buy\n☒ done',
   )
@@ -337,5 +337,5 @@ it('imports formulas, checkboxes and rotated images, and reports unsupported con
   expect(content[2].type).toBe('mathBlock')
   expect(content[6].content[0].attrs).toMatchObject({ rotation: 90, flipX: true, width: 100 })
   expect(content[7].content[0]).toMatchObject({ text: '📎 scan.tiff (4 B)', marks: [{ attrs: { href: '/2' } }] })
-  expect(leftOut).toEqual({ charts: 1, croppedPictures: 1, tiltedPictures: 1 })
+  expect(omittedContent).toEqual({ charts: 1, croppedPictures: 1, tiltedPictures: 1 })
 })

@@ -3,8 +3,8 @@ import { clamp } from '@/lib/clamp'
 import { createObservableValue } from '@/lib/observableValue'
 import { showWordImport } from '../fileDialogs'
 import type { DocxArchiveStats } from '../word/docxArchive'
-import type { LeftOutOfWord } from './convertDocx'
-import { asImportError, type DocxImportError, type ImportRemains, importError } from './importError'
+import type { OmittedContentCounts } from './convertDocx'
+import { type DocxImportError, type ImportLeftovers, importError, toImportError } from './importError'
 import './texts'
 
 export type WordImportStage =
@@ -17,7 +17,7 @@ export interface WordImportMetrics {
   uploadedImages?: number
   parseDurationMs?: number
   converterWarnings?: string[]
-  leftOut?: LeftOutOfWord
+  omittedContent?: OmittedContentCounts
   htmlChars?: number
   contentChars?: number
   contentTextChars?: number
@@ -41,7 +41,7 @@ export interface WordImportJobState {
   message: string
   metrics: WordImportMetrics
   error?: string
-  remains?: ImportRemains
+  leftovers?: ImportLeftovers
   canRetry: boolean
 }
 
@@ -57,7 +57,7 @@ interface WordImportJob {
   attempt: number
 }
 
-const successShown = 900
+const successDuration = 900
 const state = createObservableValue<WordImportJobState | null>(null)
 let job: WordImportJob | null = null
 export const getWordImportJob = state.get
@@ -83,7 +83,7 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
   current.controller = controller
   current.lastError = undefined
   const { attempt } = current
-  const started: WordImportJobState = {
+  const initialState: WordImportJobState = {
     status: 'running',
     fileName: file.name,
     fileSize: file.size,
@@ -93,39 +93,39 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     metrics: { originalBytes: file.size },
     canRetry: false,
   }
-  state.set(started)
+  state.set(initialState)
   try {
     const result = await executor(controller.signal)
     if (job !== current) return
-    const success: WordImportJobState = {
-      ...(state.get() ?? started),
+    const successState: WordImportJobState = {
+      ...(state.get() ?? initialState),
       status: 'success',
       stage: 'complete',
       percent: 100,
       message: t('wordImport.says.success'),
     }
     job = null
-    state.set(success)
+    state.set(successState)
     current.resolve(result)
     // Keep the dialog open if some content was not imported.
-    if (Object.keys(success.metrics.leftOut ?? {}).length > 0) return
+    if (Object.keys(successState.metrics.omittedContent ?? {}).length > 0) return
     setTimeout(() => {
-      if (state.get() === success) state.set(null)
-    }, successShown)
+      if (state.get() === successState) state.set(null)
+    }, successDuration)
   } catch (error) {
     if (job !== current) return
-    const failure = asImportError(error)
-    const { remains } = failure
+    const failure = toImportError(error)
+    const { leftovers } = failure
     const isCancelled = failure.code === 'IMPORT_CANCELLED' || controller.signal.aborted
-    const cancelled = remains ? 'wordImport.says.cancelledWithRest' : 'wordImport.says.cancelled'
+    const cancelled = leftovers ? 'wordImport.says.cancelledWithRest' : 'wordImport.says.cancelled'
     current.lastError = failure
     current.controller = undefined
     state.set({
-      ...(state.get() ?? started),
+      ...(state.get() ?? initialState),
       status: 'error',
       message: t(isCancelled ? cancelled : 'wordImport.says.failed'),
       error: isCancelled ? t('wordImport.says.cancelledHint') : failure.message,
-      remains,
+      leftovers,
       canRetry: true,
     })
   }

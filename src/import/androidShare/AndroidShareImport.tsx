@@ -26,11 +26,11 @@ import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import {
-  type FollowItem,
-  forgetShare,
+  deleteShareProgress,
   importShareIntoNote,
+  listReadyItems,
   NothingImportedError,
-  readyItems,
+  type OnItemProgress,
   type ShareTarget,
   saveSharedFiles,
 } from './importShare'
@@ -42,22 +42,28 @@ import '../texts'
 const maxTitles = 50
 
 export function AndroidShareImport() {
-  return isShareImportAvailable() ? <Shares /> : null
+  return isShareImportAvailable() ? <PendingShareDialog /> : null
 }
 
-function Shares() {
-  const { current, count, look, putOff } = useShareQueue()
+function PendingShareDialog() {
+  const { current, count, refresh, putOff } = useShareQueue()
   if (!current) return null
   return (
-    <ShareDialog key={current.id} payload={current} others={count - 1} look={look} onLater={() => putOff(current.id)} />
+    <ShareDialog
+      key={current.id}
+      payload={current}
+      others={count - 1}
+      refresh={refresh}
+      onPostpone={() => putOff(current.id)}
+    />
   )
 }
 
 interface ShareDialogProps {
   payload: ShareImportPayload
   others: number
-  look(): Promise<void>
-  onLater(): void
+  refresh(): Promise<void>
+  onPostpone(): void
 }
 
 interface Upload {
@@ -66,12 +72,12 @@ interface Upload {
   error?: string
 }
 
-function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
+function ShareDialog({ payload, others, refresh, onPostpone }: ShareDialogProps) {
   const { t } = useTranslation()
-  const ready = readyItems(payload)
-  const [chosen, setChosen] = useState<ShareTarget['kind']>(ready.length > 0 ? 'new' : 'existing')
+  const ready = listReadyItems(payload)
+  const [chosenKind, setChosenKind] = useState<ShareTarget['kind']>(ready.length > 0 ? 'new' : 'existing')
   // If only the text is left, it can't go to the file library.
-  const kind = chosen === 'files' && ready.length === 0 ? 'new' : chosen
+  const kind = chosenKind === 'files' && ready.length === 0 ? 'new' : chosenKind
   const [title, setTitle] = useState(() => defaultShareTitle(payload))
   const [search, setSearch] = useState('')
   const [isBusy, setBusy] = useState(false)
@@ -79,7 +85,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   const targets = useShareTargets(payload.id, kind)
   const items = payload.items ?? []
   const hasText = hasShareText(payload)
-  const running = Object.keys(uploads).find((id) => uploads[id]?.state === 'uploading')
+  const uploadingId = Object.keys(uploads).find((id) => uploads[id]?.state === 'uploading')
 
   useEffect(
     () =>
@@ -94,30 +100,30 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
     [],
   )
 
-  const follow: FollowItem = (id, state, error) =>
+  const onItemProgress: OnItemProgress = (id, state, error) =>
     setUploads((before) => ({ ...before, [id]: { state, percent: state === 'success' ? 100 : 0, error } }))
 
-  const andFailed = (failed: number) => (failed === 0 ? '' : t('androidShare.failedOnes', { count: failed }))
+  const describeFailures = (failed: number) => (failed === 0 ? '' : t('androidShare.failedOnes', { count: failed }))
 
   const saveFiles = async () => {
-    const { saved, failed } = await saveSharedFiles(payload, targets, follow)
+    const { saved, failed } = await saveSharedFiles(payload, targets, onItemProgress)
     if (saved === 0) {
       toast.error(t('androidShare.filesFailed'))
       return
     }
-    const rest = andFailed(failed)
-    toast.success(t('androidShare.filesSaved', { saved }) + rest)
+    const failureText = describeFailures(failed)
+    toast.success(t('androidShare.filesSaved', { saved }) + failureText)
     if (hasText) toast.info(t('androidShare.textWaits'))
   }
 
   const importIntoNote = async (kind: 'existing' | 'new') => {
     const { workspaceId, notebookId, noteId } = targets
     const target = kind === 'new' ? { kind, workspaceId, notebookId, title } : { kind, workspaceId, noteId }
-    const done = await importShareIntoNote(payload, target, follow)
-    announce('sorna:open-note', { noteId: done.noteId })
-    announce('sorna:notes-changed', { noteId: done.noteId })
+    const result = await importShareIntoNote(payload, target, onItemProgress)
+    announce('sorna:open-note', { noteId: result.noteId })
+    announce('sorna:notes-changed', { noteId: result.noteId })
     if (kind === 'new') announce('sorna:knowledge-tree-changed', { reason: 'android-share-note-created' })
-    toast.success(t(kind === 'new' ? 'androidShare.made' : 'androidShare.inserted') + andFailed(done.failed))
+    toast.success(t(kind === 'new' ? 'androidShare.made' : 'androidShare.inserted') + describeFailures(result.failed))
   }
 
   const run = async () => {
@@ -133,27 +139,27 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
         toast.error(messageOf(error, t('androidShare.failed')))
       }
     }
-    await look()
+    await refresh()
     setBusy(false)
   }
 
   const discard = async () => {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('androidShare.discardTitle'),
       description: t('androidShare.discardText'),
       confirmText: t('androidShare.discardNow'),
       danger: true,
     })
-    if (!isAgreed) return
-    await forgetShare(payload.id)
-    await tellFailure(discardSharePayload(payload.id))
-    await look()
+    if (!isConfirmed) return
+    await deleteShareProgress(payload.id)
+    await showFailure(discardSharePayload(payload.id))
+    await refresh()
   }
 
-  const leaveOut = async () => {
+  const discardFailedItems = async () => {
     const ids = items.filter((item) => !ready.includes(item)).map(({ id }) => id)
-    await tellFailure(completeShareItems(payload.id, ids))
-    await look()
+    await showFailure(completeShareItems(payload.id, ids))
+    await refresh()
   }
 
   const hasContent = ready.length > 0 || hasText
@@ -173,7 +179,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   return (
     <Dialog
       open
-      onOpenChange={onLater}
+      onOpenChange={onPostpone}
       dismissible={!isBusy}
       closeLabel={t('androidShare.later')}
       icon={<Import />}
@@ -193,8 +199,8 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
           <Button variant="ghost" disabled={isBusy} onClick={() => void discard()} className="mr-auto">
             {t('androidShare.discard')}
           </Button>
-          {running && (
-            <Button variant="outline" onClick={() => void tellFailure(cancelShareUpload(running))}>
+          {uploadingId && (
+            <Button variant="outline" onClick={() => void showFailure(cancelShareUpload(uploadingId))}>
               {t('androidShare.cancelUpload')}
             </Button>
           )}
@@ -206,13 +212,13 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
     >
       <div className="flex flex-col gap-4">
         <ErrorLine text={payload.captureError} />
-        {hasText && <SharedWords payload={payload} heading={t('androidShare.text')} />}
+        {hasText && <SharedTextPreview payload={payload} heading={t('androidShare.text')} />}
         {items.length > 0 && (
           <section>
             <header className="flex min-h-8 items-center justify-between gap-2">
               <h3 className="font-medium text-sm">{t('androidShare.fileCount', { length: items.length })}</h3>
               {ready.length < items.length && (
-                <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => void leaveOut()}>
+                <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => void discardFailedItems()}>
                   {t('androidShare.leaveOut')}
                 </Button>
               )}
@@ -224,7 +230,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
             </ul>
           </section>
         )}
-        <Ways value={kind} onChange={setChosen} hasFiles={ready.length > 0} />
+        <TargetKindChoice value={kind} onChange={setChosenKind} hasFiles={ready.length > 0} />
         <Field label={t('androidShare.space')}>
           {(id) => (
             <Select
@@ -309,7 +315,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   )
 }
 
-async function tellFailure(work: Promise<unknown>): Promise<void> {
+async function showFailure(work: Promise<unknown>): Promise<void> {
   try {
     await work
   } catch (error) {
@@ -317,7 +323,13 @@ async function tellFailure(work: Promise<unknown>): Promise<void> {
   }
 }
 
-function SharedWords({ payload: { subject, text, url }, heading }: { payload: ShareImportPayload; heading: string }) {
+function SharedTextPreview({
+  payload: { subject, text, url },
+  heading,
+}: {
+  payload: ShareImportPayload
+  heading: string
+}) {
   const [title, body, address] = [subject, text, url].map(cleanShareText)
   return (
     <section className="rounded-card bg-surface px-3 py-2">
@@ -332,21 +344,21 @@ function SharedWords({ payload: { subject, text, url }, heading }: { payload: Sh
 function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | undefined }) {
   const { t } = useTranslation()
   const { name, mimeType, size, sourceSize, mimeMismatch, status } = item
-  const isUnfit = status !== 'ready'
-  const Icon = isUnfit ? CircleAlert : mimeType?.startsWith('image/') ? Image : FileText
+  const isFailed = status !== 'ready'
+  const Icon = isFailed ? CircleAlert : mimeType?.startsWith('image/') ? Image : FileText
   const error = upload?.error || item.error
-  const about = [
+  const details = [
     mimeType || 'application/octet-stream',
     formatBytes(size || sourceSize, { wholeFrom: 10, largestUnit: 'GB' }),
   ]
-  if (mimeMismatch) about.push(t('androidShare.corrected'))
+  if (mimeMismatch) details.push(t('androidShare.corrected'))
   return (
-    <li className={clsx('rounded-card border px-3 py-2', (isUnfit || upload?.state === 'failed') && 'border-danger')}>
+    <li className={clsx('rounded-card border px-3 py-2', (isFailed || upload?.state === 'failed') && 'border-danger')}>
       <div className="flex items-center gap-3">
-        <Icon className={clsx('size-[18px] shrink-0', isUnfit ? 'text-danger' : 'text-tertiary')} />
+        <Icon className={clsx('size-[18px] shrink-0', isFailed ? 'text-danger' : 'text-tertiary')} />
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium">{name}</span>
-          <span className="block truncate text-sm text-tertiary">{about.join(' · ')}</span>
+          <span className="block truncate text-sm text-tertiary">{details.join(' · ')}</span>
         </span>
         {upload?.state === 'success' && (
           <Check aria-label={t('androidShare.uploaded')} className="size-4 text-success" />
@@ -365,13 +377,13 @@ function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | und
   )
 }
 
-interface WaysProps {
+interface TargetKindChoiceProps {
   value: ShareTarget['kind']
   onChange(kind: ShareTarget['kind']): void
   hasFiles: boolean
 }
 
-function Ways({ value, onChange, hasFiles }: WaysProps) {
+function TargetKindChoice({ value, onChange, hasFiles }: TargetKindChoiceProps) {
   const { t } = useTranslation()
   return (
     <ChoiceCards
@@ -396,13 +408,13 @@ interface NoteChoiceProps extends Pick<ShareTargets, 'notes' | 'noteId' | 'setNo
 /** The selected note stays in the list even if it doesn't match the search. */
 function NoteChoice({ notes, noteId, setNoteId, search, disabled }: NoteChoiceProps): ReactNode {
   const { t } = useTranslation()
-  const wanted = search.trim().toLowerCase()
-  const found = notes.filter(({ title }) => title.toLowerCase().includes(wanted))
-  const chosen = notes.filter(({ id }) => id === noteId)
-  const offered = [...chosen, ...found.filter(({ id }) => id !== noteId).slice(0, maxTitles)]
+  const query = search.trim().toLowerCase()
+  const matches = notes.filter(({ title }) => title.toLowerCase().includes(query))
+  const selected = notes.filter(({ id }) => id === noteId)
+  const listedNotes = [...selected, ...matches.filter(({ id }) => id !== noteId).slice(0, maxTitles)]
   return (
     <div className="mt-1 max-h-44 overflow-y-auto rounded-card border p-1">
-      {offered.map(({ id, title }) => (
+      {listedNotes.map(({ id, title }) => (
         <button
           key={id}
           type="button"
@@ -415,7 +427,7 @@ function NoteChoice({ notes, noteId, setNoteId, search, disabled }: NoteChoicePr
           {id === noteId && <Check className="size-4" />}
         </button>
       ))}
-      {found.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('androidShare.noNote')}</p>}
+      {matches.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('androidShare.noNote')}</p>}
     </div>
   )
 }

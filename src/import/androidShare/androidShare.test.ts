@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { ShareImportPayload } from '@/platform/shareImport'
-import { forgetShare, importShareIntoNote, NothingImportedError } from './importShare'
+import { deleteShareProgress, importShareIntoNote, NothingImportedError } from './importShare'
 import { buildShareAppend, defaultShareTitle } from './shareText'
 
 const phone = vi.hoisted(() => ({ upload: vi.fn(), complete: vi.fn() }))
@@ -104,7 +104,7 @@ it('reports an import without any result, keeps the share, and deletes the empty
   const worded = share({ text: 'words' })
   save.mockRejectedValueOnce(new Error('offline'))
   await expect(importShareIntoNote(worded, inNew, () => {})).rejects.toThrow('offline')
-  await forgetShare(worded.id)
+  await deleteShareProgress(worded.id)
   expect([...notes.keys()]).toEqual(['old'])
   expect(phone.complete).not.toHaveBeenCalled()
 })

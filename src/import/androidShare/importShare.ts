@@ -19,7 +19,7 @@ export type ShareTarget = { workspaceId: string } & (
   | { kind: 'new'; notebookId: string; title: string }
 )
 
-export type FollowItem = (itemId: string, state: 'uploading' | 'success' | 'failed', error?: string) => void
+export type OnItemProgress = (itemId: string, state: 'uploading' | 'success' | 'failed', error?: string) => void
 
 /** What was stored of a share so far. A retry continues from here, so that nothing is imported twice. */
 interface ShareProgress {
@@ -35,9 +35,9 @@ interface ShareProgress {
 }
 
 const progressKey = 'sorna-share-progress'
-let reached: Record<string, ShareProgress> | null = null
+let progressByShare: Record<string, ShareProgress> | null = null
 
-export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
+export const listReadyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
 
 interface ShareOutcome {
   noteId?: string
@@ -48,29 +48,29 @@ interface ShareOutcome {
 export async function saveSharedFiles(
   payload: ShareImportPayload,
   { workspaceId, folderId }: { workspaceId: string; folderId: string },
-  follow: FollowItem,
+  onItemProgress: OnItemProgress,
 ): Promise<ShareOutcome> {
   const { inLibrary } = progressOf(payload.id)
-  const items = readyItems(payload)
+  const items = listReadyItems(payload)
   for (const { id } of items) {
     const target = { destination: 'files', workspaceId, ...(folderId && { folderId }) } as const
-    if (inLibrary.includes(id) || !(await uploadItem(payload.id, id, target, follow))) continue
+    if (inLibrary.includes(id) || !(await uploadItem(payload.id, id, target, onItemProgress))) continue
     inLibrary.push(id)
-    keepProgress()
+    saveProgress()
   }
-  const saved = items.flatMap(({ id }) => (inLibrary.includes(id) ? id : []))
-  if (saved.length > 0) await completeShareItems(payload.id, saved)
-  if (saved.length === items.length && !hasShareText(payload)) await forgetShare(payload.id)
-  return { saved: saved.length, failed: items.length - saved.length }
+  const savedIds = items.flatMap(({ id }) => (inLibrary.includes(id) ? id : []))
+  if (savedIds.length > 0) await completeShareItems(payload.id, savedIds)
+  if (savedIds.length === items.length && !hasShareText(payload)) await deleteShareProgress(payload.id)
+  return { saved: savedIds.length, failed: items.length - savedIds.length }
 }
 
-const keepProgress = () => writeLocalStorage(progressKey, JSON.stringify(reached))
+const saveProgress = () => writeLocalStorage(progressKey, JSON.stringify(progressByShare))
 
 /** Stored on the device, since phones end apps in the background. */
 function progressOf(payloadId: string): ShareProgress {
-  reached ??= JSON.parse(readLocalStorage(progressKey) ?? '{}') as Record<string, ShareProgress>
-  reached[keyOf(payloadId)] ??= { files: {}, inLibrary: [] }
-  return reached[keyOf(payloadId)] as ShareProgress
+  progressByShare ??= JSON.parse(readLocalStorage(progressKey) ?? '{}') as Record<string, ShareProgress>
+  progressByShare[keyOf(payloadId)] ??= { files: {}, inLibrary: [] }
+  return progressByShare[keyOf(payloadId)] as ShareProgress
 }
 
 /** Progress belongs to an account: another one can't use its notes and files. */
@@ -83,58 +83,58 @@ export class NothingImportedError extends Error {}
 export async function importShareIntoNote(
   payload: ShareImportPayload,
   target: Exclude<ShareTarget, { kind: 'files' }>,
-  follow: FollowItem,
+  onItemProgress: OnItemProgress,
 ): Promise<ShareOutcome & { noteId: string }> {
   const progress = progressOf(payload.id)
-  const items = readyItems(payload)
-  const noteId = target.kind === 'existing' ? target.noteId : await openNewNote(payload, target, progress)
+  const items = listReadyItems(payload)
+  const noteId = target.kind === 'existing' ? target.noteId : await findOrCreateNote(payload, target, progress)
   if (progress.noteId !== noteId) Object.assign(progress, { noteId, sent: undefined, files: {} })
   // Skipped if the last attempt has stored the text: files uploaded now would be missing in it.
-  if (!progress.sent || !isThere(await readNoteFromServer(noteId), progress)) {
+  if (!progress.sent || !containsShare(await readNoteFromServer(noteId), progress)) {
     for (const { id } of items) {
       if (progress.files[id]) continue
-      const place = { destination: 'attachment', workspaceId: target.workspaceId, noteId } as const
-      const file = await uploadItem(payload.id, id, place, follow)
+      const destination = { destination: 'attachment', workspaceId: target.workspaceId, noteId } as const
+      const file = await uploadItem(payload.id, id, destination, onItemProgress)
       if (!file) continue
       progress.files[id] = file
-      keepProgress()
+      saveProgress()
     }
     if (Object.keys(progress.files).length === 0 && !hasShareText(payload)) {
-      await dropEmptyNote(progress)
+      await deleteEmptyNote(progress)
       throw new NothingImportedError()
     }
     const isNew = target.kind === 'new' && !progress.newNote?.isFilled
-    await write(noteId, payload, progress, isNew ? titleOf(payload, target.title) : undefined)
+    await appendShare(noteId, payload, progress, isNew ? titleOf(payload, target.title) : undefined)
   }
   if (progress.newNote?.id === noteId) progress.newNote.isFilled = true
-  const done = items.flatMap(({ id }) => (progress.files[id] ? id : []))
-  await completeShareItems(payload.id, done, true)
-  await dropEmptyNote(progress)
+  const uploadedIds = items.flatMap(({ id }) => (progress.files[id] ? id : []))
+  await completeShareItems(payload.id, uploadedIds, true)
+  await deleteEmptyNote(progress)
   // Keeps the note, so that a retry appends the failed items to it.
-  if (done.length === items.length || !progress.newNote) endProgress(payload.id)
+  if (uploadedIds.length === items.length || !progress.newNote) deleteProgress(payload.id)
   else {
     Object.assign(progress, { sent: undefined, files: {} })
-    keepProgress()
+    saveProgress()
   }
-  return { noteId, saved: done.length, failed: items.length - done.length }
+  return { noteId, saved: uploadedIds.length, failed: items.length - uploadedIds.length }
 }
 
-function endProgress(payloadId: string): void {
-  delete reached?.[keyOf(payloadId)]
-  keepProgress()
+function deleteProgress(payloadId: string): void {
+  delete progressByShare?.[keyOf(payloadId)]
+  saveProgress()
 }
 
 const titleOf = (payload: ShareImportPayload, title: string) => title.trim().slice(0, 255) || defaultShareTitle(payload)
 
 /** Reuses the note of the last attempt if its notebook is still the chosen one. */
-async function openNewNote(
+async function findOrCreateNote(
   payload: ShareImportPayload,
   { workspaceId, notebookId, title }: Extract<ShareTarget, { kind: 'new' }>,
   progress: ShareProgress,
 ): Promise<string> {
   const { newNote } = progress
-  if (newNote?.notebookId === notebookId && (await isInUse(newNote.id))) return newNote.id
-  await dropEmptyNote(progress)
+  if (newNote?.notebookId === notebookId && (await isNoteAvailable(newNote.id))) return newNote.id
+  await deleteEmptyNote(progress)
   const { id } = await api.createNoteConfirmed({
     title: titleOf(payload, title),
     notebookId,
@@ -145,12 +145,12 @@ async function openNewNote(
     isImport: true,
   })
   progress.newNote = { id, notebookId }
-  keepProgress()
+  saveProgress()
   return id
 }
 
 /** Returns false if the note was deleted or moved to the trash. */
-async function isInUse(noteId: string): Promise<boolean> {
+async function isNoteAvailable(noteId: string): Promise<boolean> {
   try {
     return !(await readNoteFromServer(noteId)).isTrashed
   } catch (error) {
@@ -160,17 +160,17 @@ async function isInUse(noteId: string): Promise<boolean> {
 }
 
 /** Deletes the progress of a discarded share, and its empty note. */
-export async function forgetShare(payloadId: string): Promise<void> {
-  await dropEmptyNote(progressOf(payloadId))
-  endProgress(payloadId)
+export async function deleteShareProgress(payloadId: string): Promise<void> {
+  await deleteEmptyNote(progressOf(payloadId))
+  deleteProgress(payloadId)
 }
 
 /** Deletes the note of a share if nothing was imported, unless the user has written in it. */
-async function dropEmptyNote(progress: ShareProgress): Promise<void> {
+async function deleteEmptyNote(progress: ShareProgress): Promise<void> {
   const { newNote } = progress
   if (!newNote || newNote.isFilled) return
   progress.newNote = undefined
-  keepProgress()
+  saveProgress()
   try {
     if (!(await readNoteFromServer(newNote.id)).content.trim()) await api.deleteNote(newNote.id)
   } catch (error) {
@@ -178,13 +178,18 @@ async function dropEmptyNote(progress: ShareProgress): Promise<void> {
   }
 }
 
-function write(noteId: string, payload: ShareImportPayload, progress: ShareProgress, title?: string): Promise<void> {
-  const files = readyItems(payload).flatMap(({ id }) => progress.files[id] ?? [])
+function appendShare(
+  noteId: string,
+  payload: ShareImportPayload,
+  progress: ShareProgress,
+  title?: string,
+): Promise<void> {
+  const files = listReadyItems(payload).flatMap(({ id }) => progress.files[id] ?? [])
   return changeNoteText(noteId, (note) => {
-    if (isThere(note, progress)) return null
+    if (containsShare(note, progress)) return null
     const text = buildShareAppend(note, payload, files)
     progress.sent = fingerprints(text)
-    keepProgress()
+    saveProgress()
     return { ...text, ...(title && { title }) }
   })
 }
@@ -194,29 +199,34 @@ function fingerprints({ content, contentText }: Pick<Note, 'content' | 'contentT
   return [content, contentText ?? ''].map((text) => `${text.length}-${crc32(new TextEncoder().encode(text))}`)
 }
 
-function isThere(note: Note, { files, sent }: ShareProgress): boolean {
+function containsShare(note: Note, { files, sent }: ShareProgress): boolean {
   if (!sent) return false
   const isSame = fingerprints(note).some((text) => sent.includes(text))
   return isSame || Object.values(files).some(({ url }) => note.content.includes(url))
 }
 
-type Place = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
+type UploadDestination = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
 
 /** Returns null if the upload fails. The dialog shows the error beside the item. */
-async function uploadItem(payloadId: string, itemId: string, place: Place, follow: FollowItem) {
-  follow(itemId, 'uploading')
+async function uploadItem(
+  payloadId: string,
+  itemId: string,
+  destination: UploadDestination,
+  onItemProgress: OnItemProgress,
+) {
+  onItemProgress(itemId, 'uploading')
   try {
     const apiBaseUrl = getBaseUrl()
     const token = getAuthToken()
     if (!/^https?:\/\//i.test(apiBaseUrl) || !token) throw new Error(t('androidShare.noServer'))
-    const { response } = await uploadShareItem({ payloadId, itemId, apiBaseUrl, token, ...place })
+    const { response } = await uploadShareItem({ payloadId, itemId, apiBaseUrl, token, ...destination })
     const file = response as Attachment
     if (!file?.id) throw new Error(t('androidShare.uploadFailed'))
-    follow(itemId, 'success')
+    onItemProgress(itemId, 'success')
     return { ...file, url: file.url?.startsWith('/api/attachments/') ? file.url : `/api/attachments/${file.id}` }
   } catch (error) {
     const message = messageOf(error, '')
-    follow(itemId, 'failed', message || t('androidShare.uploadFailed'))
+    onItemProgress(itemId, 'failed', message || t('androidShare.uploadFailed'))
     return null
   }
 }

@@ -8,17 +8,17 @@ import '../texts'
 
 /* Converts shared content to the text of a note. */
 
-const maxTitle = 120
+const maxTitleLength = 120
 
 export const cleanShareText = (value: string | undefined) => (value ?? '').replaceAll('\0', '').trim()
 
-type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
+type SharedText = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
 
-export function hasShareText({ subject, text, url }: SharedWords): boolean {
+export function hasShareText({ subject, text, url }: SharedText): boolean {
   return [subject, text, url].some((part) => cleanShareText(part) !== '')
 }
 
-export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & SharedWords): string {
+export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & SharedText): string {
   const firstLine = cleanShareText(payload.text)
     .split(/\r?\n/)
     .find((line) => line.trim())
@@ -33,7 +33,7 @@ export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & S
 
 function normalizeShareTitle(value: string): string {
   const title = cleanShareText(value).replace(/\s+/g, ' ')
-  return (title || t('androidShare.sharedFromAndroid')).slice(0, maxTitle)
+  return (title || t('androidShare.sharedFromAndroid')).slice(0, maxTitleLength)
 }
 
 function hostOf(address: string): string {
@@ -45,7 +45,7 @@ function hostOf(address: string): string {
 }
 
 /** Whether the whole text is a URL. */
-const isAddress = (text: string) => /^https?:\/\/\S+$/i.test(text)
+const isUrl = (text: string) => /^https?:\/\/\S+$/i.test(text)
 
 type NoteText = Pick<Note, 'content' | 'contentText'> & { contentFormat: ContentFormat }
 type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
@@ -53,28 +53,28 @@ type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
 /** Returns the note's text with the shared content appended. Throws if the text can't be parsed. */
 export function buildShareAppend(
   note: Pick<Note, 'content' | 'contentText' | 'contentFormat'>,
-  payload: SharedWords,
+  payload: SharedText,
   files: readonly SharedFile[],
 ): NoteText {
   const contentFormat = formatOf(note)
   const parts = shareTextParts(payload)
-  const named = files.map((file) => ({ ...file, filename: file.filename || t('androidShare.attachment') }))
-  const plain = [...parts, ...named.map(plainLine)].join('\n\n')
+  const namedFiles = files.map((file) => ({ ...file, filename: file.filename || t('androidShare.attachment') }))
+  const plain = [...parts, ...namedFiles.map(fileToPlainText)].join('\n\n')
   const content =
     contentFormat === 'tiptap-json'
-      ? appendBlocks(note.content, [...parts.flatMap(partNodes), ...named.map(fileNode)])
+      ? appendBlocks(note.content, [...parts.flatMap(partToNodes), ...namedFiles.map(fileToNode)])
       : contentFormat === 'html'
-        ? appendWithSeparator(note.content, [...parts.map(partHtml), ...named.map(fileHtml)].join('\n'), '\n')
+        ? appendWithSeparator(note.content, [...parts.map(partToHtml), ...namedFiles.map(fileToHtml)].join('\n'), '\n')
         : appendWithSeparator(
             note.content,
-            [...parts.map(partMarkdown), ...named.map(fileMarkdown)].join('\n\n'),
+            [...parts.map(partToMarkdown), ...namedFiles.map(fileToMarkdown)].join('\n\n'),
             '\n\n',
           )
   return { content, contentText: appendWithSeparator(note.contentText ?? '', plain, '\n\n'), contentFormat }
 }
 
 /** Subject, text and URL, without repetitions. */
-function shareTextParts({ subject, text, url }: SharedWords): string[] {
+function shareTextParts({ subject, text, url }: SharedText): string[] {
   const address = cleanShareText(url)
   const title = cleanShareText(subject)
   const body = address
@@ -87,24 +87,24 @@ function shareTextParts({ subject, text, url }: SharedWords): string[] {
 }
 
 function appendWithSeparator(body: string, addition: string, separator: string): string {
-  const kept = body.trimEnd()
-  return kept && addition ? kept + separator + addition : kept || addition
+  const existingText = body.trimEnd()
+  return existingText && addition ? existingText + separator + addition : existingText || addition
 }
 
 function formatOf({ contentFormat, content }: Pick<Note, 'content' | 'contentFormat'>): ContentFormat {
   if (contentFormat === 'html' || contentFormat === 'tiptap-json' || contentFormat === 'markdown') return contentFormat
-  const found = detectFormat(content)
-  return found === 'html' || found === 'tiptap-json' ? found : 'markdown'
+  const detected = detectFormat(content)
+  return detected === 'html' || detected === 'tiptap-json' ? detected : 'markdown'
 }
 
-function plainLine({ category, filename }: SharedFile): string {
+function fileToPlainText({ category, filename }: SharedFile): string {
   return category === 'image' ? t('androidShare.picture', { filename }) : t('androidShare.attachedFile', { filename })
 }
 
 // ---- Markdown ----
 
-function partMarkdown(part: string): string {
-  return isAddress(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
+function partToMarkdown(part: string): string {
+  return isUrl(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
 }
 
 /** Only escapes `&` in front of an entity, so that URLs in the text keep working. */
@@ -115,19 +115,19 @@ function escapeMarkdownText(text: string): string {
     .replaceAll('>', '&gt;')
 }
 
-function fileMarkdown({ category, filename, url }: SharedFile): string {
+function fileToMarkdown({ category, filename, url }: SharedFile): string {
   const label = filename.replace(/[\\[\]]/g, '\\$&')
   return category === 'image' ? `![${label}](${url})` : `[📎 ${label}](${url})`
 }
 
 // ---- HTML ----
 
-function partHtml(part: string): string {
+function partToHtml(part: string): string {
   const text = escapeHtmlText(part)
-  return `<p>${isAddress(part) ? `<a href="${text}">${text}</a>` : text.replace(/\r?\n/g, '<br>')}</p>`
+  return `<p>${isUrl(part) ? `<a href="${text}">${text}</a>` : text.replace(/\r?\n/g, '<br>')}</p>`
 }
 
-function fileHtml({ category, filename, url }: SharedFile): string {
+function fileToHtml({ category, filename, url }: SharedFile): string {
   const [name, address] = [escapeHtmlText(filename), escapeHtmlText(url)]
   return category === 'image'
     ? `<p><img src="${address}" alt="${name}"></p>`
@@ -142,19 +142,19 @@ function appendBlocks(content: string, nodes: readonly RichTextNode[]): string {
   throw new Error(t('androidShare.noteSTextCan'))
 }
 
-function partNodes(part: string): RichTextNode[] {
-  if (isAddress(part)) return [paragraph(linked(part, part))]
-  return part.split(/\r?\n/).map((text) => (text ? paragraph({ type: 'text', text }) : paragraph()))
+function partToNodes(part: string): RichTextNode[] {
+  if (isUrl(part)) return [createParagraph(createLink(part, part))]
+  return part.split(/\r?\n/).map((text) => (text ? createParagraph({ type: 'text', text }) : createParagraph()))
 }
 
-function paragraph(...content: RichTextNode[]): RichTextNode {
+function createParagraph(...content: RichTextNode[]): RichTextNode {
   return {
     type: 'paragraph',
     ...(content.length > 0 && { content }),
   }
 }
 
-function linked(text: string, href: string): RichTextNode {
+function createLink(text: string, href: string): RichTextNode {
   return {
     type: 'text',
     text,
@@ -162,7 +162,7 @@ function linked(text: string, href: string): RichTextNode {
   }
 }
 
-function fileNode({ category, filename, url }: SharedFile): RichTextNode {
+function fileToNode({ category, filename, url }: SharedFile): RichTextNode {
   const picture = { type: 'image', attrs: { src: url, alt: filename, title: filename } }
-  return paragraph(category === 'image' ? picture : linked(`📎 ${filename}`, url))
+  return createParagraph(category === 'image' ? picture : createLink(`📎 ${filename}`, url))
 }

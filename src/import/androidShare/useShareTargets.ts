@@ -13,7 +13,7 @@ import '../texts'
 
 export type ShareTargets = ReturnType<typeof useShareTargets>
 
-const writers = ['owner', 'admin', 'editor']
+const writerRoles = ['owner', 'admin', 'editor']
 
 /** Workspaces, notebooks, notes and file folders that the user can write to. */
 export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
@@ -33,15 +33,15 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
     let isCurrent = true
     const load = async () => {
       setSpacesLoading(true)
-      const [found, listed] = await Promise.all([
+      const [found, folderList] = await Promise.all([
         api.getWorkspaces().catch(() => []),
         api.attachmentFolders.list().catch(() => ({ folders: [] })),
       ])
       if (!isCurrent) return
-      const offered = found.filter(({ role }) => writers.includes(role))
-      setWorkspaces(offered)
-      setFolders(listed.folders)
-      setWorkspaceId((before) => (offered.some(({ id }) => id === before) ? before : personalWorkspace))
+      const writable = found.filter(({ role }) => writerRoles.includes(role))
+      setWorkspaces(writable)
+      setFolders(folderList.folders)
+      setWorkspaceId((before) => (writable.some(({ id }) => id === before) ? before : personalWorkspace))
       setSpacesLoading(false)
     }
     void load()
@@ -55,17 +55,17 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
     let isCurrent = true
     const load = async () => {
       setNotebooksLoading(true)
-      let offered: Notebook[] = []
+      let writable: Notebook[] = []
       try {
         const found = await api.getNotebooks(workspaceId)
         const locked = findLockedNotebookIds(found, getUnlockedFolderIds())
-        offered = found.filter((notebook) => isWritableNote(notebook) && !locked.has(notebook.id))
+        writable = found.filter((notebook) => isWritableNote(notebook) && !locked.has(notebook.id))
       } catch (error) {
-        if (isCurrent) notify(error, t('androidShare.notebooksFailed'))
+        if (isCurrent) showError(error, t('androidShare.notebooksFailed'))
       }
       if (!isCurrent) return
-      setNotebooks(offered)
-      setNotebookId((before) => kept(before, offered))
+      setNotebooks(writable)
+      setNotebookId((before) => keepSelection(before, writable))
       setNotebooksLoading(false)
     }
     void load()
@@ -79,16 +79,16 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
     if (kind !== 'existing' || areNotebooksLoading) return
     let isCurrent = true
     const load = async () => {
-      let offered: NoteListItem[] = []
+      let writable: NoteListItem[] = []
       try {
         const found = await api.getNotes({ workspaceId, ...(notebookId && { notebookId }) })
-        offered = found.filter((note) => isWritableNote(note) && !note.isLocked && !note.isTrashed)
+        writable = found.filter((note) => isWritableNote(note) && !note.isLocked && !note.isTrashed)
       } catch (error) {
-        if (isCurrent) notify(error, t('androidShare.notesFailed'))
+        if (isCurrent) showError(error, t('androidShare.notesFailed'))
       }
       if (!isCurrent) return
-      setNotes(offered)
-      setNoteId((before) => kept(before, offered))
+      setNotes(writable)
+      setNoteId((before) => keepSelection(before, writable))
     }
     void load()
     return () => {
@@ -113,9 +113,9 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
   }
 }
 
-const notify = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
+const showError = (error: unknown, fallback: string) => toast.error(messageOf(error, fallback))
 
 /** Keeps the selection if it is still available; otherwise selects the first option. */
-function kept(id: string, offered: readonly { id: string }[]): string {
-  return offered.some((one) => one.id === id) ? id : (offered[0]?.id ?? '')
+function keepSelection(id: string, writable: readonly { id: string }[]): string {
+  return writable.some((one) => one.id === id) ? id : (writable[0]?.id ?? '')
 }

@@ -7,50 +7,50 @@ import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
-import { askBeforeLeaving } from '../importRun'
+import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } from '../importPanelParts'
+import { confirmBeforeUnload } from '../importRun'
 import { NotebookChoice } from '../NotebookChoice'
-import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } from '../parts'
 import { articleHost, isArticleLink } from './articleLink'
 import '../texts'
 
 export function UrlImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndNotification()
+  const notifyEnd = useEndNotification()
   const [link, setLink] = useState('')
   const [notebookId, setNotebookId] = useState('')
   const [phase, setPhase] = useState<'idle' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')
   const [result, setResult] = useState<UrlImportAnswer | null>(null)
   const isImporting = phase === 'importing'
-  const wanted = link.trim()
-  const isAccepted = isArticleLink(wanted)
+  const url = link.trim()
+  const isSupported = isArticleLink(url)
 
-  const say = (next: typeof phase, text: string) => {
+  const showStatus = (next: typeof phase, text: string) => {
     setPhase(next)
     setMessage(text)
-    tellEnd(next, text)
+    notifyEnd(next, text)
   }
 
   const run = async () => {
-    if (!isAccepted) {
-      say('failed', t(wanted ? 'urlImport.unsupportedUrl' : 'urlImport.urlRequired'))
+    if (!isSupported) {
+      showStatus('failed', t(url ? 'urlImport.unsupportedUrl' : 'urlImport.urlRequired'))
       return
     }
-    say('importing', t('urlImport.importing'))
+    showStatus('importing', t('urlImport.importing'))
     try {
-      const answer = await askBeforeLeaving(() => api.urlImport(wanted, notebookId || undefined))
+      const answer = await confirmBeforeUnload(() => api.urlImport(url, notebookId || undefined))
       const { failed } = answer.images
       setResult(answer)
-      const lost = failed > 0 ? `（${t('urlImport.imagesFailed', { count: failed })}）` : ''
-      say('done', t('urlImport.importSuccess', { title: answer.title }) + lost)
+      const failedImagesText = failed > 0 ? `（${t('urlImport.imagesFailed', { count: failed })}）` : ''
+      showStatus('done', t('urlImport.importSuccess', { title: answer.title }) + failedImagesText)
       await reload()
     } catch (error) {
-      say('failed', messageOf(error, t('urlImport.importFailed')))
+      showStatus('failed', messageOf(error, t('urlImport.importFailed')))
     }
   }
 
-  const open = (noteId: string) => {
+  const openNote = (noteId: string) => {
     announce('sorna:close-settings')
     announce('sorna:open-note-link', { noteId, blockId: null, href: `note:${noteId}`, redirected: false })
   }
@@ -72,15 +72,15 @@ export function UrlImportPanel() {
             disabled={isImporting}
             onChange={(next) => {
               setLink(next)
-              if (phase !== 'idle') say('idle', '')
+              if (phase !== 'idle') showStatus('idle', '')
             }}
           />
-          {wanted && !isAccepted && <p className="mt-1 text-sm text-warning">{t('urlImport.unsupportedUrl')}</p>}
+          {url && !isSupported && <p className="mt-1 text-sm text-warning">{t('urlImport.unsupportedUrl')}</p>}
         </div>
         <NotebookChoice
           value={notebookId}
           onChange={setNotebookId}
-          automatic={t('urlImport.autoCreateNotebook')}
+          newNotebookLabel={t('urlImport.autoCreateNotebook')}
           disabled={isImporting}
         />
         {message && (
@@ -93,7 +93,7 @@ export function UrlImportPanel() {
             </span>
             <button
               type="button"
-              onClick={() => open(result.noteId)}
+              onClick={() => openNote(result.noteId)}
               className="rounded-button px-1 text-accent-strong hover:underline"
             >
               {t('urlImport.openNote')}
@@ -103,7 +103,7 @@ export function UrlImportPanel() {
         <Button
           type="submit"
           busy={isImporting}
-          disabled={isImporting || !isAccepted}
+          disabled={isImporting || !isSupported}
           icon={phase === 'done' ? <Check /> : undefined}
           className="self-start"
         >

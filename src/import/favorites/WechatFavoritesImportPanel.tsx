@@ -16,18 +16,18 @@ import { Checkbox } from '@/ui/Checkbox'
 import { TextField, WarningLine } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { HelpBox, HelpSteps } from '../HelpBox'
-import { askBeforeLeaving } from '../importRun'
 import {
   FilePickerButton,
-  ImportFigures,
   ImportPanel,
   ImportProgressLine,
   ImportReport,
+  ImportStatistics,
   ImportStatusLine,
   useEndNotification,
   useImportProgress,
   useReloadNotes,
-} from '../parts'
+} from '../importPanelParts'
+import { confirmBeforeUnload } from '../importRun'
 import { typeTexts } from './texts'
 import './texts'
 
@@ -38,68 +38,68 @@ const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissin
 export function WechatFavoritesImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndNotification()
+  const notifyEnd = useEndNotification()
   const [phase, setPhase] = useState<'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')
   const [file, setFile] = useState<File | null>(null)
-  const [config, setConfig] = useState(() => plainConfig(t('favoritesImport.rootDefault')))
-  const [found, setFound] = useState<WechatImportReport | null>(null)
+  const [config, setConfig] = useState(() => createDefaultConfig(t('favoritesImport.rootDefault')))
+  const [preview, setPreview] = useState<WechatImportReport | null>(null)
   const [report, setReport] = useState<WechatImportReport | null>(null)
   const [progress, setProgress] = useImportProgress()
 
-  const say = (next: typeof phase, text: string) => {
+  const showStatus = (next: typeof phase, text: string) => {
     setPhase(next)
     setMessage(text)
-    tellEnd(next, text)
+    notifyEnd(next, text)
   }
 
-  const scan = async (picked: File, wanted: WechatImportConfig) => {
-    say('scanning', t('favoritesImport.scanning'))
+  const scan = async (picked: File, scanConfig: WechatImportConfig) => {
+    showStatus('scanning', t('favoritesImport.scanning'))
     setReport(null)
     try {
-      const next = await importWechatFavoritesPackage(picked, wanted, true)
+      const next = await importWechatFavoritesPackage(picked, scanConfig, true)
       const { total } = next.counts
       const { types = {}, mediaAvailable: available, mediaReferences: references } = next.stats
-      setFound(next)
-      if (wanted.selectedTypes.length === 0) setConfig({ ...wanted, selectedTypes: Object.keys(types) })
-      say('ready', t('favoritesImport.found', { total, available, references }))
+      setPreview(next)
+      if (scanConfig.selectedTypes.length === 0) setConfig({ ...scanConfig, selectedTypes: Object.keys(types) })
+      showStatus('ready', t('favoritesImport.found', { total, available, references }))
     } catch (error) {
-      setFound(null)
-      say('failed', messageOf(error))
+      setPreview(null)
+      showStatus('failed', messageOf(error))
     }
   }
 
   const pick = (picked: File) => {
-    const fresh = plainConfig(t('favoritesImport.rootDefault'))
+    const defaultConfig = createDefaultConfig(t('favoritesImport.rootDefault'))
     setFile(picked)
-    setConfig(fresh)
-    setFound(null)
-    void scan(picked, fresh)
+    setConfig(defaultConfig)
+    setPreview(null)
+    void scan(picked, defaultConfig)
   }
 
   const run = async (picked: File) => {
-    say('importing', t('favoritesImport.importing'))
+    showStatus('importing', t('favoritesImport.importing'))
     setReport(null)
     try {
-      const next = await askBeforeLeaving(() => importWechatFavoritesPackage(picked, config, false, setProgress))
+      const next = await confirmBeforeUnload(() => importWechatFavoritesPackage(picked, config, false, setProgress))
       const { failed = 0, partial = 0 } = next.counts
       setReport(next)
-      say(
+      showStatus(
         failed > 0 ? 'failed' : 'done',
         t(failed + partial > 0 ? 'favoritesImport.doneInPart' : 'favoritesImport.done'),
       )
       await reload()
     } catch (error) {
-      say('failed', messageOf(error))
+      showStatus('failed', messageOf(error))
     }
     setProgress(null)
   }
 
   const startOver = () => {
     setFile(null)
-    setFound(null)
+    setPreview(null)
     setReport(null)
-    say('idle', '')
+    showStatus('idle', '')
   }
 
   const isBusy = phase === 'scanning' || phase === 'importing'
@@ -142,12 +142,12 @@ export function WechatFavoritesImportPanel() {
           )}
         </p>
       )}
-      {found && phase !== 'scanning' && (
-        <Options found={found} config={config} onChange={setConfig} disabled={phase === 'importing' || !!report} />
+      {preview && phase !== 'scanning' && (
+        <Options preview={preview} config={config} onChange={setConfig} disabled={phase === 'importing' || !!report} />
       )}
       {message && <ImportStatusLine text={message} busy={isBusy} done={phase === 'done'} failed={phase === 'failed'} />}
       {phase === 'importing' && <ImportProgressLine progress={progress} />}
-      {file && found && !report && !isBusy && (
+      {file && preview && !report && !isBusy && (
         <div className="flex gap-2">
           <Button variant="outline" onClick={() => void scan(file, config)}>
             {t('favoritesImport.scanAgain')}
@@ -162,7 +162,7 @@ export function WechatFavoritesImportPanel() {
   )
 }
 
-function plainConfig(rootNotebookName: string): WechatImportConfig {
+function createDefaultConfig(rootNotebookName: string): WechatImportConfig {
   return {
     rootNotebookName,
     groupByYear: true,
@@ -174,22 +174,22 @@ function plainConfig(rootNotebookName: string): WechatImportConfig {
 }
 
 interface OptionsProps {
-  found: WechatImportReport
+  preview: WechatImportReport
   config: WechatImportConfig
   onChange(config: WechatImportConfig): void
   disabled: boolean
 }
 
-function Options({ found: { counts, stats, warnings }, config, onChange, disabled }: OptionsProps) {
+function Options({ preview: { counts, stats, warnings }, config, onChange, disabled }: OptionsProps) {
   const { t } = useTranslation()
   const id = useId()
   const change = (fields: Partial<WechatImportConfig>) => onChange({ ...config, ...fields })
   const types = Object.entries(stats.types ?? {}).sort(([, one], [, other]) => other - one)
-  const nameOf = (type: string) => (type in typeTexts ? t(typeTexts[type as keyof typeof typeTexts]) : type)
+  const typeLabelOf = (type: string) => (type in typeTexts ? t(typeTexts[type as keyof typeof typeTexts]) : type)
   const { selectedTypes } = config
   return (
     <>
-      <ImportFigures
+      <ImportStatistics
         items={[
           [t('favoritesImport.favorites'), counts.total ?? 0],
           [t('favoritesImport.localMedia'), `${stats.mediaAvailable ?? 0}/${stats.mediaReferences ?? 0}`],
@@ -251,7 +251,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, disable
                   )}
                 >
                   {isChosen && '✓ '}
-                  {nameOf(type)} {count}
+                  {typeLabelOf(type)} {count}
                 </button>
               )
             })}
@@ -275,7 +275,7 @@ function Result({ report: { counts, warnings, items } }: { report: WechatImportR
   return (
     <section aria-label={t('favoritesImport.report')} className="flex flex-col gap-3">
       <h4 className="font-semibold">{t('favoritesImport.report')}</h4>
-      <ImportFigures
+      <ImportStatistics
         items={[
           [t('favoritesImport.created'), counts.imported ?? 0],
           [t('favoritesImport.updated'), counts.updated ?? 0],
@@ -285,11 +285,11 @@ function Result({ report: { counts, warnings, items } }: { report: WechatImportR
           [t('favoritesImport.files'), counts.attachments ?? 0],
         ]}
       />
-      <ImportReport lines={[...warnings, ...items.flatMap(linesOf)]} />
+      <ImportReport lines={[...warnings, ...items.flatMap(reportLinesOf)]} />
     </section>
   )
 }
 
-function linesOf({ title, error, warnings = [] }: WechatImportItem): string[] {
+function reportLinesOf({ title, error, warnings = [] }: WechatImportItem): string[] {
   return error || warnings.length > 0 ? [[title, error, ...warnings].filter(Boolean).join(' · ')] : []
 }

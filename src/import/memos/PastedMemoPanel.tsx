@@ -9,9 +9,9 @@ import { Field } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Textarea } from '@/ui/Textarea'
 import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
-import { askBeforeLeaving } from '../importRun'
+import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } from '../importPanelParts'
+import { confirmBeforeUnload } from '../importRun'
 import { MemoChoice } from '../MemoChoice'
-import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } from '../parts'
 import { extractionScript, type MemoService, type PastedMemo, parseMemos } from './pastedMemos'
 import '../texts'
 
@@ -23,7 +23,7 @@ export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />
 function PastedMemoPanel({ service }: { service: MemoService }) {
   const { t } = useTranslation()
   const reload = useReloadNotes()
-  const tellEnd = useEndNotification()
+  const notifyEnd = useEndNotification()
   const [pasted, setPasted] = useState('')
   const [state, setState] = useState<'idle' | 'parsed' | 'importing' | 'done' | 'failed'>('idle')
   const [message, setMessage] = useState('')
@@ -32,43 +32,43 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
   const [notebookId, setNotebookId] = useState('')
   const isImporting = state === 'importing'
 
-  const say = (next: typeof state, text: string) => {
+  const showStatus = (next: typeof state, text: string) => {
     setState(next)
     setMessage(text)
-    tellEnd(next, text)
+    notifyEnd(next, text)
   }
 
   const parse = () => {
     if (!pasted.trim()) {
-      say('failed', t(`${service}.jsonRequired`))
+      showStatus('failed', t(`${service}.jsonRequired`))
       return
     }
     try {
       const found = parseMemos(pasted.trim(), t(`${service}.untitled`))
       if (!found) {
-        say('failed', t(`${service}.invalidData`))
+        showStatus('failed', t(`${service}.invalidData`))
         return
       }
       setMemos(found)
       setSelected(new Set(found.map(({ key }) => key)))
-      say('parsed', t(`${service}.parseSuccess`, { count: found.length }))
+      showStatus('parsed', t(`${service}.parseSuccess`, { count: found.length }))
     } catch {
-      say('failed', t(`${service}.parseError`))
+      showStatus('failed', t(`${service}.parseError`))
     }
   }
 
   const reset = () => {
     setPasted('')
     setMemos([])
-    say('idle', '')
+    showStatus('idle', '')
   }
 
   const run = async () => {
     const chosen = memos.filter(({ key }) => selected.has(key))
-    say('importing', t(`${service}.importing`, { count: chosen.length }))
+    showStatus('importing', t(`${service}.importing`, { count: chosen.length }))
     try {
       const target = notebookId || undefined
-      const { success, count } = await askBeforeLeaving(() =>
+      const { success, count } = await confirmBeforeUnload(() =>
         service === 'iCloud'
           ? api.icloudImport(
               chosen.map(({ key: _, ...memo }) => memo),
@@ -80,19 +80,19 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
             ),
       )
       if (!success) {
-        say('failed', t(`${service}.importFailed`))
+        showStatus('failed', t(`${service}.importFailed`))
         return
       }
       // Importing again would create duplicates.
       setSelected(new Set())
-      say('done', t(`${service}.importSuccess`, { count }))
+      showStatus('done', t(`${service}.importSuccess`, { count }))
       await reload()
     } catch (error) {
-      say('failed', messageOf(error, t(`${service}.importFailed`)))
+      showStatus('failed', messageOf(error, t(`${service}.importFailed`)))
     }
   }
 
-  const isListed = state !== 'idle' && memos.length > 0
+  const hasMemoList = state !== 'idle' && memos.length > 0
   return (
     <ImportPanel title={t(`${service}.title`)} text={t(`${service}.description`)}>
       {(state === 'idle' || state === 'failed') && (
@@ -108,27 +108,27 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
                 value={pasted}
                 onChange={(event) => {
                   setPasted(event.target.value)
-                  if (state === 'failed') say('idle', '')
+                  if (state === 'failed') showStatus('idle', '')
                 }}
                 className="font-mono text-sm"
               />
             )}
           </Field>
-          {state === 'failed' && !isListed && <ImportStatusLine text={message} failed />}
+          {state === 'failed' && !hasMemoList && <ImportStatusLine text={message} failed />}
           <Button variant="outline" disabled={!pasted.trim()} onClick={parse} className="self-start">
             {t(`${service}.parseButton`)}
           </Button>
         </>
       )}
-      {isListed && (
+      {hasMemoList && (
         <>
           <MemoChoice
             memos={service === 'iCloud' ? memos : memos.map((memo) => ({ ...memo, folder: '' }))}
             selected={selected}
             onSelect={setSelected}
             notebookId={notebookId}
-            onNotebook={setNotebookId}
-            automatic={t(`${service}.autoCreateNotebook`)}
+            onNotebookChange={setNotebookId}
+            newNotebookLabel={t(`${service}.autoCreateNotebook`)}
             disabled={isImporting}
             actions={
               <IconButton label={t('common.reset')} disabled={isImporting} onClick={reset}>
@@ -174,7 +174,7 @@ function Help({ service }: { service: MemoService }) {
               t('iCloud.method2Step5'),
             ]}
           />
-          <HelpLink address="https://www.icloud.com/notes">{t('iCloud.openICloud')}</HelpLink>
+          <HelpLink href="https://www.icloud.com/notes">{t('iCloud.openICloud')}</HelpLink>
           <p>{t('iCloud.tip')}</p>
         </>
       ) : (
@@ -189,7 +189,7 @@ function Help({ service }: { service: MemoService }) {
               t('oppoCloud.helpStep5'),
             ]}
           />
-          <HelpLink address="https://cloud.oppo.com">{t('oppoCloud.openOppoCloud')}</HelpLink>
+          <HelpLink href="https://cloud.oppo.com">{t('oppoCloud.openOppoCloud')}</HelpLink>
         </>
       )}
     </HelpBox>

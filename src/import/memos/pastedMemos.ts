@@ -29,18 +29,18 @@ export function parseMemos(text: string, untitled: string): PastedMemo[] | null 
   const list: unknown = JSON.parse(text)
   if (!Array.isArray(list) || list.length === 0) return null
   return list.map((entry: Record<string, unknown>, index) => {
-    const field = (...names: string[]) => String(names.map((name) => entry[name]).find(Boolean) ?? '')
-    const [firstLine = ''] = field('content').split('\n')
-    const text = isMarkup(field('content')) ? firstLine.replace(/<[^>]+>/g, '') : firstLine
+    const readField = (...names: string[]) => String(names.map((name) => entry[name]).find(Boolean) ?? '')
+    const [firstLine = ''] = readField('content').split('\n')
+    const text = isMarkup(readField('content')) ? firstLine.replace(/<[^>]+>/g, '') : firstLine
     return {
       key: String(index),
-      id: field('id', 'noteId') || String(Date.now() + Math.random()),
-      title: field('title') || text.slice(0, 50) || untitled,
-      content: field('content', 'text', 'body'),
-      date: field('date'),
-      folder: field('folder'),
-      createDate: field('createDate'),
-      modifyDate: field('modifyDate', 'date'),
+      id: readField('id', 'noteId') || String(Date.now() + Math.random()),
+      title: readField('title') || text.slice(0, 50) || untitled,
+      content: readField('content', 'text', 'body'),
+      date: readField('date'),
+      folder: readField('folder'),
+      createDate: readField('createDate'),
+      modifyDate: readField('modifyDate', 'date'),
     }
   })
 }

@@ -5,7 +5,7 @@ import { formatArchiveSize } from '@/lib/formatBytes'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { FolderImport } from '../FolderImport'
-import { FilePickerButton } from '../parts'
+import { FilePickerButton } from '../importPanelParts'
 import { importObsidianVault, type VaultImportResult, type VaultNoteFormat } from './importVault'
 import { readVaultZip, scanVaultFolder, type VaultEntry, type VaultScan } from './scanVault'
 import '../texts'
@@ -23,7 +23,7 @@ export function ObsidianImportPanel() {
     <FolderImport<VaultEntry, VaultScan, VaultImportResult>
       title={t('vaultImport.title')}
       description={t('vaultImport.description')}
-      pickers={(read) => (
+      renderPickers={(read) => (
         <>
           <FilePickerButton
             label={t('vaultImport.pickFolder')}
@@ -41,12 +41,12 @@ export function ObsidianImportPanel() {
       )}
       pathOf={({ vaultPath }) => vaultPath}
       isListed={({ kind }) => kind === 'note'}
-      placeOf={({ vaultPath }) => vaultPath}
+      locationOf={({ vaultPath }) => vaultPath}
       rootNameOf={({ rootFolderName }) => rootFolderName}
       foundText={({ stats: { notes, folders, attachments } }) =>
         t('vaultImport.foundNotesFoldersFiles', { notes, folders, attachments })
       }
-      figuresOf={({ stats }) => [
+      statisticsOf={({ stats }) => [
         [t('vaultImport.notes'), stats.notes],
         [t('vaultImport.folders'), stats.folders],
         [t('vaultImport.attachments'), stats.attachments],
@@ -54,18 +54,18 @@ export function ObsidianImportPanel() {
         [t('vaultImport.media'), stats.videos + stats.pdfs],
         [t('vaultImport.size'), formatArchiveSize(stats.totalBytes)],
       ]}
-      choices={(isBusy) => <FormatChoice value={format} disabled={isBusy} onChange={chooseFormat} />}
+      renderOptions={(isBusy) => <FormatChoice value={format} disabled={isBusy} onChange={chooseFormat} />}
       hasSelectAll
-      empty={t('vaultImport.empty')}
-      importing={t('vaultImport.importing')}
+      emptyText={t('vaultImport.empty')}
+      importingText={t('vaultImport.importing')}
       startText={(count) => t('vaultImport.importCount', { count })}
-      run={(scan, options) => importObsidianVault(scan, { ...options, contentFormat: format })}
-      reportOf={({ errors, warnings, missingReferences, ambiguousReferences, leftOut }) => [
+      importEntries={(scan, options) => importObsidianVault(scan, { ...options, contentFormat: format })}
+      reportOf={({ errors, warnings, missingReferences, ambiguousReferences, omittedFiles }) => [
         ...errors,
         ...warnings,
         ...missingReferences,
         ...ambiguousReferences,
-        ...leftOut,
+        ...omittedFiles,
       ]}
     />
   )

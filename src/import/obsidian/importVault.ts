@@ -7,16 +7,16 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
-import { plainTextOf, withoutOwnHead } from '../convert'
+import { markdownToSearchText, removeOwnFrontMatter } from '../convert'
 import {
-  askBeforeLeaving,
+  confirmBeforeUnload,
   createNoteSender,
   createNoteStore,
+  describeImported,
   type ImportedLink,
-  importedText,
   isRetryableError,
-  leftOut,
-  type PlacedNote,
+  missingFileLines,
+  type PositionedNote,
   plainDocument,
   prefetchTexts,
   reserveNoteIds,
@@ -25,8 +25,8 @@ import { readVaultText, type VaultEntry, type VaultScan } from './scanVault'
 import {
   buildAttachmentIndex,
   collectVaultReferences,
-  leadsNowhere,
-  noteLinksIn,
+  isMissingReference,
+  listNoteLinks,
   rewriteVaultReferences,
 } from './vaultLinks'
 import { defaultVaultName, sanitizeVaultFolderName } from './vaultPaths'
@@ -38,7 +38,7 @@ interface VaultImportOptions {
   rootName: string
   contentFormat: VaultNoteFormat
   onProgress?: OnProgress
-  earlier?: VaultImportResult
+  previousResult?: VaultImportResult
 }
 
 export interface VaultImportResult {
@@ -49,38 +49,38 @@ export interface VaultImportResult {
   missingReferences: string[]
   ambiguousReferences: string[]
   /** Report lines for files that no note refers to. */
-  leftOut: string[]
+  omittedFiles: string[]
   /** Vault paths of the stored notes. A retry skips them. */
-  stored: string[]
+  storedPaths: string[]
   /** The same, with the notes of earlier attempts, to which links may refer. */
-  arrived: string[]
+  allStoredPaths: string[]
   /** Vault paths of the files that the notes refer to. */
-  shown: string[]
+  referencedPaths: string[]
 }
 
-const maxTitle = 120
-const maxText = 20_000
+const maxTitleLength = 120
+const maxPlainTextLength = 20_000
 
 /** Imports the selected notes with the files that they refer to. The result lists errors. */
 export function importObsidianVault(scan: VaultScan, options: VaultImportOptions): Promise<VaultImportResult> {
-  return askBeforeLeaving(() => run(scan, options))
+  return confirmBeforeUnload(() => runVaultImport(scan, options))
 }
 
-async function run(
+async function runVaultImport(
   scan: VaultScan,
-  { rootName, contentFormat, onProgress, earlier }: VaultImportOptions,
+  { rootName, contentFormat, onProgress, previousResult }: VaultImportOptions,
 ): Promise<VaultImportResult> {
   const result: VaultImportResult = {
     noteCount: 0,
     attachmentCount: 0,
     errors: [],
     warnings: [],
-    stored: [],
-    arrived: [],
-    shown: [],
+    storedPaths: [],
+    allStoredPaths: [],
+    referencedPaths: [],
     missingReferences: [],
     ambiguousReferences: [],
-    leftOut: [],
+    omittedFiles: [],
   }
   const { errors } = result
   const root = sanitizeVaultFolderName(rootName || scan.rootFolderName || defaultVaultName)
@@ -89,37 +89,37 @@ async function run(
     errors.push(t('vaultImport.noMarkdownNotesSelected'))
     return result
   }
-  const before = new Set(earlier?.arrived)
+  const previousPaths = new Set(previousResult?.allStoredPaths)
   /** Notes that are stored already, or may be stored by a retry. Links to them stay. */
-  const awaited = new Set(before)
-  const linked = scan.entries.filter(
-    ({ kind, selected, vaultPath }) => kind === 'note' && (selected || before.has(vaultPath)),
+  const expectedPaths = new Set(previousPaths)
+  const linkableNotes = scan.entries.filter(
+    ({ kind, selected, vaultPath }) => kind === 'note' && (selected || previousPaths.has(vaultPath)),
   )
   const ids = reserveNoteIds(
     [getCurrentWorkspace(), root],
-    linked.map(({ vaultPath, size }) => ({ path: vaultPath, size })),
+    linkableNotes.map(({ vaultPath, size }) => ({ path: vaultPath, size })),
   )
-  const noteAddresses = new Map(linked.map(({ vaultPath }) => [vaultPath, ids.addressOf(vaultPath)]))
-  const index = buildAttachmentIndex(scan.entries, linked)
-  const referenced = new Set(earlier?.shown)
-  const missing = new Set(earlier?.missingReferences)
-  const ambiguous = new Set(earlier?.ambiguousReferences)
+  const noteUrls = new Map(linkableNotes.map(({ vaultPath }) => [vaultPath, ids.urlOf(vaultPath)]))
+  const index = buildAttachmentIndex(scan.entries, linkableNotes)
+  const referenced = new Set(previousResult?.referencedPaths)
+  const missing = new Set(previousResult?.missingReferences)
+  const ambiguous = new Set(previousResult?.ambiguousReferences)
   const store = createNoteStore(notes.length)
   const textOf = prefetchTexts(notes, readVaultText)
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  const sender = createNoteSender<PlacedNote & { entry: VaultEntry; links: ImportedLink[] }>(store, {
-    stored({ entry: { vaultPath }, links }, created) {
+  const sender = createNoteSender<PositionedNote & { entry: VaultEntry; links: ImportedLink[] }>(store, {
+    onStored({ entry: { vaultPath }, links }, created) {
       result.noteCount += 1
-      result.stored.push(vaultPath)
-      ids.arrive(vaultPath, created, links)
+      result.storedPaths.push(vaultPath)
+      ids.addStored(vaultPath, created, links)
     },
-    failed({ entry: { vaultPath } }, error) {
+    onFailed({ entry: { vaultPath } }, error) {
       errors.push(`${vaultPath}: ${messageOf(error)}`)
-      if (isRetryableError(error)) awaited.add(vaultPath)
+      if (isRetryableError(error)) expectedPaths.add(vaultPath)
     },
-    incomplete({ entry: { vaultPath } }, error, file) {
+    onIncomplete({ entry: { vaultPath } }, error, file) {
       const reason = messageOf(error)
       errors.push(
         file
@@ -127,98 +127,98 @@ async function run(
           : `${vaultPath}: ${reason}`,
       )
     },
-    uploading({ place }, { fileName }, at, count) {
-      report('uploading', place, `${t('vaultImport.uploadingFile')} ${at}/${count}: ${fileName}`)
+    onUploading({ place: position }, { fileName }, fileNumber, count) {
+      report('uploading', position, `${t('vaultImport.uploadingFile')} ${fileNumber}/${count}: ${fileName}`)
     },
   })
 
-  async function bring(entry: VaultEntry, place: number): Promise<void> {
+  async function importNote(entry: VaultEntry, position: number): Promise<void> {
     const { vaultPath } = entry
-    const text = await textOf(place)
+    const text = await textOf(position)
     const notebookPath = [root, ...entry.notebookPath.map(sanitizeVaultFolderName)]
 
-    function convert(addresses: ReadonlyMap<string, string>, written = text) {
-      const rewritten = rewriteVaultReferences(written, vaultPath, index, addresses, {
+    function convert(urls: ReadonlyMap<string, string>, sourceText = text) {
+      const rewrittenText = rewriteVaultReferences(sourceText, vaultPath, index, urls, {
         linksSounds: contentFormat !== 'markdown',
       })
-      const { content, text: contentText } = buildVaultNoteContent(rewritten, entry, contentFormat)
+      const { content, text: contentText } = buildVaultNoteContent(rewrittenText, entry, contentFormat)
       return { content, contentText, contentFormat }
     }
 
     const note: ImportNote = {
-      id: ids.take(vaultPath),
+      id: ids.takeId(vaultPath),
       title: vaultNoteTitle(text, noteName(entry)),
-      ...convert(noteAddresses),
+      ...convert(noteUrls),
       notebookPath,
       notebookName: notebookPath.at(-1),
       updatedAt: entry.lastModified ? new Date(entry.lastModified).toISOString() : undefined,
     }
 
-    const shown = new Map<string, VaultEntry>()
+    const referencedFiles = new Map<string, VaultEntry>()
     const references = collectVaultReferences(text, vaultPath, index)
     for (const reference of references) {
       const { rawTarget, resolution } = reference
       const { status, entry: file, candidates = [] } = resolution
       if (file) {
-        shown.set(file.vaultPath, file)
+        referencedFiles.set(file.vaultPath, file)
         referenced.add(file.vaultPath)
       } else if (status === 'ambiguous') {
-        ambiguous.add(`${leftOut.missing(vaultPath, rawTarget)}（${candidates.join('、')}）`)
-      } else if (leadsNowhere(reference)) missing.add(leftOut.missing(vaultPath, rawTarget))
+        ambiguous.add(`${missingFileLines.missing(vaultPath, rawTarget)}（${candidates.join('、')}）`)
+      } else if (isMissingReference(reference)) missing.add(missingFileLines.missing(vaultPath, rawTarget))
     }
-    const sent = { entry, note, place, links: noteLinksIn(references) }
-    if (shown.size === 0) {
+    const sent = { entry, note, place: position, links: listNoteLinks(references) }
+    if (referencedFiles.size === 0) {
       await sender.add(sent)
       return
     }
     await sender.addWithFiles({
       sent,
-      files: [...shown.values()],
+      files: [...referencedFiles.values()],
       text,
-      write(whole, urls) {
+      convertText(sourceText, urls) {
         result.attachmentCount += urls.size
-        return convert(new Map([...noteAddresses, ...urls]), whole)
+        return convert(new Map([...noteUrls, ...urls]), sourceText)
       },
     })
   }
 
   const pause = createYieldToMain()
-  for (const [place, entry] of notes.entries()) {
-    report('reading', place, `${t('vaultImport.reading')} ${place + 1}/${total}: ${entry.vaultPath}`)
+  for (const [position, entry] of notes.entries()) {
+    report('reading', position, `${t('vaultImport.reading')} ${position + 1}/${total}: ${entry.vaultPath}`)
     try {
-      await bring(entry, place)
+      await importNote(entry, position)
     } catch (error) {
       errors.push(`${entry.vaultPath}: ${messageOf(error)}`)
     }
     await pause()
   }
   await sender.end()
-  for (const { path, written } of await ids.settleLinks((path) => awaited.has(path))) {
-    missing.add(leftOut.missing(path, written))
+  for (const { path, originalTarget } of await ids.completeLinks((path) => expectedPaths.has(path))) {
+    missing.add(missingFileLines.missing(path, originalTarget))
   }
-  if (errors.length === 0) ids.release()
+  if (errors.length === 0) ids.releaseIds()
 
-  result.arrived.push(...before, ...result.stored)
-  result.shown.push(...referenced)
+  result.allStoredPaths.push(...previousPaths, ...result.storedPaths)
+  result.referencedPaths.push(...referenced)
   result.missingReferences.push(...missing)
   result.ambiguousReferences.push(...ambiguous)
   const unused = [...index.byPath.keys()].filter((path) => !referenced.has(path))
 
-  function warn(count: number, what: 'unusedFiles' | 'missingFiles' | 'ambiguousFiles'): void {
-    if (count > 0) result.warnings.push(t(`vaultImport.${what}`, { count }))
+  function warn(count: number, key: 'unusedFiles' | 'missingFiles' | 'ambiguousFiles'): void {
+    if (count > 0) result.warnings.push(t(`vaultImport.${key}`, { count }))
   }
 
   warn(unused.length, 'unusedFiles')
   warn(missing.size, 'missingFiles')
   warn(ambiguous.size, 'ambiguousFiles')
-  result.leftOut.push(
-    ...unused.map(leftOut.unused),
-    ...(index.refused ?? []).map(({ vaultPath, isOutside }) => leftOut.refused(vaultPath, isOutside)),
+  result.omittedFiles.push(
+    ...unused.map(missingFileLines.unused),
+    ...(index.rejectedFiles ?? []).map(({ vaultPath, isOutside }) => missingFileLines.rejected(vaultPath, isOutside)),
   )
   const { noteCount } = result
   if (errors.length > 0) {
     report('error', total, t('vaultImport.finishedImportedErrors', { noteCount, length: errors.length }))
-  } else report('done', total, importedText(result))
+  } else report('done', total, describeImported(result))
   return result
 }
 
@@ -226,19 +226,19 @@ const noteName = ({ fileName }: VaultEntry) => fileName.replace(/\.(?:md|markdow
 
 /** The title in the front matter, the first `#` heading, or `fallback`. */
 export function vaultNoteTitle(text: string, fallback: string): string {
-  const stated = /^title:[ \t]*(.*)$/im.exec(frontMatterOf(text).settings)?.[1]?.trim()
-  const title = (stated || headingIn(text) || fallback)
+  const declaredTitle = /^title:[ \t]*(.*)$/im.exec(frontMatterOf(text).yaml)?.[1]?.trim()
+  const title = (declaredTitle || headingIn(text) || fallback)
     .trim()
     .replace(/^["']|["']$/g, '')
-    .slice(0, maxTitle)
+    .slice(0, maxTitleLength)
   return title || t('vaultImport.untitledNote')
 }
 
 /** The front matter at the very top. Text between two horizontal rules isn't front matter. */
-function frontMatterOf(text: string): { settings: string; body: string } {
-  const [block = '', settings = ''] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
-  const isSettings = /^\s*(?:$|[{#]|[^\s:][^:\n]*(?::(?:\s|$)|：))/.test(settings)
-  return isSettings ? { settings, body: text.slice(block.length) } : { settings: '', body: text }
+function frontMatterOf(text: string): { yaml: string; body: string } {
+  const [block = '', yaml = ''] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
+  const isFrontMatter = /^\s*(?:$|[{#]|[^\s:][^:\n]*(?::(?:\s|$)|：))/.test(yaml)
+  return isFrontMatter ? { yaml, body: text.slice(block.length) } : { yaml: '', body: text }
 }
 
 /** Ignores lines within code, which may begin with `#`, too. */
@@ -256,13 +256,13 @@ function buildVaultNoteContent(
   { vaultPath }: Pick<VaultEntry, 'vaultPath'>,
   format: VaultNoteFormat,
 ): { content: string; text: string } {
-  const whole = withoutOwnHead(markdown)
-  const text = plainTextOf(whole).slice(0, maxText)
-  if (format === 'markdown') return { content: whole, text }
+  const body = removeOwnFrontMatter(markdown)
+  const text = markdownToSearchText(body).slice(0, maxPlainTextLength)
+  if (format === 'markdown') return { content: body, text }
   try {
-    return { content: runConversion({ text: whole, from: 'markdown', to: 'tiptap-json' }).content, text }
+    return { content: runConversion({ text: body, from: 'markdown', to: 'tiptap-json' }).content, text }
   } catch (error) {
     console.warn(`[import] ${vaultPath} is kept as plain text:`, error)
-    return { content: plainDocument(whole), text }
+    return { content: plainDocument(body), text }
   }
 }

@@ -59,8 +59,8 @@ export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string
     const fileName = vaultBaseName(vaultPath) || file.name
     const isSkipped = isSkippedVaultPath(vaultPath) || file.size > maxFileSize
     const kind = isSkipped ? 'skipped' : vaultKindOf(fileName)
-    const above = vaultDirName(vaultPath).split('/').filter(Boolean)
-    for (const depth of above.keys()) folders.add(above.slice(0, depth + 1).join('/'))
+    const parentFolders = vaultDirName(vaultPath).split('/').filter(Boolean)
+    for (const depth of parentFolders.keys()) folders.add(parentFolders.slice(0, depth + 1).join('/'))
     stats.totalBytes += file.size
     if (kind === 'note') stats.notes += 1
     else if (kind !== 'skipped') stats.attachments += 1
@@ -68,7 +68,7 @@ export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string
     if (kind === 'video') stats.videos += 1
     if (kind === 'pdf') stats.pdfs += 1
     const { size, lastModified } = file
-    const notebookPath = above.map(sanitizeVaultFolderName)
+    const notebookPath = parentFolders.map(sanitizeVaultFolderName)
     return { vaultPath, fileName, notebookPath, size, lastModified, kind, selected: !isSkipped, file }
   })
   stats.folders = folders.size
@@ -83,11 +83,11 @@ export function includeSkippedEntry(entry: VaultEntry): VaultEntry {
 
 /** The folder that contains all files of the user. '' if there is none. */
 function commonRootFolder(paths: readonly string[]): string {
-  const own = paths.filter((path) => !isSkippedVaultPath(path))
+  const userPaths = paths.filter((path) => !isSkippedVaultPath(path))
   // The user may have picked a hidden folder.
-  const known = (own.length > 0 ? own : paths).filter(Boolean).map((path) => path.split('/'))
-  const [root = ''] = known[0] ?? []
-  return known.every((segments) => segments.length > 1 && segments[0] === root) ? root : ''
+  const splitPaths = (userPaths.length > 0 ? userPaths : paths).filter(Boolean).map((path) => path.split('/'))
+  const [root = ''] = splitPaths[0] ?? []
+  return splitPaths.every((segments) => segments.length > 1 && segments[0] === root) ? root : ''
 }
 
 /** Only reads the archive's directory. Files are unpacked on demand. */
@@ -97,11 +97,11 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
   if (archived.length > maxFiles) {
     throw new Error(t('vaultImport.tooManyFiles', { length: archived.length, mostFiles: maxFiles }))
   }
-  const inside = archived.filter(({ path }) => !leadsOutside(path))
-  if (archived.length > 0 && inside.length === 0) throw new Error(t('pickedArchive.foreign'))
-  const root = commonRootFolder(inside.map(({ path }) => normalizeVaultPath(path)))
+  const insideFiles = archived.filter(({ path }) => !isOutsidePath(path))
+  if (archived.length > 0 && insideFiles.length === 0) throw new Error(t('pickedArchive.foreign'))
+  const root = commonRootFolder(insideFiles.map(({ path }) => normalizeVaultPath(path)))
   const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))
-  const fileOf = ({ path, size, modified, unpack, read }: ArchivedFile): VaultFile => ({
+  const toVaultFile = ({ path, size, modified, unpack, read }: ArchivedFile): VaultFile => ({
     name: vaultBaseName(path) || 'file',
     size,
     lastModified: modified || file.lastModified || Date.now(),
@@ -109,17 +109,23 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
     unpack,
     read,
   })
-  const scan = scanVaultFiles(inside.filter(({ path }) => normalizeVaultPath(path)).map(fileOf), fallback)
+  const scan = scanVaultFiles(insideFiles.filter(({ path }) => normalizeVaultPath(path)).map(toVaultFile), fallback)
   for (const archivedFile of archived) {
     const { path, size } = archivedFile
-    if (!leadsOutside(path)) continue
-    const outside = { vaultPath: path, fileName: vaultBaseName(path), notebookPath: [], size, lastModified: 0 }
-    scan.entries.push({ ...outside, kind: 'skipped', selected: false, isOutside: true, file: fileOf(archivedFile) })
+    if (!isOutsidePath(path)) continue
+    const entryFields = { vaultPath: path, fileName: vaultBaseName(path), notebookPath: [], size, lastModified: 0 }
+    scan.entries.push({
+      ...entryFields,
+      kind: 'skipped',
+      selected: false,
+      isOutside: true,
+      file: toVaultFile(archivedFile),
+    })
   }
   return { ...scan, topFolder: root }
 }
 
-const leadsOutside = (path: string) => /^(?:[\\/]|[a-z]:)|(?:^|[\\/])\.\.(?:[\\/]|$)|\0/i.test(path)
+const isOutsidePath = (path: string) => /^(?:[\\/]|[a-z]:)|(?:^|[\\/])\.\.(?:[\\/]|$)|\0/i.test(path)
 
 /** Unpacks or opens the file. Not cached. */
 export async function openVaultFile({ file }: Pick<VaultEntry, 'file'>): Promise<Blob> {

@@ -71,8 +71,8 @@ describe('a vault', () => {
       '../x.md skipped',
       '/etc/x.md skipped',
     ])
-    const { refused = [] } = buildAttachmentIndex(entries)
-    expect(refused.map(({ vaultPath }) => vaultPath)).toEqual(['../x.md', '/etc/x.md'])
+    const { rejectedFiles = [] } = buildAttachmentIndex(entries)
+    expect(rejectedFiles.map(({ vaultPath }) => vaultPath)).toEqual(['../x.md', '/etc/x.md'])
     await expect(readVaultZip(zip(['/a.md']))).rejects.toThrow('ZIP')
   })
 
@@ -187,8 +187,8 @@ describe('the import of a vault', () => {
     ])
     const result = await importObsidianVault(scan, { rootName: 'Mine', contentFormat: 'markdown' })
     expect(result).toMatchObject({ noteCount: 2, attachmentCount: 1, errors: [] })
-    expect(result.stored.toSorted()).toEqual(['Trips/b.md', 'a.md'])
-    expect(result.leftOut).toEqual([expect.stringContaining('unused.png')])
+    expect(result.storedPaths.toSorted()).toEqual(['Trips/b.md', 'a.md'])
+    expect(result.omittedFiles).toEqual([expect.stringContaining('unused.png')])
     expect(result.missingReferences).toEqual(['a.md → gone.md', 'Trips/b.md → gone.png'])
     expect(result.warnings).toHaveLength(2)
     const [b, a] = sent.toSorted((one, other) => other.title.localeCompare(one.title))
@@ -205,7 +205,7 @@ describe('the import of a vault', () => {
     vi.spyOn(api, 'getNote').mockResolvedValue({ content: 'mine', version: 7 } as never)
     const scan = scanVaultFolder([file('V/b.md', '![[p.png]]'), file('V/p.png', 'x')])
     const result = await importObsidianVault(scan, { rootName: '', contentFormat: 'markdown' })
-    expect(result).toMatchObject({ noteCount: 1, stored: ['b.md'], errors: ['b.md: conflict'] })
+    expect(result).toMatchObject({ noteCount: 1, storedPaths: ['b.md'], errors: ['b.md: conflict'] })
     expect(update).toHaveBeenCalledTimes(1)
   })
 })

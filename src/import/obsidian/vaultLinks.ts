@@ -1,9 +1,9 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import { linkTitleText, plainLinkText } from '@/content/fileLinks'
-import { addressOf } from '@/content/markdownParser'
+import { cleanLinkUrl } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownRange, type MarkdownTarget } from '@/content/markdownTargets'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { blockNamedIn } from '../headingLinks'
+import { createBlockFragment } from '../headingLinks'
 import type { ImportedLink } from '../importRun'
 import type { VaultEntry } from './scanVault'
 import {
@@ -29,9 +29,9 @@ export interface VaultAttachmentIndex {
   /** The notes of the same import, to which links may refer. */
   notes?: VaultAttachmentIndex
   /** In our own archives: metadata of the notes, by path. */
-  archived?: ReadonlyMap<string, Pick<ArchivedNote, 'title' | 'links'>>
+  archivedNotes?: ReadonlyMap<string, Pick<ArchivedNote, 'title' | 'links'>>
   /** Files of the user that can't be imported: too large, or outside of the archive. */
-  refused?: VaultEntry[]
+  rejectedFiles?: VaultEntry[]
   byPath: Map<string, VaultEntry>
   /** Paths in lower case. null: ambiguous. */
   byFoldedPath: Map<string, VaultEntry | null>
@@ -39,28 +39,28 @@ export interface VaultAttachmentIndex {
 }
 
 const maxTargetLength = 2000
-const sizeOfPicture = /^\d{1,5}(?:x\d{1,5})?$/
+const imageSizePattern = /^\d{1,5}(?:x\d{1,5})?$/
 /** An HTML tag on its own line would turn the Markdown below it into raw HTML. These detect such places. */
-const lineStart = /(?:^|\n)[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?)*$/i
-const textBelow = /^[ \t]*\r?\n[ \t>]*(?!(?:[-*+]|#+|\d+[.)])[ \t]|[|>]|```|~~~)\S/
+const lineStartPattern = /(?:^|\n)[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?)*$/i
+const textBelowPattern = /^[ \t]*\r?\n[ \t>]*(?!(?:[-*+]|#+|\d+[.)])[ \t]|[|>]|```|~~~)\S/
 
 export function buildAttachmentIndex(
   entries: readonly VaultEntry[],
   notes: readonly VaultEntry[] = [],
 ): VaultAttachmentIndex {
   const files = entries.filter(({ selected, kind }) => selected && kind !== 'note' && kind !== 'skipped')
-  const refused = entries.filter(({ kind, vaultPath }) => kind === 'skipped' && !isSkippedVaultPath(vaultPath))
-  return { ...indexOf(files), notes: indexOf(notes), refused }
+  const rejectedFiles = entries.filter(({ kind, vaultPath }) => kind === 'skipped' && !isSkippedVaultPath(vaultPath))
+  return { ...createIndex(files), notes: createIndex(notes), rejectedFiles }
 }
 
-function indexOf(entries: readonly VaultEntry[]): VaultAttachmentIndex {
+function createIndex(entries: readonly VaultEntry[]): VaultAttachmentIndex {
   const index: VaultAttachmentIndex = { byPath: new Map(), byFoldedPath: new Map(), byBaseName: new Map() }
   for (const entry of entries) {
     const path = normalizeVaultPath(entry.vaultPath)
     const folded = path.toLocaleLowerCase()
-    const known = index.byFoldedPath.get(folded)
+    const existing = index.byFoldedPath.get(folded)
     index.byPath.set(path, entry)
-    index.byFoldedPath.set(folded, known === undefined || known?.vaultPath === entry.vaultPath ? entry : null)
+    index.byFoldedPath.set(folded, existing === undefined || existing?.vaultPath === entry.vaultPath ? entry : null)
     const name = entry.fileName.toLocaleLowerCase()
     const namesakes = index.byBaseName.get(name)
     if (namesakes) namesakes.push(entry)
@@ -80,21 +80,21 @@ interface VaultLinkResolution {
 
 /** Resolves a target relative to the note's folder, then to the root, then by file name alone. */
 export function resolveVaultLink(target: string, notePath: string, index: VaultAttachmentIndex): VaultLinkResolution {
-  const written = target.trim()
-  if (!written) return { status: 'missing' }
-  if (/^(?:https?:|data:|blob:|file:|mailto:|tel:|#|\/\/)/i.test(written)) return { status: 'external' }
+  const trimmedTarget = target.trim()
+  if (!trimmedTarget) return { status: 'missing' }
+  if (/^(?:https?:|data:|blob:|file:|mailto:|tel:|#|\/\/)/i.test(trimmedTarget)) return { status: 'external' }
   // File names may contain `#` and `?`, too.
-  const isWhole = index.byBaseName.has(vaultBaseName(written).toLocaleLowerCase())
-  const stripped = isWhole ? written : stripLinkSuffix(written)
-  const fromRoot = normalizeVaultPath(stripped)
-  if (!vaultExtension(fromRoot) && !index.byPath.has(fromRoot)) return { status: 'note-link' }
+  const isFileName = index.byBaseName.has(vaultBaseName(trimmedTarget).toLocaleLowerCase())
+  const filePath = isFileName ? trimmedTarget : stripLinkSuffix(trimmedTarget)
+  const rootPath = normalizeVaultPath(filePath)
+  if (!vaultExtension(rootPath) && !index.byPath.has(rootPath)) return { status: 'note-link' }
   const folder = vaultDirName(notePath)
-  const candidates = [resolveRelativeVaultPath(folder, stripped), fromRoot].filter(Boolean)
+  const candidates = [resolveRelativeVaultPath(folder, filePath), rootPath].filter(Boolean)
   const entry =
     candidates.map((path) => index.byPath.get(path)).find(Boolean) ??
     candidates.map((path) => index.byFoldedPath.get(path.toLocaleLowerCase())).find(Boolean)
   if (entry) return { status: 'resolved', entry }
-  const namesakes = (index.byBaseName.get(vaultBaseName(fromRoot).toLocaleLowerCase()) ?? [])
+  const namesakes = (index.byBaseName.get(vaultBaseName(rootPath).toLocaleLowerCase()) ?? [])
     .map((namesake) => ({ namesake, distance: vaultPathDistance(folder, namesake) }))
     .sort((a, b) => a.distance - b.distance || a.namesake.vaultPath.localeCompare(b.namesake.vaultPath))
   const [first, second] = namesakes
@@ -110,15 +110,15 @@ interface VaultReference {
 }
 
 /** Whether the target should be reported as missing. URLs of other programs and embedded notes are ignored. */
-export function leadsNowhere({ rawTarget, syntax, resolution: { status } }: VaultReference): boolean {
+export function isMissingReference({ rawTarget, syntax, resolution: { status } }: VaultReference): boolean {
   if (/^[a-z][a-z\d+.-]+:\S/i.test(rawTarget)) return false
   return status === 'missing' || (status === 'note-link' && syntax.startsWith('markdown'))
 }
 
 /** The references that refer to notes of the same import. */
-export function noteLinksIn(references: readonly VaultReference[]): ImportedLink[] {
-  return references.flatMap(({ rawTarget: written, resolution: { note } }) =>
-    note ? { path: note.vaultPath, written } : [],
+export function listNoteLinks(references: readonly VaultReference[]): ImportedLink[] {
+  return references.flatMap(({ rawTarget: originalTarget, resolution: { note } }) =>
+    note ? { path: note.vaultPath, originalTarget } : [],
   )
 }
 
@@ -154,17 +154,17 @@ export function resolveReference(
 ): VaultLinkResolution {
   const resolution = resolveVaultLink(target, notePath, index)
   const { entry, status } = resolution
-  const mayLead = syntax === 'markdown-link' || syntax === 'html-asset'
-  if (entry || status === 'external' || !index.notes || !mayLead) return resolution
+  const canLinkToNote = syntax === 'markdown-link' || syntax === 'html-asset'
+  if (entry || status === 'external' || !index.notes || !canLinkToNote) return resolution
   // Links may omit `.md`.
   const note = [target, `${stripLinkSuffix(target.trim())}.md`]
-    .map((written) => resolveVaultLink(written, notePath, index.notes as VaultAttachmentIndex).entry)
+    .map((candidate) => resolveVaultLink(candidate, notePath, index.notes as VaultAttachmentIndex).entry)
     .find(Boolean)
   return note ? { status: 'note', note } : resolution
 }
 
 /**
- * Replaces references to files and notes by their URLs. `linksSounds`: audio files become links, since the target
+ * Replaces references to files and notes by their URLs. `convertsAudioToLinks`: audio files become links, since the target
  * format has no audio player.
  */
 export function rewriteVaultReferences(
@@ -172,70 +172,75 @@ export function rewriteVaultReferences(
   notePath: string,
   index: VaultAttachmentIndex,
   urls: ReadonlyMap<string, string>,
-  { linksSounds = false } = {},
+  { linksSounds: convertsAudioToLinks = false } = {},
 ): string {
-  const edits = new Map<number, MarkdownRange & { written: string }>()
+  const edits = new Map<number, MarkdownRange & { replacement: string }>()
   /** Link definitions by offset, and how many links that used them now contain a URL themselves. */
-  const writtenOut = new Map<number, { to: number; count: number }>()
+  const inlinedDefinitions = new Map<number, { to: number; count: number }>()
   const references = findReferences(text, notePath, index)
-  const formOf = formsOf(references, index.archived?.get(notePath)?.links)
-  const isArchived = index.archived?.has(notePath)
-  function writeOut(definition: MarkdownRange): void {
-    const count = (writtenOut.get(definition.from)?.count ?? 0) + 1
-    writtenOut.set(definition.from, { to: definition.to, count })
+  const formOf = formsOf(references, index.archivedNotes?.get(notePath)?.links)
+  const isArchived = index.archivedNotes?.has(notePath)
+  function countInlined(definition: MarkdownRange): void {
+    const count = (inlinedDefinitions.get(definition.from)?.count ?? 0) + 1
+    inlinedDefinitions.set(definition.from, { to: definition.to, count })
   }
   for (const reference of references) {
     const { syntax, target, label, from, to, definition, urlRange, resolution } = reference
     const { entry: file, note } = resolution
     const entry = file ?? note
     const url = entry && urls.get(entry.vaultPath)
-    const sized = isArchived ? null : sizedPicture(text, reference, url)
-    if (sized !== null) {
-      edits.set(from, { from, to, written: sized })
-      if (definition) writeOut(definition)
+    const sizedImage = isArchived ? null : createSizedImage(text, reference, url)
+    if (sizedImage !== null) {
+      edits.set(from, { from, to, replacement: sizedImage })
+      if (definition) countInlined(definition)
       continue
     }
     if (!url) continue
-    const address = file ? url : url + blockNamedIn(target, entry.fileName)
-    const isComplete = syntax === 'markdown-link' ? label.trim() : file?.kind === 'image' && !label.includes('|')
-    if (file && urlRange && isComplete) {
-      edits.set(urlRange.from, { ...urlRange, written: address })
+    const finalUrl = file ? url : url + createBlockFragment(target, entry.fileName)
+    const canKeepLabel = syntax === 'markdown-link' ? label.trim() : file?.kind === 'image' && !label.includes('|')
+    if (file && urlRange && canKeepLabel) {
+      edits.set(urlRange.from, { ...urlRange, replacement: finalUrl })
       continue
     }
-    const title = index.archived?.get(entry.vaultPath)?.title
-    const content = syntax === 'markdown-link' && !file ? wikiLabel(label, formOf(from), title) : null
-    const start = content === null ? from : from - label.length
-    const written = () => {
+    const title = index.archivedNotes?.get(entry.vaultPath)?.title
+    const wikiSuffix = syntax === 'markdown-link' && !file ? createWikiSuffix(label, formOf(from), title) : null
+    const start = wikiSuffix === null ? from : from - label.length
+    const replacement = () => {
       switch (syntax) {
         case 'html-asset':
-          return address
+          return finalUrl
         case 'markdown-link':
-          if (content !== null) return `[${address}${content}]]`
-          return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
+          if (wikiSuffix !== null) return `[${finalUrl}${wikiSuffix}]]`
+          return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${finalUrl})`
         case 'markdown-image': {
-          const description = isArchived ? label : partSize(label).words
+          const description = isArchived ? label : splitImageSize(label).description
           return entry.kind === 'image' && !label
-            ? `![](${address})`
-            : attachmentMarkdown(entry, address, description || escapeMarkdownLabel(entry.fileName), linksSounds)
+            ? `![](${finalUrl})`
+            : attachmentMarkdown(
+                entry,
+                finalUrl,
+                description || escapeMarkdownLabel(entry.fileName),
+                convertsAudioToLinks,
+              )
         }
         case 'obsidian-embed':
-          return attachmentMarkdown(entry, address, escapeMarkdownLabel(label || entry.fileName), linksSounds)
+          return attachmentMarkdown(entry, finalUrl, escapeMarkdownLabel(label || entry.fileName), convertsAudioToLinks)
       }
     }
-    edits.set(start, { from: start, to, written: written() })
-    if (definition) writeOut(definition)
+    edits.set(start, { from: start, to, replacement: replacement() })
+    if (definition) countInlined(definition)
   }
   // Deletes definitions that are no longer used.
-  for (const [at, { to, count }] of writtenOut) {
-    if (references.filter(({ definition }) => definition?.from === at).length > count) continue
-    const from = text.lastIndexOf('\n', at) + 1
+  for (const [offset, { to, count }] of inlinedDefinitions) {
+    if (references.filter(({ definition }) => definition?.from === offset).length > count) continue
+    const from = text.lastIndexOf('\n', offset) + 1
     const end = text.indexOf('\n', to)
-    edits.set(from, { from, to: end === -1 ? text.length : end + 1, written: '' })
+    edits.set(from, { from, to: end === -1 ? text.length : end + 1, replacement: '' })
   }
   let result = ''
   let position = 0
-  for (const { from, to, written } of [...edits.values()].sort((a, b) => a.from - b.from)) {
-    result += text.slice(position, from) + written
+  for (const { from, to, replacement } of [...edits.values()].sort((a, b) => a.from - b.from)) {
+    result += text.slice(position, from) + replacement
     position = to
   }
   return result + text.slice(position)
@@ -245,7 +250,7 @@ export function rewriteVaultReferences(
  * Returns what follows the URL in a link of the form `[[note:…|label]]`: '' if the link shows its note's title, null if
  * it must stay plain Markdown. `form`: its original syntax, if known.
  */
-function wikiLabel(label: string, form: string | undefined, title: string | undefined): string | null {
+function createWikiSuffix(label: string, form: string | undefined, title: string | undefined): string | null {
   if (!label.trim()) return ''
   const text = form === 'p' ? null : plainLinkText(label)
   if (text === null) return null
@@ -257,35 +262,45 @@ function wikiLabel(label: string, form: string | undefined, title: string | unde
 }
 
 /** The original syntax of each note link by offset. Ignored if links were added or removed since the export. */
-function formsOf(references: readonly Found[], links: string | undefined): (at: number) => string | undefined {
-  const places = references.filter(({ resolution }) => resolution.note).map(({ from }) => from)
-  const forms = new Map(places.map((from, index) => [from, links?.[index]]))
-  return (at) => (links?.length === places.length ? forms.get(at) : undefined)
+function formsOf(
+  references: readonly ResolvedReference[],
+  links: string | undefined,
+): (offset: number) => string | undefined {
+  const offsets = references.filter(({ resolution }) => resolution.note).map(({ from }) => from)
+  const forms = new Map(offsets.map((from, index) => [from, links?.[index]]))
+  return (offset) => (links?.length === offsets.length ? forms.get(offset) : undefined)
 }
 
-function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string, linksSounds: boolean): string {
-  if (kind === 'image') return `![${label}](${address})`
-  if (kind === 'video' || (kind === 'audio' && !linksSounds)) return `<${kind} controls src="${address}"></${kind}>`
-  return `[📎 ${label}](${address})`
+function attachmentMarkdown({ kind }: VaultEntry, url: string, label: string, convertsAudioToLinks: boolean): string {
+  if (kind === 'image') return `![${label}](${url})`
+  if (kind === 'video' || (kind === 'audio' && !convertsAudioToLinks))
+    return `<${kind} controls src="${url}"></${kind}>`
+  return `[📎 ${label}](${url})`
 }
 
 /** Returns an HTML tag for images with a width, also for those on the web. null for all others. */
-function sizedPicture(text: string, { syntax, label, ...found }: Found, url: string | undefined): string | null {
-  const { target, from, to, resolution } = found
+function createSizedImage(
+  text: string,
+  { syntax, label, ...reference }: ResolvedReference,
+  url: string | undefined,
+): string | null {
+  const { target, from, to, resolution } = reference
   const { entry, status } = resolution
   const isPicture = entry ? !!url && entry.kind === 'image' : status === 'external'
-  const { words: content, width } = syntax === 'markdown-image' ? partSize(label) : { words: label, width: found.width }
+  const { description: content, width } =
+    syntax === 'markdown-image' ? splitImageSize(label) : { description: label, width: reference.width }
   if (!isPicture || !width) return null
   const plain = syntax === 'markdown-image' ? markdownToPlainText(content) : content
   const alt = escapeHtmlAttribute(plain || entry?.fileName || '').replaceAll('|', '&#124;')
   const tag = `<img src="${url ?? escapeHtmlAttribute(target)}" alt="${alt}" width="${width}" />`
-  const isAlone = lineStart.test(text.slice(Math.max(0, from - 100), from)) && textBelow.test(text.slice(to, to + 100))
-  return tag + (isAlone ? '<br>' : '')
+  const isOnOwnLine =
+    lineStartPattern.test(text.slice(Math.max(0, from - 100), from)) && textBelowPattern.test(text.slice(to, to + 100))
+  return tag + (isOnOwnLine ? '<br>' : '')
 }
 
 const escapeMarkdownLabel = (text: string) => text.replace(/[\\[\]]/g, '\\$&')
 
-interface Written extends MarkdownRange {
+interface ParsedReference extends MarkdownRange {
   syntax: VaultReference['syntax']
   target: string
   /** Plain text for embeds (`![[…]]`), Markdown for others. */
@@ -297,42 +312,45 @@ interface Written extends MarkdownRange {
   urlRange?: MarkdownRange
 }
 
-type Found = Written & Pick<VaultReference, 'resolution'>
+type ResolvedReference = ParsedReference & Pick<VaultReference, 'resolution'>
 
 /** Caches the references of the last note, since each note is first searched and then rewritten. */
-const lastRead = new WeakMap<VaultAttachmentIndex, { text: string; notePath: string; found: Found[] }>()
+const referenceCache = new WeakMap<
+  VaultAttachmentIndex,
+  { text: string; notePath: string; references: ResolvedReference[] }
+>()
 
-function findReferences(text: string, notePath: string, index: VaultAttachmentIndex): Found[] {
-  const last = lastRead.get(index)
-  if (last?.text === text && last.notePath === notePath) return last.found
-  const found = readWritten(text).map((written) => ({
-    ...written,
-    resolution: resolveReference(written.syntax, written.target, notePath, index),
+function findReferences(text: string, notePath: string, index: VaultAttachmentIndex): ResolvedReference[] {
+  const last = referenceCache.get(index)
+  if (last?.text === text && last.notePath === notePath) return last.references
+  const references = parseReferences(text).map((reference) => ({
+    ...reference,
+    resolution: resolveReference(reference.syntax, reference.target, notePath, index),
   }))
-  lastRead.set(index, { text, notePath, found })
-  return found
+  referenceCache.set(index, { text, notePath, references })
+  return references
 }
 
 /** In text order. `from` and `to`: the range that a URL replaces. */
-function readWritten(text: string): Written[] {
+function parseReferences(text: string): ParsedReference[] {
   if (!/\]\(|\]:|!\[\[|<[a-z]/i.test(text)) return []
   const { targets, literal } = findMarkdownTargets(text)
-  const found = [...literal, ...findEmbeds(text), ...targets.flatMap((target) => writtenTarget(text, target) ?? [])]
+  const matches = [...literal, ...findEmbeds(text), ...targets.flatMap((target) => parseTarget(text, target) ?? [])]
   let end = 0
-  return found
+  return matches
     .sort((a, b) => a.from - b.from || b.to - a.to)
-    .filter((one): one is Written => {
-      if (one.from < end) return false
-      end = one.to
-      return 'syntax' in one
+    .filter((match): match is ParsedReference => {
+      if (match.from < end) return false
+      end = match.to
+      return 'syntax' in match
     })
 }
 
-function writtenTarget(
+function parseTarget(
   text: string,
   { kind, label, address, definition, isPicture, from, to }: MarkdownTarget,
-): Written | undefined {
-  const target = address && writtenAddress(text.slice(address.from, address.to))
+): ParsedReference | undefined {
+  const target = address && unescapeTarget(text.slice(address.from, address.to))
   if (kind === 'attribute') {
     return { syntax: 'html-asset', target: (target ?? '').replaceAll('&amp;', '&'), label: '', from, to }
   }
@@ -351,29 +369,30 @@ function writtenTarget(
 }
 
 /** Keeps backslashes that separate folders in Windows paths, and resolves Markdown escapes. */
-const writtenAddress = (written: string) => (/\\[^!-/:-@[-`{-~]/.test(written) ? written : addressOf(written))
+const unescapeTarget = (rawTarget: string) =>
+  /\\[^!-/:-@[-`{-~]/.test(rawTarget) ? rawTarget : cleanLinkUrl(rawTarget)
 
-function* findEmbeds(text: string): Generator<Written> {
+function* findEmbeds(text: string): Generator<ParsedReference> {
   for (const match of text.matchAll(/!\[\[([^\]]+)\]\]/g)) {
     const embed = parseWikiTarget(match[1] ?? '')
     yield { syntax: 'obsidian-embed', ...embed, from: match.index, to: match.index + match[0].length }
   }
 }
 
-function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label' | 'width'> {
+function parseWikiTarget(inner: string): Pick<ParsedReference, 'target' | 'label' | 'width'> {
   // In tables, `|` is escaped with a backslash.
-  const [written = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())
-  const { words: text, width } = partSize(`|${rest.join('|')}`)
+  const [wikiTarget = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())
+  const { description: text, width } = splitImageSize(`|${rest.join('|')}`)
   const label = text.slice(1)
-  return { target: written, label: label || vaultBaseName(stripLinkSuffix(written)) || written, width }
+  return { target: wikiTarget, label: label || vaultBaseName(stripLinkSuffix(wikiTarget)) || wikiTarget, width }
 }
 
 /** `boat|200` or `boat|200x100`. */
-function partSize(label: string): { words: string; width?: number } {
+function splitImageSize(label: string): { description: string; width?: number } {
   const bar = label.lastIndexOf('|')
   const size = label.slice(bar + 1).trim()
-  if (bar === -1 || !sizeOfPicture.test(size)) return { words: label }
-  return { words: label.slice(0, bar).replace(/\\$/, '').trim(), width: Number.parseInt(size, 10) }
+  if (bar === -1 || !imageSizePattern.test(size)) return { description: label }
+  return { description: label.slice(0, bar).replace(/\\$/, '').trim(), width: Number.parseInt(size, 10) }
 }
 
 /** Reads a URL that may contain spaces and balanced brackets, with an optional title. */
@@ -381,18 +400,22 @@ function readDestination(text: string, from: number): { target: string; end: num
   const bracketed = /^\s*<([^<>\n]*)>[^)\n]*\)/.exec(text.slice(from, from + maxTargetLength))
   if (bracketed) return { target: bracketed[1]?.trim() ?? '', end: from + bracketed[0].length }
   let depth = 0
-  for (let at = from; at < Math.min(text.length, from + maxTargetLength) && text[at] !== '\n'; at += 1) {
-    if (text[at] === '\\') at += 1
-    else if (text[at] === '(') depth += 1
-    else if (text[at] === ')') {
-      if (depth === 0) return { target: withoutTitle(text.slice(from, at)), end: at + 1 }
+  for (
+    let position = from;
+    position < Math.min(text.length, from + maxTargetLength) && text[position] !== '\n';
+    position += 1
+  ) {
+    if (text[position] === '\\') position += 1
+    else if (text[position] === '(') depth += 1
+    else if (text[position] === ')') {
+      if (depth === 0) return { target: removeLinkTitle(text.slice(from, position)), end: position + 1 }
       depth -= 1
     }
   }
   return undefined
 }
 
-function withoutTitle(destination: string): string {
+function removeLinkTitle(destination: string): string {
   return destination
     .trim()
     .replace(/\s+(?:"[^"]*"|'[^']*')$/, '')

@@ -4,7 +4,7 @@ export type VaultEntryKind = 'note' | 'image' | 'video' | 'audio' | 'pdf' | 'att
 
 export const defaultVaultName = 'Obsidian Vault'
 
-const types: Record<string, string> = {
+const mimeTypes: Record<string, string> = {
   png: 'image/png',
   jpg: 'image/jpeg',
   jpeg: 'image/jpeg',
@@ -33,22 +33,22 @@ const ignoredFiles = new Set(['.ds_store', 'thumbs.db', 'desktop.ini'])
 const allowedHiddenName = '.attachments'
 
 /** Normalizes a link target or the path of a picked file: resolves `.`, `..`, escapes and backslashes. */
-export const normalizeVaultPath = (path: string | null | undefined) => walk([], pathIn(path))
+export const normalizeVaultPath = (path: string | null | undefined) => joinPath([], decodePath(path))
 
 /** Resolves a target relative to `folder`. A leading slash means the vault's root. */
 export function resolveRelativeVaultPath(folder: string, target: string): string {
-  const path = pathIn(target)
-  return walk(path.startsWith('/') ? [] : normalizeVaultPath(folder).split('/').filter(Boolean), path)
+  const path = decodePath(target)
+  return joinPath(path.startsWith('/') ? [] : normalizeVaultPath(folder).split('/').filter(Boolean), path)
 }
 
 /** Decoded and in NFC, since macOS decomposes accents in file names, but not in texts. */
-function pathIn(text: string | null | undefined): string {
-  const path = decoded((text ?? '').trim()).normalize('NFC')
+function decodePath(text: string | null | undefined): string {
+  const path = tryDecodeUri((text ?? '').trim()).normalize('NFC')
   return (/^<.*>$/s.test(path) ? path.slice(1, -1) : path).replaceAll('\\', '/')
 }
 
-function walk(from: readonly string[], path: string): string {
-  const segments = [...from]
+function joinPath(folders: readonly string[], path: string): string {
+  const segments = [...folders]
   for (const part of path.split('/')) {
     const segment = part.trim()
     if (segment === '..') segments.pop()
@@ -57,7 +57,7 @@ function walk(from: readonly string[], path: string): string {
   return segments.join('/')
 }
 
-function decoded(text: string): string {
+function tryDecodeUri(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
@@ -66,13 +66,13 @@ function decoded(text: string): string {
 }
 
 export function vaultDirName(path: string): string {
-  const normal = normalizeVaultPath(path)
-  return normal.slice(0, Math.max(0, normal.lastIndexOf('/')))
+  const normalizedPath = normalizeVaultPath(path)
+  return normalizedPath.slice(0, Math.max(0, normalizedPath.lastIndexOf('/')))
 }
 
 export function vaultBaseName(path: string): string {
-  const normal = normalizeVaultPath(path)
-  return normal.slice(normal.lastIndexOf('/') + 1)
+  const normalizedPath = normalizeVaultPath(path)
+  return normalizedPath.slice(normalizedPath.lastIndexOf('/') + 1)
 }
 
 export const vaultExtension = (name: string) => getFileExtension(name.split(/[\\/]/).at(-1) ?? '')
@@ -94,11 +94,11 @@ export function vaultKindOf(name: string): Exclude<VaultEntryKind, 'skipped'> {
   const extension = vaultExtension(name)
   if (extension === 'md' || extension === 'markdown') return 'note'
   if (extension === 'pdf') return 'pdf'
-  const family = /^(image|video|audio)\//.exec(types[extension] ?? '')?.[1]
+  const family = /^(image|video|audio)\//.exec(mimeTypes[extension] ?? '')?.[1]
   return (family as 'image' | 'video' | 'audio' | undefined) ?? 'attachment'
 }
 
-export const vaultMimeType = (name: string) => types[vaultExtension(name)] ?? 'application/octet-stream'
+export const vaultMimeType = (name: string) => mimeTypes[vaultExtension(name)] ?? 'application/octet-stream'
 
 /** Whether the path belongs to a program or the system, not to the user. */
 export function isSkippedVaultPath(path: string): boolean {

@@ -10,8 +10,8 @@ import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
-import { countOrZero, formatImportTime } from './figures'
 import { modeTexts, statusTexts } from './historyTexts'
+import { countOrZero, formatImportTime } from './reportValues'
 import { type ImportHistory, useImportHistory } from './useImportHistory'
 import '../texts'
 
@@ -29,7 +29,7 @@ const tones: Readonly<Record<string, BadgeProps['tone']>> = {
 }
 
 /** Longer lists would slow the page down. */
-const maxShown = 500
+const maxShownConflicts = 500
 
 export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHistoryDialogProps) {
   const { t } = useTranslation()
@@ -74,9 +74,9 @@ function BatchList({ history }: { history: ImportHistory }) {
   const { items, isListLoading, selectedId, isUndoing, select } = history
   if (items.length === 0) {
     return (
-      <Waiting busy={isListLoading}>
+      <Placeholder busy={isListLoading}>
         {t(isListLoading ? 'importHistory.loadingList' : 'importHistory.noBatches')}
-      </Waiting>
+      </Placeholder>
     )
   }
   return (
@@ -119,7 +119,7 @@ function BatchList({ history }: { history: ImportHistory }) {
 function Details({ history }: { history: ImportHistory }) {
   const { t } = useTranslation()
   const { details, isDetailLoading, error, undoConflicts } = history
-  const problem = (error || undoConflicts.length > 0) && (
+  const errorLine = (error || undoConflicts.length > 0) && (
     <ErrorLine
       text={
         <>
@@ -129,23 +129,23 @@ function Details({ history }: { history: ImportHistory }) {
       }
     />
   )
-  if (isDetailLoading) return <Waiting busy>{t('importHistory.loadingReport')}</Waiting>
-  if (!details) return problem || <Waiting>{t('importHistory.chooseBatch')}</Waiting>
+  if (isDetailLoading) return <Placeholder busy>{t('importHistory.loadingReport')}</Placeholder>
+  if (!details) return errorLine || <Placeholder>{t('importHistory.chooseBatch')}</Placeholder>
   return (
     <div className="flex min-w-0 flex-col gap-4">
-      <About batch={details} />
+      <BatchSummary batch={details} />
       <UndoBlock history={history} batch={details} />
-      {problem}
+      {errorLine}
       <Report batch={details} />
     </div>
   )
 }
 
-function About({ batch }: { batch: ImportBatch }) {
+function BatchSummary({ batch }: { batch: ImportBatch }) {
   const { t } = useTranslation()
   const { counts } = batch
   const sum = (...values: unknown[]) => values.reduce<number>((total, value) => total + countOrZero(value), 0)
-  const facts = [
+  const properties = [
     [
       t('importHistory.package'),
       t(batch.packageKind === 'markdown' ? 'importHistory.markdownPackage' : 'importHistory.sornaPackage'),
@@ -154,7 +154,7 @@ function About({ batch }: { batch: ImportBatch }) {
     [t('importHistory.target'), batch.workspaceId || t('importHistory.personal')],
     [t('importHistory.exportBatch'), batch.sourceExportBatchId || t('importHistory.unknown')],
   ] as const
-  const figures = [
+  const statistics = [
     [t('importHistory.folders'), sum(counts.notebooks, counts.updatedNotebooks)],
     [t('importHistory.notes'), sum(counts.notes, counts.updatedNotes)],
     [t('importHistory.tags'), sum(counts.tags)],
@@ -168,7 +168,7 @@ function About({ batch }: { batch: ImportBatch }) {
         <span className="text-sm text-tertiary">{formatImportTime(batch.completedAt || batch.createdAt)}</span>
       </h3>
       <div className="mt-2 grid gap-x-6 gap-y-1 text-sm text-tertiary md:grid-cols-2">
-        {facts.map(([label, value]) => (
+        {properties.map(([label, value]) => (
           <span key={label} title={value} className="truncate">
             {label}
             <span className="text-primary">{value}</span>
@@ -176,7 +176,7 @@ function About({ batch }: { batch: ImportBatch }) {
         ))}
       </div>
       <div className="mt-3 flex flex-wrap gap-x-6 gap-y-2 border-line border-y md:gap-x-8 py-2.5">
-        {figures.map(([label, value]) => (
+        {statistics.map(([label, value]) => (
           <div key={label} className="min-w-14">
             <div className="font-semibold text-lg tabular-nums leading-6">{value}</div>
             <div className="text-tertiary text-xs">{label}</div>
@@ -190,7 +190,7 @@ function About({ batch }: { batch: ImportBatch }) {
 function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBatch }) {
   const { t } = useTranslation()
   const { status, undo, undoneAt } = batch
-  const mayUndo = !!undo?.available
+  const canUndo = !!undo?.available
   const [title, text, tone] =
     status === 'undone'
       ? [
@@ -198,7 +198,7 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
           t('importHistory.undoneAt', { time: formatImportTime(undoneAt) }),
           'bg-success-muted',
         ]
-      : mayUndo
+      : canUndo
         ? [
             t('importHistory.canUndo'),
             t('importHistory.canUndoUntil') + formatImportTime(undo.expiresAt) + t('importHistory.willCheck'),
@@ -211,7 +211,7 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
         <h4 className="font-semibold">{title}</h4>
         <p className="text-secondary text-sm">{text}</p>
       </div>
-      {mayUndo && (
+      {canUndo && (
         <Button
           size="sm"
           variant="destructive"
@@ -259,7 +259,7 @@ function Report({ batch }: { batch: ImportBatch }) {
         </h4>
         {conflicts.length === 0 && <p className="text-tertiary">{t('importHistory.noChanges')}</p>}
         <ul className="mt-1 flex max-h-56 flex-col gap-1 overflow-y-auto">
-          {conflicts.slice(0, maxShown).map(({ action, originalName, importedName, sourceId }, index) => (
+          {conflicts.slice(0, maxShownConflicts).map(({ action, originalName, importedName, sourceId }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: entries may be equal, and are never reordered
             <li key={index} className="flex min-w-0 items-center gap-2">
               <Badge>{action || 'change'}</Badge>
@@ -269,7 +269,7 @@ function Report({ batch }: { batch: ImportBatch }) {
               </span>
             </li>
           ))}
-          {conflictCount > maxShown && <li className="text-tertiary">+{conflictCount - maxShown}</li>}
+          {conflictCount > maxShownConflicts && <li className="text-tertiary">+{conflictCount - maxShownConflicts}</li>}
         </ul>
       </section>
     </>
@@ -289,7 +289,7 @@ function Lines({ children }: { children: readonly string[] }) {
   )
 }
 
-function Waiting({ busy, children }: { busy?: boolean; children: ReactNode }) {
+function Placeholder({ busy, children }: { busy?: boolean; children: ReactNode }) {
   return (
     <p className="flex min-h-24 items-center justify-center gap-2 text-center text-tertiary">
       {busy && <Spinner />}

@@ -3,28 +3,31 @@ import { on } from '@/lib/events'
 import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
 import { packageReviews, permissionQuestions } from './requests'
 
-const nothing = { Waiting: () => null }
+const withoutPlaceholder = { Waiting: () => null }
 const PackageReviewDialog = lazyComponent(
   async () => (await import('./PackageReviewDialog')).PackageReviewDialog,
-  nothing,
+  withoutPlaceholder,
 )
 const PermissionMappingDialog = lazyComponent(
   async () => (await import('./PermissionMappingDialog')).PermissionMappingDialog,
-  nothing,
+  withoutPlaceholder,
 )
 
 const ImportHistoryDialog = lazyDialog(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog)
 
 /** Renders the dialogs of package imports: review, member mapping, and import history, which opens above the others. */
 export function PackageImportHost() {
-  const review = useSyncExternalStore(packageReviews.subscribe, packageReviews.first)
-  const members = useSyncExternalStore(permissionQuestions.subscribe, permissionQuestions.first)
+  const review = useSyncExternalStore(packageReviews.subscribe, packageReviews.getCurrent)
+  const permissionMapping = useSyncExternalStore(permissionQuestions.subscribe, permissionQuestions.getCurrent)
   const [history, setHistory] = useState<{ batchId: string; isOpen: boolean } | null>(null)
   useEffect(() => {
     const open = (detail?: { batchId?: string }) => setHistory({ batchId: detail?.batchId ?? '', isOpen: true })
-    const stops = [on('sorna:roundtrip-import-completed', open), on('sorna:open-roundtrip-import-history', open)]
+    const unsubscribers = [
+      on('sorna:roundtrip-import-completed', open),
+      on('sorna:open-roundtrip-import-history', open),
+    ]
     return () => {
-      for (const stop of stops) stop()
+      for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }, [])
   return (
@@ -37,7 +40,9 @@ export function PackageImportHost() {
           onClose={() => setHistory({ ...history, isOpen: false })}
         />
       )}
-      {members && <PermissionMappingDialog key={`members ${members.id}`} request={members} />}
+      {permissionMapping && (
+        <PermissionMappingDialog key={`members ${permissionMapping.id}`} request={permissionMapping} />
+      )}
     </>
   )
 }

@@ -26,12 +26,12 @@ import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
 import { Tooltip } from '@/ui/Tooltip'
 import { VirtualRows } from '@/ui/VirtualRows'
-import { countOrZero, formatImportTime } from './figures'
+import { countOrZero, formatImportTime } from './reportValues'
 import { openImportHistory, type PackageReview, type PackageReviewDecision } from './requests'
 import { actionTexts, type ReviewText } from './reviewTexts'
 import '../texts'
 
-interface Way {
+interface StrategyInfo {
   icon: LucideIcon
   /** Colour of the card, its summary and the button. */
   color: string
@@ -45,7 +45,7 @@ interface Way {
   summary: (readonly [ReviewText, keyof PackageCounts])[]
 }
 
-const ways: Readonly<Record<PackageImportStrategy, Way>> = {
+const strategyInfos: Readonly<Record<PackageImportStrategy, StrategyInfo>> = {
   copy: {
     icon: CopyPlus,
     color: 'var(--color-accent-secondary)',
@@ -103,20 +103,20 @@ const rowHeight = 32
 export function PackageReviewDialog({ request }: { request: QueuedDialog<PackageReview, PackageReviewDecision> }) {
   const { t } = useTranslation()
   const { question, answer } = request
-  const first = question.preview
-  const [strategy, setStrategy] = useState(question.initialStrategy ?? first.strategy ?? 'copy')
+  const initialPreview = question.preview
+  const [strategy, setStrategy] = useState(question.initialStrategy ?? initialPreview.strategy ?? 'copy')
   const [plans, setPlans] = useState<Partial<Record<PackageImportStrategy, PackageImportPreview>>>({
-    [strategy]: first,
+    [strategy]: initialPreview,
   })
   const [isLoading, setLoading] = useState(false)
   const [loadError, setLoadError] = useState('')
 
-  const plan = plans[strategy] ?? first
-  const way = ways[strategy]
+  const plan = plans[strategy] ?? initialPreview
+  const strategyInfo = strategyInfos[strategy]
   const errors = [...(plan.errors ?? []), ...(loadError ? [loadError] : [])]
-  const WayIcon = way.icon
+  const StrategyIcon = strategyInfo.icon
 
-  const choose = async (next: PackageImportStrategy) => {
+  const selectStrategy = async (next: PackageImportStrategy) => {
     if (next === strategy || isLoading) return
     setStrategy(next)
     setLoadError('')
@@ -134,7 +134,7 @@ export function PackageReviewDialog({ request }: { request: QueuedDialog<Package
     <Dialog
       open
       size="xl"
-      style={{ '--way': way.color } as CSSProperties}
+      style={{ '--way': strategyInfo.color } as CSSProperties}
       dismissible={!isLoading}
       onOpenChange={() => answer({ accepted: false })}
       title={<span id="round-trip-import-review-title">{t('packageReview.title')}</span>}
@@ -166,31 +166,36 @@ export function PackageReviewDialog({ request }: { request: QueuedDialog<Package
           <Button
             busy={isLoading}
             disabled={errors.length > 0}
-            icon={<WayIcon className="size-4" />}
+            icon={<StrategyIcon className="size-4" />}
             onClick={() => answer({ accepted: true, strategy, plan })}
             className="bg-(--way)! max-md:flex-auto"
           >
-            {t(`packageReview.${isLoading ? 'loadingPlan' : way.confirm}`)}
+            {t(`packageReview.${isLoading ? 'loadingPlan' : strategyInfo.confirm}`)}
           </Button>
         </>
       }
     >
       <div className="flex flex-col gap-4">
-        <Facts question={question} plan={plan} />
+        <PackageProperties question={question} plan={plan} />
         {question.loadPreview && (
-          <Ways first={first} strategy={strategy} loading={isLoading} onChoose={(next) => void choose(next)} />
+          <StrategyCards
+            initialPreview={initialPreview}
+            strategy={strategy}
+            loading={isLoading}
+            onChoose={(next) => void selectStrategy(next)}
+          />
         )}
-        <Contents plan={plan} />
+        <PackageContents plan={plan} />
         <div className="grid gap-x-8 gap-y-5 md:grid-cols-[minmax(0,1fr)_320px]">
           <div className="flex min-w-0 flex-col gap-5">
-            <Summary way={way} counts={plan.counts ?? {}} />
-            <Conflicts way={way} entries={plan.conflicts ?? []} count={plan.conflictCount} />
+            <Summary strategyInfo={strategyInfo} counts={plan.counts ?? {}} />
+            <Conflicts strategyInfo={strategyInfo} entries={plan.conflicts ?? []} count={plan.conflictCount} />
           </div>
           <div className="flex min-w-0 flex-col gap-5 text-sm">
-            <Attention errors={errors} warnings={plan.warnings ?? []} />
+            <Problems errors={errors} warnings={plan.warnings ?? []} />
             <section>
               <Heading icon={<ShieldCheck className="text-tertiary" />}>{t('packageReview.safetyTitle')}</Heading>
-              <Lines>{way.safety.map((key) => t(`packageReview.${key}`))}</Lines>
+              <Lines>{strategyInfo.safety.map((key) => t(`packageReview.${key}`))}</Lines>
             </section>
           </div>
         </div>
@@ -199,25 +204,25 @@ export function PackageReviewDialog({ request }: { request: QueuedDialog<Package
   )
 }
 
-function Facts({ question, plan }: { question: PackageReview; plan: PackageImportPreview }) {
+function PackageProperties({ question, plan }: { question: PackageReview; plan: PackageImportPreview }) {
   const { t } = useTranslation()
-  const about = plan.package ?? {}
+  const packageInfo = plan.package ?? {}
   const kind = t(
-    about.packageKind === 'markdown' ? 'packageReview.packageKindMarkdown' : 'packageReview.packageKindSorna',
+    packageInfo.packageKind === 'markdown' ? 'packageReview.packageKindMarkdown' : 'packageReview.packageKindSorna',
   )
-  const schema = about.schemaVersion ? ` · schema ${about.schemaVersion}` : ''
-  const facts: [string, ReactNode][] = [
+  const schema = packageInfo.schemaVersion ? ` · schema ${packageInfo.schemaVersion}` : ''
+  const properties: [string, ReactNode][] = [
     [t('packageReview.packageFile'), question.fileName],
     [
       t('packageReview.target'),
       <IconText key="target" text={question.targetLabel || t('packageReview.currentSpace')} />,
     ],
-    [t('packageReview.protocol'), `${kind} · v${about.formatVersion ?? '?'}${schema}`],
-    [t('packageReview.exportedAt'), formatImportTime(about.exportedAt)],
+    [t('packageReview.protocol'), `${kind} · v${packageInfo.formatVersion ?? '?'}${schema}`],
+    [t('packageReview.exportedAt'), formatImportTime(packageInfo.exportedAt)],
   ]
   return (
     <dl className="grid gap-x-8 gap-y-1.5 border-line border-t pt-3 text-sm md:grid-cols-2">
-      {facts.map(([label, value]) => (
+      {properties.map(([label, value]) => (
         <div key={label} className="flex min-w-0 gap-3">
           <dt className="w-24 shrink-0 text-tertiary">{label}</dt>
           <dd title={typeof value === 'string' ? value : undefined} className="truncate">
@@ -225,41 +230,41 @@ function Facts({ question, plan }: { question: PackageReview; plan: PackageImpor
           </dd>
         </div>
       ))}
-      {about.sourceInstanceId && (
+      {packageInfo.sourceInstanceId && (
         <div className="flex min-w-0 gap-3 md:col-span-2">
           <dt className="w-24 shrink-0 text-tertiary">{t('packageReview.sourceInstance')}</dt>
-          <dd className="truncate font-mono text-xs leading-5">{about.sourceInstanceId}</dd>
+          <dd className="truncate font-mono text-xs leading-5">{packageInfo.sourceInstanceId}</dd>
         </div>
       )}
     </dl>
   )
 }
 
-interface WaysProps {
-  first: PackageImportPreview
+interface StrategyCardsProps {
+  initialPreview: PackageImportPreview
   strategy: PackageImportStrategy
   loading: boolean
   onChoose(strategy: PackageImportStrategy): void
 }
 
-function Ways({ first, strategy, loading, onChoose }: WaysProps) {
+function StrategyCards({ initialPreview, strategy, loading, onChoose }: StrategyCardsProps) {
   const { t } = useTranslation()
   const colon = t('common.colon')
-  const offer = first.package?.sync
-  const maySync = !!offer?.available
+  const syncInfo = initialPreview.package?.sync
+  const canSync = !!syncInfo?.available
   return (
     <section aria-label={t('packageReview.strategyTitle')}>
       <Heading>{t('packageReview.strategyTitle')}</Heading>
       <div className="mt-2 grid gap-2.5 md:grid-cols-3">
         {strategies.map((key) => {
-          const { icon: Icon, title, description, color } = ways[key]
+          const { icon: Icon, title, description, color } = strategyInfos[key]
           const isChosen = key === strategy
           return (
             <button
               key={key}
               type="button"
               aria-pressed={isChosen}
-              disabled={loading || (key === 'sync' && !maySync)}
+              disabled={loading || (key === 'sync' && !canSync)}
               onClick={() => onChoose(key)}
               style={{ '--way': color } as CSSProperties}
               className={clsx(
@@ -281,9 +286,9 @@ function Ways({ first, strategy, loading, onChoose }: WaysProps) {
               <span>{t(`packageReview.${description}`)}</span>
               {key === 'sync' && (
                 <span className="font-medium text-secondary">
-                  {maySync
-                    ? `${t('packageReview.linkedResources')}${colon}${countOrZero(offer.linkedResources)}`
-                    : offer?.reason || t('packageReview.syncUnavailable')}
+                  {canSync
+                    ? `${t('packageReview.linkedResources')}${colon}${countOrZero(syncInfo.linkedResources)}`
+                    : syncInfo?.reason || t('packageReview.syncUnavailable')}
                 </span>
               )}
             </button>
@@ -294,14 +299,14 @@ function Ways({ first, strategy, loading, onChoose }: WaysProps) {
   )
 }
 
-function Contents({ plan }: { plan: PackageImportPreview }) {
+function PackageContents({ plan }: { plan: PackageImportPreview }) {
   const { t } = useTranslation()
   const counts = plan.package?.counts ?? plan.counts ?? {}
   const formats = plan.package?.formatStats ?? {}
   return (
     <section className="flex flex-wrap items-center gap-x-6 gap-y-3 border-line border-y py-2.5">
       {(['notebooks', 'notes', 'tags', 'attachments'] as const).map((key) => (
-        <Figure key={key} label={t(`packageReview.${key}`)} value={countOrZero(counts[key])} />
+        <Statistic key={key} label={t(`packageReview.${key}`)} value={countOrZero(counts[key])} />
       ))}
       <div className="min-w-0 md:border-line md:border-l md:pl-6">
         <h4 className="text-tertiary text-xs">{t('packageReview.formatTitle')}</h4>
@@ -318,7 +323,7 @@ function Contents({ plan }: { plan: PackageImportPreview }) {
   )
 }
 
-function Figure({ label, value, isWarning }: { label: string; value: number; isWarning?: boolean }) {
+function Statistic({ label, value, isWarning }: { label: string; value: number; isWarning?: boolean }) {
   const tone = value === 0 ? 'text-tertiary' : isWarning ? 'text-warning' : 'text-primary'
   return (
     <div className="min-w-16 md:min-w-20">
@@ -328,16 +333,16 @@ function Figure({ label, value, isWarning }: { label: string; value: number; isW
   )
 }
 
-function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
+function Summary({ strategyInfo, counts }: { strategyInfo: StrategyInfo; counts: PackageCounts }) {
   const { t } = useTranslation()
-  if (way.summary.length === 0) return null
+  if (strategyInfo.summary.length === 0) return null
   const recreated = countOrZero(counts.recreatedResources)
   return (
     <section>
       <Heading>{t('packageReview.actionSummary')}</Heading>
       <div className="mt-2 flex flex-wrap gap-x-4 gap-y-2 rounded-card bg-[color-mix(in_srgb,var(--way)_6%,transparent)] px-3.5 py-2.5">
-        {way.summary.map(([label, key]) => (
-          <Figure
+        {strategyInfo.summary.map(([label, key]) => (
+          <Statistic
             key={key}
             label={t(`packageReview.${label}`)}
             value={countOrZero(counts[key])}
@@ -345,7 +350,7 @@ function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
           />
         ))}
       </div>
-      {way === ways.sync && recreated > 0 && (
+      {strategyInfo === strategyInfos.sync && recreated > 0 && (
         <p className="mt-1.5 text-sm text-tertiary">
           {t('packageReview.recreatedResources')}
           {t('common.colon')}
@@ -357,13 +362,13 @@ function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
 }
 
 interface ConflictsProps {
-  way: Way
+  strategyInfo: StrategyInfo
   entries: readonly PackageConflictEntry[]
   /** Total number; the server may send only the first entries. */
   count?: number
 }
 
-function Conflicts({ way, entries, count = entries.length }: ConflictsProps) {
+function Conflicts({ strategyInfo, entries, count = entries.length }: ConflictsProps) {
   const { t } = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
   const icon =
@@ -371,10 +376,10 @@ function Conflicts({ way, entries, count = entries.length }: ConflictsProps) {
   return (
     <section>
       <Heading icon={icon} count={count}>
-        {t(`packageReview.${way.planTitle}`)}
+        {t(`packageReview.${strategyInfo.planTitle}`)}
       </Heading>
       <p className="text-sm text-tertiary">
-        {t(`packageReview.${entries.length > 0 ? way.planDescription : way.noPlan}`)}
+        {t(`packageReview.${entries.length > 0 ? strategyInfo.planDescription : strategyInfo.noPlan}`)}
       </p>
       {entries.length > 0 && (
         <div ref={scroller} className="mt-2 max-h-64 overflow-y-auto overscroll-contain border-line border-t">
@@ -413,24 +418,24 @@ function Conflicts({ way, entries, count = entries.length }: ConflictsProps) {
   )
 }
 
-interface AttentionProps {
+interface ProblemsProps {
   errors: readonly string[]
   warnings: NonNullable<PackageImportPreview['warnings']>
 }
 
-function Attention({ errors, warnings }: AttentionProps) {
+function Problems({ errors, warnings }: ProblemsProps) {
   const { t } = useTranslation()
   const lines = [...errors, ...warnings.map(({ message, type }) => message || type || 'warning')]
-  const isFine = lines.length === 0
+  const hasNoProblems = lines.length === 0
   return (
-    <section className={clsx(!isFine && 'rounded-card bg-danger-muted px-3 py-2.5')}>
+    <section className={clsx(!hasNoProblems && 'rounded-card bg-danger-muted px-3 py-2.5')}>
       <Heading
-        icon={isFine ? <CircleCheck className="text-success" /> : <TriangleAlert className="text-danger" />}
+        icon={hasNoProblems ? <CircleCheck className="text-success" /> : <TriangleAlert className="text-danger" />}
         count={lines.length}
       >
         {t('packageReview.warningsTitle')}
       </Heading>
-      {isFine ? <p className="mt-1 text-tertiary">{t('packageReview.noWarnings')}</p> : <Lines>{lines}</Lines>}
+      {hasNoProblems ? <p className="mt-1 text-tertiary">{t('packageReview.noWarnings')}</p> : <Lines>{lines}</Lines>}
     </section>
   )
 }

@@ -25,7 +25,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
   const { t } = useTranslation()
   const separator = t('common.separator')
   const inspection = request.question
-  const [isOn, setOn] = useState(false)
+  const [appliesPermissions, setAppliesPermissions] = useState(false)
   const [mappings, setMappings] = useState(() => suggestedPermissionMappings(inspection))
   const skip = () => request.answer({ applyPermissions: false, permissionMappings: {} })
   const { counts, canApply, principals = [] } = inspection
@@ -37,7 +37,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
       permissionMappings: Object.fromEntries(Object.entries(mappings).map(([source, { id }]) => [source, id])),
     })
 
-  const choose = (source: string, person: Person | null) => {
+  const mapMember = (source: string, person: Person | null) => {
     const { [source]: _, ...others } = mappings
     setMappings(person ? { ...others, [source]: person } : others)
   }
@@ -60,7 +60,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
           <Button variant="outline" onClick={skip}>
             {t('permissionMapping.contentOnly')}
           </Button>
-          <Button disabled={!isOn} onClick={confirm}>
+          <Button disabled={!appliesPermissions} onClick={confirm}>
             {t('permissionMapping.confirm')}
           </Button>
         </>
@@ -74,7 +74,12 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
           </div>
           <div className="flex shrink-0 items-center gap-2">
             <label htmlFor="apply-permissions">{t('permissionMapping.apply')}</label>
-            <Switch id="apply-permissions" checked={isOn} disabled={canApply !== true} onCheckedChange={setOn} />
+            <Switch
+              id="apply-permissions"
+              checked={appliesPermissions}
+              disabled={canApply !== true}
+              onCheckedChange={setAppliesPermissions}
+            />
           </div>
         </div>
         <p className="flex flex-wrap gap-x-5 border-line border-y py-2 text-sm text-tertiary">
@@ -90,7 +95,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
             {t('permissionMapping.notebookMembers')}
             {counts?.notebookMembers ?? 0}
           </span>
-          {isOn && (
+          {appliesPermissions && (
             <strong className="font-semibold text-accent-strong">
               {t('permissionMapping.mapped')}
               {Object.keys(mappings).length}
@@ -100,13 +105,13 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
         {canApply !== true && (
           <WarningLine>{inspection.reason || inspection.issues?.[0] || t('permissionMapping.unavailable')}</WarningLine>
         )}
-        {!isOn && closedFolders.length > 0 && (
+        {!appliesPermissions && closedFolders.length > 0 && (
           <WarningLine className="wrap-anywhere">
             {t('permissionMapping.willOpen')}
             <IconText text={closedFolders.join(separator)} />
           </WarningLine>
         )}
-        {isOn && (
+        {appliesPermissions && (
           <>
             <ul className="flex flex-col divide-y divide-line">
               {principals.map((principal) => (
@@ -114,7 +119,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
                   key={principal.sourceUserId}
                   principal={principal}
                   mappings={mappings}
-                  onSelect={(person) => choose(principal.sourceUserId, person)}
+                  onSelect={(person) => mapMember(principal.sourceUserId, person)}
                 />
               ))}
             </ul>
@@ -147,7 +152,7 @@ function PrincipalMappingRow({ principal, mappings, onSelect }: PrincipalMapping
   const { sourceUserId, username, displayName, email, workspaceRole, match, closedFolders = [] } = principal
   const isMapped = mappings[sourceUserId] !== undefined
   const isKnownMatch = match === 'email' || match === 'username' || match === 'ambiguous' || match === 'absent'
-  const taken = useMemo(
+  const assignedUserLabels = useMemo(
     () =>
       new Map(
         Object.entries(mappings).flatMap(([source, { id }]) =>
@@ -181,7 +186,7 @@ function PrincipalMappingRow({ principal, mappings, onSelect }: PrincipalMapping
         <UserPicker
           value={mappings[sourceUserId] ?? null}
           onChange={onSelect}
-          disabledUserLabels={taken}
+          disabledUserLabels={assignedUserLabels}
           placeholder={t('permissionMapping.search')}
           idPrefix={`member-${sourceUserId}`}
         />

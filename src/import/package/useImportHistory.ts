@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { ImportBatch } from '@/api/routes/packageImports'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { showConfirmDialog } from '@/shell/feedback'
 import '../texts'
 
@@ -21,32 +21,32 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
   const [isUndoing, setUndoing] = useState(false)
   const [error, setError] = useState('')
   const [undoConflicts, setUndoConflicts] = useState<readonly string[]>([])
-  const [askList] = useState(latest)
-  const [askDetails] = useState(latest)
+  const [beginListRequest] = useState(trackLatestRequest)
+  const [beginDetailsRequest] = useState(trackLatestRequest)
 
   /** Returns the id of the batch to show. */
   const loadList = async (preferredId: string): Promise<string> => {
-    const isLatest = askList()
+    const isLatest = beginListRequest()
     setListLoading(true)
     setError('')
-    let chosen = preferredId || selectedId
+    let batchId = preferredId || selectedId
     try {
       const loaded = await api.packageImports.list(maxBatches)
       if (!isLatest()) return ''
       setItems(loaded)
-      chosen ||= loaded[0]?.id ?? ''
-      setSelectedId(chosen)
+      batchId ||= loaded[0]?.id ?? ''
+      setSelectedId(batchId)
     } catch (error) {
       if (!isLatest()) return ''
       setError(messageOf(error))
-      chosen = ''
+      batchId = ''
     }
     setListLoading(false)
-    return chosen
+    return batchId
   }
 
   const loadDetails = async (id: string) => {
-    const isLatest = askDetails()
+    const isLatest = beginDetailsRequest()
     if (!id) {
       setDetails(null)
       return
@@ -78,13 +78,13 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
 
   const undo = async () => {
     if (!details?.undo?.available || isUndoing || isDetailLoading) return
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('importHistory.undoTitle'),
       description: t('importHistory.undoText'),
       confirmText: t('importHistory.undoConfirm'),
       danger: true,
     })
-    if (!isAgreed) return
+    if (!isConfirmed) return
     setUndoing(true)
     setError('')
     setUndoConflicts([])

@@ -20,7 +20,7 @@ import {
   type ImportFileRecord,
   isImportable,
   PdfImportError,
-  withoutEnding,
+  removeExtension,
   type ZipImportResult,
 } from '../records'
 import { readPdfText } from './pdf'
@@ -29,7 +29,7 @@ import '../texts'
 
 export const DEFAULT_IMPORT_NOTEBOOK_NAME = 'importedNotes.notebook' // a text key
 /** Files in our own archives that are no notes. */
-const ownFiles = new Set(['metadata.json', 'README.txt'])
+const archiveMetadataFiles = new Set(['metadata.json', 'README.txt'])
 const assetFolders = new Set(['assets', 'images'])
 
 /** Reads picked files or a folder: notes, with the files that they refer to. */
@@ -43,13 +43,13 @@ export async function readMarkdownFiles(picked: readonly File[]): Promise<Import
   const files = buildAttachmentIndex(others, notes)
   const records: ImportFileRecord[] = []
   // Throws here if a file can't be read, while the picked files are still shown.
-  for (const entry of notes) records.push({ ...(await recordOf(entry)), files })
+  for (const entry of notes) records.push({ ...(await createRecord(entry)), files })
   return records
 }
 
-async function recordOf(entry: VaultEntry): Promise<ImportFileRecord> {
+async function createRecord(entry: VaultEntry): Promise<ImportFileRecord> {
   const { fileName, vaultPath, size } = entry
-  const base = { name: vaultPath, title: withoutEnding(fileName), size, selected: true }
+  const base = { name: vaultPath, title: removeExtension(fileName), size, selected: true }
   const read = () => readVaultText(entry)
   if (/\.pdf$/i.test(fileName)) {
     const text = await readPdfText(await openVaultFile(entry), fileName)
@@ -83,34 +83,36 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const metadata = (await readJson(find('metadata.json'))) as ExportMetadata | null
   const meta = metadata?.app === 'sorna-note' ? metadata : null
   const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || t(DEFAULT_IMPORT_NOTEBOOK_NAME)
-  const places = originalFolders(meta)
-  const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)).map(includeOwnFiles(places)) : entries
-  const shown = await shownFiles(own, buildAttachmentIndex(own))
-  const notes = own.filter(
-    ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !shown.has(vaultPath),
+  const archivedNotes = readArchivedNotes(meta)
+  const includedEntries = meta
+    ? entries.filter(({ vaultPath }) => !archiveMetadataFiles.has(vaultPath)).map(includeOwnFiles(archivedNotes))
+    : entries
+  const referencedPaths = await findReferencedPaths(includedEntries, buildAttachmentIndex(includedEntries))
+  const notes = includedEntries.filter(
+    ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !referencedPaths.has(vaultPath),
   )
   const isNote = new Set(notes)
   // PDF files become notes that also contain the file.
-  const files = own.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
-  const index = { ...buildAttachmentIndex(files, notes), archived: places }
-  const order = new Map([...places.keys()].map((path, index) => [path, index]))
+  const files = includedEntries.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
+  const index = { ...buildAttachmentIndex(files, notes), archivedNotes: archivedNotes }
+  const order = new Map([...archivedNotes.keys()].map((path, index) => [path, index]))
   const newIds = new Map<string, string>()
-  const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
+  const orderOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
   const records: ImportFileRecord[] = []
   for (const entry of notes) {
     const { vaultPath } = entry
-    const place = places.get(vaultPath)
-    const { id, folders: notebookPath = notebookPathOf(`${topFolder}/${vaultPath}`, rootName) } = place ?? {}
-    const record = await archivedRecord(entry)
-    if (place?.title) record.title = String(place.title)
-    const linkedAs = id ? { id: String(id).toLowerCase(), newIds } : undefined
-    records.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, linkedAs })
+    const archivedNote = archivedNotes.get(vaultPath)
+    const { id, folders: notebookPath = notebookPathOf(`${topFolder}/${vaultPath}`, rootName) } = archivedNote ?? {}
+    const record = await createArchivedRecord(entry)
+    if (archivedNote?.title) record.title = String(archivedNote.title)
+    const archiveIds = id ? { id: String(id).toLowerCase(), newIds } : undefined
+    records.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, archiveIds })
   }
-  return { files: records.sort((a, b) => placeOf(a) - placeOf(b)), meta }
+  return { files: records.sort((a, b) => orderOf(a) - orderOf(b)), meta }
 }
 
 /** The original folders of the notes, by path. Our own archives contain all folders side by side. */
-function originalFolders(meta: ExportMetadata | null): Map<string, ArchivedNote> {
+function readArchivedNotes(meta: ExportMetadata | null): Map<string, ArchivedNote> {
   const places = Array.isArray(meta?.places) ? meta.places : []
   const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
   const readable = places.filter((place) => Array.isArray(place?.folders) && place.folders.every(isName))
@@ -118,22 +120,24 @@ function originalFolders(meta: ExportMetadata | null): Map<string, ArchivedNote>
 }
 
 /** Includes notes of our own archives and their files even if their names look like system files. */
-function includeOwnFiles(places: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
-  const besideNotes = new Set(
-    [...places.keys()].map((path) => [vaultDirName(path), 'assets'].filter(Boolean).join('/')),
+function includeOwnFiles(archivedNotes: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
+  const assetFolderPaths = new Set(
+    [...archivedNotes.keys()].map((path) => [vaultDirName(path), 'assets'].filter(Boolean).join('/')),
   )
   return (entry) => {
     const { vaultPath } = entry
-    return places.has(vaultPath) || besideNotes.has(vaultDirName(vaultPath)) ? includeSkippedEntry(entry) : entry
+    return archivedNotes.has(vaultPath) || assetFolderPaths.has(vaultDirName(vaultPath))
+      ? includeSkippedEntry(entry)
+      : entry
   }
 }
 
 /** The note of a PDF contains its text and a link to the file, which also has images and scanned pages. */
-async function archivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
-  if (!/\.pdf$/i.test(entry.fileName)) return recordOf(entry)
+async function createArchivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
+  if (!/\.pdf$/i.test(entry.fileName)) return createRecord(entry)
   const { vaultPath: name, fileName, size } = entry
-  const address = `/${name.split('/').map(encodeURIComponent).join('/')}`
-  const link = `<p><a href="${escapeHtmlAttribute(address)}">${escapeHtmlText(fileName)}</a></p>`
+  const url = `/${name.split('/').map(encodeURIComponent).join('/')}`
+  const link = `<p><a href="${escapeHtmlAttribute(url)}">${escapeHtmlText(fileName)}</a></p>`
   async function read(): Promise<string> {
     const text = await readPdfText(await openVaultFile(entry), fileName).catch((error: unknown) => {
       if (error instanceof PdfImportError) return ''
@@ -141,23 +145,23 @@ async function archivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
     })
     return link + text
   }
-  return { name, title: withoutEnding(fileName), size, selected: true, source: 'pdf', read }
+  return { name, title: removeExtension(fileName), size, selected: true, source: 'pdf', read }
 }
 
 /** Paths of the files that notes refer to. They don't become notes. */
-async function shownFiles(entries: readonly VaultEntry[], index: VaultAttachmentIndex): Promise<Set<string>> {
-  const shown = new Set<string>()
+async function findReferencedPaths(entries: readonly VaultEntry[], index: VaultAttachmentIndex): Promise<Set<string>> {
+  const referencedPaths = new Set<string>()
   const candidates = entries.filter(({ fileName, kind }) => kind !== 'note' && isImportable(fileName))
-  if (candidates.length === 0) return shown
+  if (candidates.length === 0) return referencedPaths
   for (const entry of entries) {
     if (entry.kind !== 'note') continue
     // Errors are reported when the file is imported.
     const text = await readVaultText(entry).catch(() => '')
     for (const { resolution } of collectVaultReferences(text, entry.vaultPath, index)) {
-      if (resolution.entry) shown.add(resolution.entry.vaultPath)
+      if (resolution.entry) referencedPaths.add(resolution.entry.vaultPath)
     }
   }
-  return shown
+  return referencedPaths
 }
 
 async function readJson(entry: VaultEntry | undefined): Promise<Record<string, unknown> | null> {
@@ -171,8 +175,12 @@ async function readJson(entry: VaultEntry | undefined): Promise<Record<string, u
 }
 
 function isOwnPackage(manifest: Record<string, unknown> | null): manifest is Record<string, unknown> {
-  const form = Number(manifest?.formatVersion)
-  return manifest?.format === 'sorna-package' && manifest.app === 'sorna-note' && (form === 1 || form === 2)
+  const formatVersion = Number(manifest?.formatVersion)
+  return (
+    manifest?.format === 'sorna-package' &&
+    manifest.app === 'sorna-note' &&
+    (formatVersion === 1 || formatVersion === 2)
+  )
 }
 
 /** Folder names from the top. The first is `rootName`, the name of the archive. */
@@ -188,5 +196,5 @@ export function notebookPathOf(path: string, rootName: string): string[] {
 
 /** The notebook's name if each file gets its own notebook. */
 export function deriveNotebookNameFromFile(name: string | null | undefined): string | null {
-  return cleanFolderName(withoutEnding((name ?? '').split(/[\\/]/).at(-1) ?? '')) || null
+  return cleanFolderName(removeExtension((name ?? '').split(/[\\/]/).at(-1) ?? '')) || null
 }

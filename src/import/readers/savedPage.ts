@@ -1,5 +1,5 @@
 import { restoreMathInPlainText } from '@/content/copiedText'
-import { renamed } from '@/content/foreignHtml'
+import { copyAsTag } from '@/content/foreignHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 
 export const SAVED_PAGE_SOURCES = ['html', 'xiaomi', 'oppo', 'vivo', 'oneplus'] as const
@@ -11,13 +11,13 @@ const sourceKeywords: readonly (readonly [source: string, words: readonly string
   ['oneplus', ['oneplus', '一加', 'h2os', 'oxygenos']],
 ]
 
-const contentOf = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
+const contentSelectors = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
 
-const removed =
+const removedSelector =
   'script,style,noscript,iframe,frame,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
 
-const lazyAddresses = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
-const holdsSomething = 'img,video,audio,table,pre,blockquote'
+const lazySourceAttributes = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
+const visibleContentSelector = 'img,video,audio,table,pre,blockquote'
 
 /** Detects the service from which a page was saved, by its text. "html" if unknown. */
 export function detectSavedPageSource(page: string): string {
@@ -27,28 +27,30 @@ export function detectSavedPageSource(page: string): string {
 
 export function titleFromHtml(page: string, fallback: string): string {
   const titles = [/<title\b[^>]*>([\s\S]*?)<\/title>/i, /<h[12]\b[^>]*>([\s\S]*?)<\/h[12]>/i]
-  const wordsOf = (markup: string) => restoreMathInPlainText(parseInertHtml(markup).textContent ?? '', markup).trim()
-  return titles.map((pattern) => wordsOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
+  const plainTextOf = (markup: string) =>
+    restoreMathInPlainText(parseInertHtml(markup).textContent ?? '', markup).trim()
+  return titles.map((pattern) => plainTextOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
 }
 
 /** Returns the note's content without the page around it or small forms. Parsed inertly, so scripts don't run. */
 export function savedPageContent(page: string): string {
   const body = parseInertHtml(page)
-  const found = contentOf.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
-  const container = found && (found.textContent?.trim() || found.querySelector(holdsSomething)) ? found : body
-  for (const element of container.querySelectorAll(removed)) element.remove()
+  const content = contentSelectors.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
+  const container =
+    content && (content.textContent?.trim() || content.querySelector(visibleContentSelector)) ? content : body
+  for (const element of container.querySelectorAll(removedSelector)) element.remove()
   for (const form of container.querySelectorAll('form'))
     if (form.textContent.length * 2 < container.textContent.length) form.remove()
   for (const image of container.querySelectorAll('img[src^="data:image/" i]')) {
-    const address = lazyAddresses
+    const url = lazySourceAttributes
       .map((name) => image.getAttribute(name)?.trim() ?? '')
       .find((value) => /^(?:https?:)?\/\//i.test(value))
-    if (address) image.setAttribute('src', address.startsWith('//') ? `https:${address}` : address)
+    if (url) image.setAttribute('src', url.startsWith('//') ? `https:${url}` : url)
   }
   // Some pages use a `div` for each line: these become paragraphs.
   for (const block of container.querySelectorAll('div')) {
     if (!block.querySelector('div,p,ul,ol,table,pre,blockquote,h1,h2,h3,h4,h5,h6'))
-      block.replaceWith(renamed(block, 'p'))
+      block.replaceWith(copyAsTag(block, 'p'))
   }
   return container.innerHTML.trim()
 }

@@ -13,8 +13,8 @@ import { ProgressBar } from '@/ui/ProgressBar'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { ImportFigures, ImportReport, ImportRows } from '../parts'
-import { formatImageJobBytes, imageJobPercent, isImageJobActive, mayRetry, type ScopeKind, scopeOf } from './imageJob'
+import { ImportReport, ImportRows, ImportStatistics } from '../importPanelParts'
+import { canRetry, formatImageJobBytes, imageJobPercent, isImageJobActive, type ScopeKind, scopeOf } from './imageJob'
 import type { ImageLocalization } from './useImageLocalization'
 import './texts'
 
@@ -24,23 +24,24 @@ interface RemoteImageDialogProps {
   localization: ImageLocalization
 }
 
-const kinds = { current: 'current', selected: 'multiple', notebook: 'notebook' } as const
+const scopeLabels = { current: 'current', selected: 'multiple', notebook: 'notebook' } as const
 
 export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDialogProps) {
   const { t } = useTranslation()
   const activeNote = useAppValue(({ activeNote }) => activeNote)
   const notes = useAppValue(({ notes }) => notes)
   const notebooks = useAppValue(({ notebooks }) => notebooks)
-  const openNotebook = useAppValue(({ selectedNotebookId }) => selectedNotebookId)
+  const openNotebookId = useAppValue(({ selectedNotebookId }) => selectedNotebookId)
   const [kind, setKind] = useState<ScopeKind>('current')
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
-  const [chosenNotebook, setChosenNotebook] = useState('')
-  const notebookId = chosenNotebook || (notebooks.some(({ id }) => id === openNotebook) ? (openNotebook ?? '') : '')
+  const [chosenNotebookId, setChosenNotebookId] = useState('')
+  const notebookId =
+    chosenNotebookId || (notebooks.some(({ id }) => id === openNotebookId) ? (openNotebookId ?? '') : '')
   const { scan, job, isBusy, error } = localization
   const scope = () => scopeOf({ kind, selected, notebookId }, notes, activeNote)
-  const change = <T,>(set: (value: T) => void, value: T) => {
+  const changeScope = <T,>(set: (value: T) => void, value: T) => {
     set(value)
-    localization.forget()
+    localization.resetScan()
   }
   return (
     <Dialog
@@ -54,11 +55,11 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
         <SegmentedChoice
           label={t('remoteImages.title')}
           value={kind}
-          options={(Object.keys(kinds) as ScopeKind[]).map((value) => ({
+          options={(Object.keys(scopeLabels) as ScopeKind[]).map((value) => ({
             value,
-            label: t(`remoteImages.${kinds[value]}`),
+            label: t(`remoteImages.${scopeLabels[value]}`),
           }))}
-          onChange={(next) => change(setKind, next)}
+          onChange={(next) => changeScope(setKind, next)}
           className="self-start"
         />
         {kind === 'current' &&
@@ -77,7 +78,7 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
             notes={notes}
             notebooks={notebooks}
             selected={selected}
-            onChange={(next) => change(setSelected, next)}
+            onChange={(next) => changeScope(setSelected, next)}
           />
         )}
         {kind === 'notebook' && (
@@ -90,7 +91,7 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
                   { value: '', label: t('remoteImages.chooseNotebook') },
                   ...notebooks.map(({ id: value, name }) => ({ value, label: name })),
                 ]}
-                onValueChange={(next) => change(setChosenNotebook, next)}
+                onValueChange={(next) => changeScope(setChosenNotebookId, next)}
               />
             )}
           </Field>
@@ -107,8 +108,8 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
           <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{t('remoteImages.riskHint')}</p>
         </div>
         <ErrorLine text={error} />
-        {scan && <Found scan={scan} busy={isBusy} onStart={() => void localization.start(scope())} />}
-        {job && <JobState localization={localization} />}
+        {scan && <ScanResult scan={scan} busy={isBusy} onStart={() => void localization.start(scope())} />}
+        {job && <JobProgress localization={localization} />}
       </div>
     </Dialog>
   )
@@ -124,17 +125,17 @@ interface NoteChoiceProps {
 function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
-  const found = useMemo(() => {
+  const matches = useMemo(() => {
     const text = query.trim().toLowerCase()
     return notes.filter(({ title, contentText }) => `${title}\n${contentText}`.toLowerCase().includes(text))
   }, [notes, query])
 
-  const names = useMemo(() => new Map(notebooks.map(({ id, name }) => [id, name])), [notebooks])
-  const isAll = found.length > 0 && found.every(({ id }) => selected.has(id))
-  const toggle = (ids: readonly string[], isChosen: boolean) => {
+  const notebookNames = useMemo(() => new Map(notebooks.map(({ id, name }) => [id, name])), [notebooks])
+  const areAllSelected = matches.length > 0 && matches.every(({ id }) => selected.has(id))
+  const toggle = (ids: readonly string[], isSelected: boolean) => {
     const next = new Set(selected)
     for (const id of ids) {
-      if (isChosen) next.add(id)
+      if (isSelected) next.add(id)
       else next.delete(id)
     }
     onChange(next)
@@ -150,27 +151,27 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
         />
         <Button
           variant="outline"
-          disabled={found.length === 0}
+          disabled={matches.length === 0}
           onClick={() =>
             toggle(
-              found.map(({ id }) => id),
-              !isAll,
+              matches.map(({ id }) => id),
+              !areAllSelected,
             )
           }
         >
-          {t(isAll ? 'remoteImages.deselectVisible' : 'remoteImages.selectVisible')}
+          {t(areAllSelected ? 'remoteImages.deselectVisible' : 'remoteImages.selectVisible')}
         </Button>
       </div>
       <ImportRows
         label={t('remoteImages.multiple')}
-        empty={t('remoteImages.noNotes')}
+        emptyText={t('remoteImages.noNotes')}
         disabled={false}
         onToggle={({ id }) => toggle([id], !selected.has(id))}
-        items={found}
+        items={matches}
         rowOf={({ id, title, version, notebookId }) => ({
           name: title || t('common.untitled'),
-          place: names.get(notebookId) ?? '',
-          size: `v${version}`,
+          location: notebookNames.get(notebookId) ?? '',
+          detail: `v${version}`,
           selected: selected.has(id),
         })}
       />
@@ -181,7 +182,7 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
   )
 }
 
-function Found({ scan, busy, onStart }: { scan: ImageLocalizationScan; busy: boolean; onStart(): void }) {
+function ScanResult({ scan, busy, onStart }: { scan: ImageLocalizationScan; busy: boolean; onStart(): void }) {
   const { t } = useTranslation()
   const { noteCount, notesWithRemoteImages, remoteReferenceCount, uniqueRemoteUrlCount, skippedNoteCount } = scan
   return (
@@ -197,7 +198,7 @@ function Found({ scan, busy, onStart }: { scan: ImageLocalizationScan; busy: boo
           {t('remoteImages.start')}
         </Button>
       </header>
-      <ImportFigures
+      <ImportStatistics
         items={[
           [t('remoteImages.notes'), noteCount],
           [t('remoteImages.remoteRefs'), remoteReferenceCount],
@@ -210,7 +211,7 @@ function Found({ scan, busy, onStart }: { scan: ImageLocalizationScan; busy: boo
   )
 }
 
-function JobState({ localization }: { localization: ImageLocalization }) {
+function JobProgress({ localization }: { localization: ImageLocalization }) {
   const { t } = useTranslation()
   const { job, isBusy } = localization
   if (!job) return null
@@ -243,7 +244,7 @@ function JobState({ localization }: { localization: ImageLocalization }) {
             {t(job.cancelRequested ? 'remoteImages.cancelling' : 'remoteImages.cancel')}
           </Button>
         )}
-        {mayRetry(job) && (
+        {canRetry(job) && (
           <Button variant="outline" disabled={isBusy} onClick={localization.retry}>
             {t('remoteImages.retry')}
           </Button>
@@ -255,7 +256,7 @@ function JobState({ localization }: { localization: ImageLocalization }) {
           {summary.processedNotes} / {summary.totalNotes} · {percent}%
         </p>
       </div>
-      <ImportFigures
+      <ImportStatistics
         items={[
           [t('remoteImages.updatedNotes'), summary.updatedNotes],
           [t('remoteImages.localizedImages'), summary.localizedReferences],

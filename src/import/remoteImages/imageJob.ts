@@ -8,7 +8,7 @@ export const isImageJobFinished = (status: string) => status !== 'queued' && sta
 
 export const isImageJobActive = (job: ImageLocalizationJob | null) => job !== null && !isImageJobFinished(job.status)
 
-export function mayRetry({ status, noteResults }: ImageLocalizationJob): boolean {
+export function canRetry({ status, noteResults }: ImageLocalizationJob): boolean {
   return isImageJobFinished(status) && noteResults.some(({ status }) => status !== 'completed')
 }
 
@@ -18,7 +18,7 @@ export function imageJobPercent({ summary: { totalNotes, processedNotes } }: Ima
 
 export const formatImageJobBytes = (bytes: number) => formatBytes(bytes, { largestUnit: 'MB' })
 
-interface Choice {
+interface ScopeSelection {
   kind: ScopeKind
   selected: ReadonlySet<string>
   notebookId: string
@@ -26,7 +26,7 @@ interface Choice {
 
 /** Returns null if nothing is selected. Contains the versions of the notes as the page shows them. */
 export function scopeOf(
-  { kind, selected, notebookId }: Choice,
+  { kind, selected, notebookId }: ScopeSelection,
   notes: readonly NoteListItem[],
   activeNote: Note | null,
 ): ImageLocalizationScope | null {
@@ -34,6 +34,6 @@ export function scopeOf(
   const noteIds = kind === 'selected' ? [...selected] : activeNote ? [activeNote.id] : []
   if (noteIds.length === 0) return null
   const versions = new Map([...notes, ...(activeNote ? [activeNote] : [])].map(({ id, version }) => [id, version]))
-  const known = noteIds.filter((id) => Number.isInteger(versions.get(id)))
-  return { noteIds, expectedVersions: Object.fromEntries(known.map((id) => [id, versions.get(id) as number])) }
+  const loadedIds = noteIds.filter((id) => Number.isInteger(versions.get(id)))
+  return { noteIds, expectedVersions: Object.fromEntries(loadedIds.map((id) => [id, versions.get(id) as number])) }
 }

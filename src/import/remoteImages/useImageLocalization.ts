@@ -7,7 +7,7 @@ import {
 } from '@/api/imageLocalization'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { sendWaitingNotes } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
@@ -16,7 +16,7 @@ import './texts'
 
 export type ImageLocalization = ReturnType<typeof useImageLocalization>
 
-const askEvery = 1200
+const pollDelay = 1200
 
 /** The scan for remote images, and the job that downloads them. The server continues it while the page is closed. */
 export function useImageLocalization() {
@@ -25,12 +25,12 @@ export function useImageLocalization() {
   const [job, setJob] = useState<ImageLocalizationJob | null>(null)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  const [askScan] = useState(latest)
-  const [askJob] = useState(latest)
-  const ended = useRef(new Set<string>())
+  const [beginScanRequest] = useState(trackLatestRequest)
+  const [beginJobRequest] = useState(trackLatestRequest)
+  const finishedIds = useRef(new Set<string>())
 
   useEffect(() => {
-    const isLatest = askJob()
+    const isLatest = beginJobRequest()
     client.listJobs(10).then(
       ({ jobs }) => {
         if (isLatest()) setJob((before) => before ?? jobs.find(isImageJobActive) ?? jobs[0] ?? null)
@@ -38,9 +38,9 @@ export function useImageLocalization() {
       () => {},
     )
     return () => {
-      askJob()
+      beginJobRequest()
     }
-  }, [askJob])
+  }, [beginJobRequest])
 
   const activeId = job && isImageJobActive(job) ? job.id : null
   useEffect(() => {
@@ -48,20 +48,20 @@ export function useImageLocalization() {
     let timer: ReturnType<typeof setTimeout> | undefined
     let isCurrent = true
     const look = async () => {
-      const isLatest = askJob()
+      const isLatest = beginJobRequest()
       try {
         const next = await client.getJob(activeId)
         if (!isCurrent || !isLatest()) return
         setJob(next)
-        if (isImageJobFinished(next.status) && !ended.current.has(next.id)) {
-          ended.current.add(next.id)
+        if (isImageJobFinished(next.status) && !finishedIds.current.has(next.id)) {
+          finishedIds.current.add(next.id)
           // Open notes are updated like after any remote change.
           refreshNotes()
         }
       } catch (error) {
         if (isCurrent) setError(messageOf(error))
       } finally {
-        if (isCurrent) timer = setTimeout(look, askEvery)
+        if (isCurrent) timer = setTimeout(look, pollDelay)
       }
     }
     void look()
@@ -69,7 +69,7 @@ export function useImageLocalization() {
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [activeId, askJob, refreshNotes])
+  }, [activeId, beginJobRequest, refreshNotes])
 
   const run = async (work: () => Promise<void>) => {
     setBusy(true)
@@ -81,10 +81,10 @@ export function useImageLocalization() {
     setBusy(false)
   }
 
-  const takeJob = async (asked: Promise<ImageLocalizationJob>) => {
-    const next = await asked
+  const replaceJob = async (request: Promise<ImageLocalizationJob>) => {
+    const next = await request
     // Ignores older responses.
-    askJob()
+    beginJobRequest()
     setJob(next)
   }
 
@@ -94,8 +94,8 @@ export function useImageLocalization() {
     isBusy,
     error,
     /** Call when another scope is selected. */
-    forget: () => {
-      askScan()
+    resetScan: () => {
+      beginScanRequest()
       setScan(null)
       setError('')
     },
@@ -105,7 +105,7 @@ export function useImageLocalization() {
         setError(t('remoteImages.scopeRequired'))
         return
       }
-      const isLatest = askScan()
+      const isLatest = beginScanRequest()
       return run(async () => {
         // Unsaved text would change the notes' versions after the scan.
         await sendWaitingNotes()
@@ -117,17 +117,17 @@ export function useImageLocalization() {
       if (!scope) return
       setError('')
       return run(async () => {
-        await takeJob(client.createJob(scope))
+        await replaceJob(client.createJob(scope))
         setScan(null)
         toast.success(t('remoteImages.started'))
       })
     },
-    cancel: () => job && run(() => takeJob(client.cancelJob(job.id))),
+    cancel: () => job && run(() => replaceJob(client.cancelJob(job.id))),
     retry: () => {
       if (!job) return
       setError('')
       return run(async () => {
-        await takeJob(client.retryJob(job.id))
+        await replaceJob(client.retryJob(job.id))
         toast.success(t('remoteImages.retryStarted'))
       })
     },

@@ -32,12 +32,12 @@ export const siyuanProgress = {
   get: () => state,
   /** Listens to uploads while there are subscribers. */
   subscribe(listener: () => void): () => void {
-    const leave = listeners.add(listener)
-    const stopFollowing = listeners.size === 1 ? onSiyuanImport(showStep) : undefined
+    const removeListener = listeners.add(listener)
+    const stopListening = listeners.size === 1 ? onSiyuanImport(showStep) : undefined
     return () => {
-      leave()
-      stopFollowing?.()
-      if (listeners.size === 0) change(null)
+      removeListener()
+      stopListening?.()
+      if (listeners.size === 0) setState(null)
     }
   },
 }
@@ -86,7 +86,7 @@ function showReady(): void {
   show({ tone: 'success', title, detail: t('siyuanProgress.checkFormat'), percent: 100 }, 1400)
 }
 
-function change(next: SiyuanProgressState | null): void {
+function setState(next: SiyuanProgressState | null): void {
   clearTimeout(timer)
   state = next
   listeners.notify()
@@ -96,26 +96,26 @@ function change(next: SiyuanProgressState | null): void {
 function show(next: Omit<SiyuanProgressState, 'id'>, hideDelay?: number): void {
   if (listeners.size === 0) return
   lastId += 1
-  change({ ...next, id: lastId })
-  if (hideDelay) timer = setTimeout(() => change(null), hideDelay)
+  setState({ ...next, id: lastId })
+  if (hideDelay) timer = setTimeout(() => setState(null), hideDelay)
 }
 
 function showStep(step: SiyuanImportStep): void {
-  const working = t('siyuanProgress.importingSiyuanNotes')
-  const failed = t('siyuanProgress.siyuanImportFailed')
+  const workingTitle = t('siyuanProgress.importingSiyuanNotes')
+  const failedTitle = t('siyuanProgress.siyuanImportFailed')
   switch (step.step) {
     case 'sending': {
       const detail = t('siyuanProgress.sending')
-      show({ tone: 'working', title: working, detail })
+      show({ tone: 'working', title: workingTitle, detail })
       return
     }
     case 'storing': {
       const { current = 0, total = 0 } = step.progress ?? {}
-      const share = step.progress ? phaseRanges[step.progress.phase] : undefined
+      const range = step.progress ? phaseRanges[step.progress.phase] : undefined
       const title = t('siyuanProgress.readingAndStoring')
       const detail = t('siyuanProgress.restoring')
-      const [from, to] = share ?? [0, 0]
-      const percent = share && total ? from + ((to - from) * current) / total : undefined
+      const [from, to] = range ?? [0, 0]
+      const percent = range && total ? from + ((to - from) * current) / total : undefined
       show({ tone: 'working', title, detail, percent })
       return
     }
@@ -129,7 +129,7 @@ function showStep(step: SiyuanImportStep): void {
       const { error } = step
       const status = statusOf(error)
       const detail = status ? t('siyuanProgress.serverRefused', { status }) : messageOf(error)
-      show({ tone: 'error', title: failed, detail, percent: 100 }, 5000)
+      show({ tone: 'error', title: failedTitle, detail, percent: 100 }, 5000)
     }
   }
 }

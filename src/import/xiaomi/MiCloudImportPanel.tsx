@@ -19,8 +19,8 @@ import { IconButton } from '@/ui/IconButton'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Textarea } from '@/ui/Textarea'
 import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
+import { ImportPanel, ImportReport, ImportStatusLine, useReloadNotes } from '../importPanelParts'
 import { type Memo, MemoChoice } from '../MemoChoice'
-import { ImportPanel, ImportReport, ImportStatusLine, useReloadNotes } from '../parts'
 import { clearMiCloudCookie, loadMiCloudCookie, saveMiCloudCookie } from './cookie'
 import '../texts'
 
@@ -41,50 +41,51 @@ export function MiCloudImportPanel() {
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [notebookId, setNotebookId] = useState('')
   const [job, setJob] = useState<MiCloudImportJob | null>(null)
-  const following = useRef<AbortController>(null)
+  const followController = useRef<AbortController>(null)
   const isImporting = state === 'importing'
 
-  const say = (next: typeof state, text: string) => {
+  const showStatus = (next: typeof state, text: string) => {
     setState(next)
     setMessage(text)
   }
 
-  const follow = async (start: Promise<MiCloudImportJob | null>) => {
-    following.current?.abort()
+  const followJob = async (start: Promise<MiCloudImportJob | null>) => {
+    followController.current?.abort()
     const controller = new AbortController()
-    following.current = controller
+    followController.current = controller
     const { signal } = controller
     try {
-      const first = await start
-      if (!first || signal.aborted) return
-      say('importing', '')
-      notify(await followMiCloudImportJob(first, setJob, signal))
+      const startedJob = await start
+      if (!startedJob || signal.aborted) return
+      showStatus('importing', '')
+      showResult(await followMiCloudImportJob(startedJob, setJob, signal))
     } catch (error) {
-      if (!signal.aborted) say('failed', messageOf(error, t('miCloud.importFailed')))
+      if (!signal.aborted) showStatus('failed', messageOf(error, t('miCloud.importFailed')))
     }
   }
 
-  const notify = ({ status, succeeded, failed, errors, error }: MiCloudImportJob) => {
+  const showResult = ({ status, succeeded, failed, errors, error }: MiCloudImportJob) => {
     if (succeeded > 0) void reload()
-    if (status === 'cancelled') say(memos.length > 0 ? 'ready' : 'idle', `${t('miCloudImport.cancelled')} ${succeeded}`)
-    else if (succeeded === 0) say('failed', errors[0] ?? error ?? t('miCloud.importFailed'))
-    else if (failed > 0) say('done', t('miCloud.importPartial', { count: succeeded, errors: failed }))
+    if (status === 'cancelled')
+      showStatus(memos.length > 0 ? 'ready' : 'idle', `${t('miCloudImport.cancelled')} ${succeeded}`)
+    else if (succeeded === 0) showStatus('failed', errors[0] ?? error ?? t('miCloud.importFailed'))
+    else if (failed > 0) showStatus('done', t('miCloud.importPartial', { count: succeeded, errors: failed }))
     else {
       setSelected(new Set())
-      say('done', t('miCloud.importSuccess', { count: succeeded }))
+      showStatus('done', t('miCloud.importSuccess', { count: succeeded }))
     }
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the panel opens
   useEffect(() => {
     // On errors, no job is shown.
-    void follow(getActiveMiCloudImportJob().catch(() => null))
-    return () => following.current?.abort()
+    void followJob(getActiveMiCloudImportJob().catch(() => null))
+    return () => followController.current?.abort()
   }, [])
 
-  const list = async (from: string) => {
-    say('loading', t('miCloud.loadingNotes'))
-    const { notes } = await api.miCloudNotes(from)
+  const loadMemos = async (usedCookie: string) => {
+    showStatus('loading', t('miCloud.loadingNotes'))
+    const { notes } = await api.miCloudNotes(usedCookie)
     const found = notes.map(({ id, title = '', folderName = '', modifyDate }, index) => ({
       key: `${id}:${index}`,
       id: String(id),
@@ -94,32 +95,33 @@ export function MiCloudImportPanel() {
     }))
     setMemos(found)
     setSelected(new Set(found.map(({ key }) => key)))
-    say('ready', t('miCloud.notesLoaded', { count: found.length }))
+    showStatus('ready', t('miCloud.notesLoaded', { count: found.length }))
   }
 
   const connect = async () => {
-    const wanted = cookie.trim()
-    if (!wanted) {
-      say('failed', t('miCloud.cookieRequired'))
+    const trimmedCookie = cookie.trim()
+    if (!trimmedCookie) {
+      showStatus('failed', t('miCloud.cookieRequired'))
       return
     }
-    say('verifying', t('miCloud.verifying'))
+    showStatus('verifying', t('miCloud.verifying'))
     try {
-      const { valid, error } = await api.miCloudVerify(wanted)
+      const { valid, error } = await api.miCloudVerify(trimmedCookie)
       if (!valid) {
-        say('failed', error || t('miCloud.cookieInvalid'))
+        showStatus('failed', error || t('miCloud.cookieInvalid'))
         return
       }
-      saveMiCloudCookie(wanted)
-      await list(wanted)
+      saveMiCloudCookie(trimmedCookie)
+      await loadMemos(trimmedCookie)
     } catch (error) {
-      say('failed', messageOf(error, t('miCloud.connectFailed')))
+      showStatus('failed', messageOf(error, t('miCloud.connectFailed')))
     }
   }
 
   const refresh = () => {
-    const kept = loadMiCloudCookie()
-    if (kept) list(kept).catch((error) => say('failed', messageOf(error, t('miCloud.loadFailed'))))
+    const storedCookie = loadMiCloudCookie()
+    if (storedCookie)
+      loadMemos(storedCookie).catch((error) => showStatus('failed', messageOf(error, t('miCloud.loadFailed'))))
   }
 
   const disconnect = () => {
@@ -127,19 +129,19 @@ export function MiCloudImportPanel() {
     setCookie('')
     setMemos([])
     setJob(null)
-    say('idle', '')
+    showStatus('idle', '')
   }
 
   const run = () => {
     const ids = memos.filter(({ key }) => selected.has(key)).map(({ id }) => id)
     setJob(null)
-    say('importing', t('miCloud.importing', { count: ids.length }))
-    void follow(createMiCloudImportJob(loadMiCloudCookie(), ids, notebookId || undefined))
+    showStatus('importing', t('miCloud.importing', { count: ids.length }))
+    void followJob(createMiCloudImportJob(loadMiCloudCookie(), ids, notebookId || undefined))
   }
 
   const cancel = (id: string) => cancelMiCloudImportJob(id).then(setJob, (error) => setMessage(messageOf(error)))
 
-  const isAsking = memos.length === 0 && state !== 'loading' && !isImporting
+  const needsCookie = memos.length === 0 && state !== 'loading' && !isImporting
   const status = message && (
     <ImportStatusLine
       text={message}
@@ -150,14 +152,14 @@ export function MiCloudImportPanel() {
   )
   return (
     <ImportPanel title={t('miCloud.title')} text={t('miCloud.description')}>
-      {isAsking && (
+      {needsCookie && (
         <>
           <HelpBox title={t('miCloud.howToGetCookie')}>
             <HelpSteps
               title={t('miCloud.helpTitle')}
               steps={[t('miCloud.helpStep1'), t('miCloud.helpStep2'), t('miCloud.helpStep3'), t('miCloud.helpStep4')]}
             />
-            <HelpLink address="https://i.mi.com">{t('miCloud.openMiCloud')}</HelpLink>
+            <HelpLink href="https://i.mi.com">{t('miCloud.openMiCloud')}</HelpLink>
             <p>{t('miCloud.cookieWarning')}</p>
           </HelpBox>
           <Field label="Cookie">
@@ -171,7 +173,7 @@ export function MiCloudImportPanel() {
                 value={cookie}
                 onChange={(event) => {
                   setCookie(event.target.value)
-                  if (state === 'failed') say('idle', '')
+                  if (state === 'failed') showStatus('idle', '')
                 }}
                 className="font-mono text-sm"
               />
@@ -185,8 +187,8 @@ export function MiCloudImportPanel() {
           selected={selected}
           onSelect={setSelected}
           notebookId={notebookId}
-          onNotebook={setNotebookId}
-          automatic={t('miCloud.autoCreateNotebook')}
+          onNotebookChange={setNotebookId}
+          newNotebookLabel={t('miCloud.autoCreateNotebook')}
           disabled={isImporting}
           actions={
             <>
@@ -204,11 +206,11 @@ export function MiCloudImportPanel() {
         <JobCard
           job={job}
           onCancel={() => void cancel(job.id)}
-          onRetry={() => void follow(retryFailedMiCloudImport(job.id, loadMiCloudCookie()))}
+          onRetry={() => void followJob(retryFailedMiCloudImport(job.id, loadMiCloudCookie()))}
         />
       )}
       {status}
-      {isAsking ? (
+      {needsCookie ? (
         <Button
           busy={state === 'verifying'}
           disabled={state === 'verifying' || !cookie.trim()}
@@ -233,7 +235,7 @@ function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel()
   const { t } = useTranslation()
   const { status, processed, total, succeeded, failed, currentExternalId, errors } = job
   const percent = total > 0 ? Math.min(100, Math.round((processed / total) * 100)) : 0
-  const isOver = isMiCloudJobFinished(job)
+  const isFinished = isMiCloudJobFinished(job)
   return (
     <section className="flex flex-col gap-2 rounded-card border border-line px-3.5 py-3">
       <p className="flex gap-3 font-medium">
@@ -250,12 +252,12 @@ function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel()
           {t('miCloudImport.succeeded')} {succeeded} · {t('miCloudImport.failed')} {failed}
           {currentExternalId && ` · ${t('miCloudImport.current')} ${currentExternalId}`}
         </span>
-        {!isOver && (
+        {!isFinished && (
           <Button size="sm" variant="outline" disabled={status === 'cancelling'} onClick={onCancel}>
             {t(status === 'cancelling' ? 'miCloudImport.cancelling' : 'miCloudImport.cancel')}
           </Button>
         )}
-        {isOver && failed > 0 && (
+        {isFinished && failed > 0 && (
           <Button size="sm" variant="outline" onClick={onRetry}>
             {t('miCloudImport.retry')} ({failed})
           </Button>

@@ -30,11 +30,11 @@ export function clearMiCloudCookie(): void {
 }
 
 /** Call at start-up. Deletes the cookie when another user signs in. */
-export function forgetMiCloudCookieOfOthers(): void {
-  let user = getTokenUserId()
+export function clearMiCloudCookieOnUserChange(): void {
+  let userId = getTokenUserId()
   on('sorna:token-changed', () => {
-    const now = getTokenUserId()
-    if (now !== user) clearMiCloudCookie()
-    user = now
+    const newUserId = getTokenUserId()
+    if (newUserId !== userId) clearMiCloudCookie()
+    userId = newUserId
   })
 }

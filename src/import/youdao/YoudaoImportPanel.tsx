@@ -2,7 +2,7 @@ import { FolderOpen } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatArchiveSize } from '@/lib/formatBytes'
 import { FolderImport } from '../FolderImport'
-import { FilePickerButton } from '../parts'
+import { FilePickerButton } from '../importPanelParts'
 import { defaultYoudaoRoot, importYoudaoExport, type YoudaoImportResult } from './importYoudao'
 import { scanYoudaoExport, type YoudaoScan, type YoudaoScanEntry } from './scanYoudao'
 import '../texts'
@@ -13,7 +13,7 @@ export function YoudaoImportPanel() {
     <FolderImport<YoudaoScanEntry, YoudaoScan, YoudaoImportResult>
       title={t('youdaoImport.title')}
       description={t('youdaoImport.description')}
-      pickers={(read) => (
+      renderPickers={(read) => (
         <FilePickerButton
           label={t('youdaoImport.pick')}
           icon={<FolderOpen />}
@@ -22,18 +22,18 @@ export function YoudaoImportPanel() {
       )}
       pathOf={({ relPath }) => relPath}
       isListed={({ kind }) => kind !== 'skipped'}
-      placeOf={({ notebookPath }) => notebookPath.join(' / ') || t('youdaoImport.top')}
+      locationOf={({ notebookPath }) => notebookPath.join(' / ') || t('youdaoImport.top')}
       rootNameOf={defaultYoudaoRoot}
       foundText={({ stats: { notes, attachments } }) => t('youdaoImport.foundNotesFiles', { notes, attachments })}
-      figuresOf={({ stats }) => [
+      statisticsOf={({ stats }) => [
         [t('youdaoImport.notes'), stats.notes],
         [t('youdaoImport.attachments'), stats.attachments],
         [t('youdaoImport.size'), formatArchiveSize(stats.totalBytes)],
       ]}
-      empty={t('youdaoImport.empty')}
-      importing={t('youdaoImport.importing')}
+      emptyText={t('youdaoImport.empty')}
+      importingText={t('youdaoImport.importing')}
       startText={(count) => t('youdaoImport.importCount', { count })}
-      run={importYoudaoExport}
+      importEntries={importYoudaoExport}
       reportOf={({ errors, missingReferences }) => [...errors, ...missingReferences]}
     />
   )

@@ -7,19 +7,19 @@ import { messageOf } from '@/lib/errors'
 import { formatArchiveSize } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
-import { filesShownIn, withAddresses } from '../convert'
+import { findReferencedFiles, replaceReferences } from '../convert'
 import {
-  askBeforeLeaving,
   type CreatedNote,
   completeNote,
+  confirmBeforeUnload,
   createNoteSender,
   createNoteStore,
-  dropUnfinished,
+  deleteIncompleteNote,
+  describeImported,
   type ImportedLink,
-  importedText,
   isRetryableError,
-  leftOut,
-  type PlacedNote,
+  missingFileLines,
+  type PositionedNote,
   prefetchTexts,
   reserveNoteIds,
   safeUploadFileName,
@@ -49,7 +49,7 @@ import '../texts'
 interface YoudaoImportOptions {
   rootName?: string
   onProgress?: OnProgress
-  earlier?: YoudaoImportResult
+  previousResult?: YoudaoImportResult
 }
 
 export interface YoudaoImportResult {
@@ -59,12 +59,12 @@ export interface YoudaoImportResult {
   /** Report lines for references to files that the export doesn't contain. */
   missingReferences: string[]
   /** Paths of the stored entries. A retry skips them. */
-  stored: string[]
+  storedPaths: string[]
 }
 
 const openXml = 'application/vnd.openxmlformats-officedocument'
 
-const types: Record<string, string> = {
+const mimeTypes: Record<string, string> = {
   pdf: 'application/pdf',
   doc: 'application/msword',
   docx: `${openXml}.wordprocessingml.document`,
@@ -84,12 +84,12 @@ export const defaultYoudaoRoot = () => t('youdaoImport.youdaoNotes')
 
 /** Imports each selected file as a note. Notes of other file types contain the file. */
 export function importYoudaoExport(scan: YoudaoScan, options: YoudaoImportOptions): Promise<YoudaoImportResult> {
-  return askBeforeLeaving(() => run(scan, options))
+  return confirmBeforeUnload(() => runYoudaoImport(scan, options))
 }
 
-async function run(
+async function runYoudaoImport(
   scan: YoudaoScan,
-  { rootName, onProgress, earlier }: YoudaoImportOptions,
+  { rootName, onProgress, previousResult }: YoudaoImportOptions,
 ): Promise<YoudaoImportResult> {
   const root = rootName?.trim() || defaultYoudaoRoot()
   const result: YoudaoImportResult = {
@@ -97,130 +97,132 @@ async function run(
     attachmentCount: 0,
     errors: [],
     missingReferences: [],
-    stored: [],
+    storedPaths: [],
   }
-  const { errors, stored } = result
-  const before = new Set(earlier?.stored)
-  const work = scan.entries
+  const { errors, storedPaths } = result
+  const previousPaths = new Set(previousResult?.storedPaths)
+  const selectedEntries = scan.entries
     .filter(({ selected, kind }) => selected && kind !== 'skipped')
-    .map((entry, place) => ({ entry, place }))
-  const notes = work.filter(({ entry }) => isYoudaoNote(entry))
-  const files = work.filter(({ entry }) => !isYoudaoNote(entry))
-  const total = work.length
+    .map((entry, position) => ({ entry, position }))
+  const notes = selectedEntries.filter(({ entry }) => isYoudaoNote(entry))
+  const files = selectedEntries.filter(({ entry }) => !isYoudaoNote(entry))
+  const total = selectedEntries.length
   const store = createNoteStore(total)
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  const places = vaultEntriesOf(scan)
-  const entryAt = new Map([...places].map(([entry, { vaultPath }]) => [vaultPath, entry]))
-  const pathOf = (entry: YoudaoScanEntry) => places.get(entry)?.vaultPath ?? ''
-  const linked = scan.entries.filter((entry) => isYoudaoNote(entry) && (entry.selected || before.has(entry.relPath)))
+  const vaultEntries = vaultEntriesOf(scan)
+  const entriesByVaultPath = new Map([...vaultEntries].map(([entry, { vaultPath }]) => [vaultPath, entry]))
+  const pathOf = (entry: YoudaoScanEntry) => vaultEntries.get(entry)?.vaultPath ?? ''
+  const linkableNotes = scan.entries.filter(
+    (entry) => isYoudaoNote(entry) && (entry.selected || previousPaths.has(entry.relPath)),
+  )
   const ids = reserveNoteIds(
     [getCurrentWorkspace(), root],
-    linked.map((entry) => ({ path: pathOf(entry), size: entry.size })),
+    linkableNotes.map((entry) => ({ path: pathOf(entry), size: entry.size })),
   )
-  const noteAddresses = new Map(linked.map((entry) => [pathOf(entry), ids.addressOf(pathOf(entry))]))
+  const noteUrls = new Map(linkableNotes.map((entry) => [pathOf(entry), ids.urlOf(pathOf(entry))]))
   /** All files of the export, since notes may refer to files that aren't selected. */
   const index = buildAttachmentIndex(
-    [...places.values()],
-    [...places.values()].filter(({ kind }) => kind === 'note'),
+    [...vaultEntries.values()],
+    [...vaultEntries.values()].filter(({ kind }) => kind === 'note'),
   )
-  const shown = new Set<YoudaoScanEntry>()
+  const referencedFiles = new Set<YoudaoScanEntry>()
   /** Notes that are stored already, or may be stored by a retry. Links to them stay. */
-  const awaited = new Set(linked.filter(({ relPath }) => before.has(relPath)).map(pathOf))
+  const expectedPaths = new Set(linkableNotes.filter(({ relPath }) => previousPaths.has(relPath)).map(pathOf))
 
-  const sender = createNoteSender<PlacedNote & { entry: YoudaoScanEntry; links: ImportedLink[] }>(store, {
-    stored({ entry, links }, created) {
+  const sender = createNoteSender<PositionedNote & { entry: YoudaoScanEntry; links: ImportedLink[] }>(store, {
+    onStored({ entry, links }, created) {
       result.noteCount += 1
-      stored.push(entry.relPath)
-      ids.arrive(pathOf(entry), created, links)
+      storedPaths.push(entry.relPath)
+      ids.addStored(pathOf(entry), created, links)
     },
-    failed({ entry }, error) {
+    onFailed({ entry }, error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
-      if (isRetryableError(error)) awaited.add(pathOf(entry))
+      if (isRetryableError(error)) expectedPaths.add(pathOf(entry))
     },
-    incomplete({ entry }, error, file) {
-      errors.push(`${(file && entryAt.get(file.vaultPath)?.relPath) ?? entry.relPath}: ${messageOf(error)}`)
+    onIncomplete({ entry }, error, file) {
+      errors.push(`${(file && entriesByVaultPath.get(file.vaultPath)?.relPath) ?? entry.relPath}: ${messageOf(error)}`)
     },
   })
-  const missing = new Set(earlier?.missingReferences)
+  const missing = new Set(previousResult?.missingReferences)
   const textOf = prefetchTexts(
     notes.map(({ entry }) => entry),
     async (entry) => (entry.kind === 'note-docx' ? '' : readVaultText(entry)),
   )
   const pause = createYieldToMain()
   if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
-  for (const [at, { entry, place }] of notes.entries()) {
+  for (const [entryIndex, { entry, position }] of notes.entries()) {
     try {
-      await importText(entry, place, await textOf(at))
+      await importTextNote(entry, position, await textOf(entryIndex))
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
-    report('reading', at + 1, `${t('youdaoImport.reading')} ${at + 1}/${total}`)
+    report('reading', entryIndex + 1, `${t('youdaoImport.reading')} ${entryIndex + 1}/${total}`)
     await pause()
   }
   await sender.end()
-  for (const { path, written } of await ids.settleLinks((path) => awaited.has(path))) {
-    missing.add(leftOut.missing(entryAt.get(path)?.relPath ?? path, written))
+  for (const { path, originalTarget } of await ids.completeLinks((path) => expectedPaths.has(path))) {
+    missing.add(missingFileLines.missing(entriesByVaultPath.get(path)?.relPath ?? path, originalTarget))
   }
-  if (errors.length === 0) ids.release()
+  if (errors.length === 0) ids.releaseIds()
   result.missingReferences.push(...missing)
 
-  const others = files.filter(({ entry }) => !shown.has(entry))
-  for (const [at, { entry, place }] of others.entries()) {
-    const saying = `${t('youdaoImport.uploadingFile')} ${at + 1}/${others.length}: ${entry.fileName}`
-    report('uploading', notes.length + at, saying)
+  const unreferencedFiles = files.filter(({ entry }) => !referencedFiles.has(entry))
+  for (const [entryIndex, { entry, position }] of unreferencedFiles.entries()) {
+    const message = `${t('youdaoImport.uploadingFile')} ${entryIndex + 1}/${unreferencedFiles.length}: ${entry.fileName}`
+    report('uploading', notes.length + entryIndex, message)
     try {
-      await importFile(entry, place)
+      await importFileNote(entry, position)
       result.noteCount += 1
       result.attachmentCount += 1
-      stored.push(entry.relPath)
+      storedPaths.push(entry.relPath)
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
   }
 
   /** Imports a text with the files that it refers to. These don't become notes. */
-  async function importText(entry: YoudaoScanEntry, place: number, text: string): Promise<void> {
+  async function importTextNote(entry: YoudaoScanEntry, position: number, text: string): Promise<void> {
     const record = { files: index, name: pathOf(entry), source: sourceOf(entry) }
-    const found = filesShownIn(record, text)
-    for (const target of found.missing) missing.add(leftOut.missing(entry.relPath, target))
-    const brought = found.files.filter(({ vaultPath }) => {
-      const file = entryAt.get(vaultPath)
-      return file && (file.selected || before.has(file.relPath))
+    const references = findReferencedFiles(record, text)
+    for (const target of references.missing) missing.add(missingFileLines.missing(entry.relPath, target))
+    const filesToUpload = references.files.filter(({ vaultPath }) => {
+      const file = entriesByVaultPath.get(vaultPath)
+      return file && (file.selected || previousPaths.has(file.relPath))
     })
-    const write = (whole: string, addresses: ReadonlyMap<string, string>) =>
-      convert(entry, withAddresses(record, whole, addresses, 'tiptap-json'))
+    const convertText = (sourceText: string, urls: ReadonlyMap<string, string>) =>
+      convert(entry, replaceReferences(record, sourceText, urls, 'tiptap-json'))
     const note = {
-      ...(await write(text, noteAddresses)),
+      ...(await convertText(text, noteUrls)),
       ...folderOf(entry, root),
-      id: ids.take(pathOf(entry)),
+      id: ids.takeId(pathOf(entry)),
     }
-    const sent = { entry, place, note, links: found.links }
-    if (brought.length === 0) {
+    const sent = { entry, place: position, note, links: references.links }
+    if (filesToUpload.length === 0) {
       await sender.add(sent)
       return
     }
-    for (const { vaultPath } of brought) shown.add(entryAt.get(vaultPath) as YoudaoScanEntry)
+    for (const { vaultPath } of filesToUpload) referencedFiles.add(entriesByVaultPath.get(vaultPath) as YoudaoScanEntry)
     await sender.addWithFiles({
       sent,
-      files: brought,
+      files: filesToUpload,
       text,
-      write(whole, urls) {
+      convertText(sourceText, urls) {
         result.attachmentCount += urls.size
-        for (const path of urls.keys()) stored.push(entryAt.get(path)?.relPath ?? '')
-        return write(whole, new Map([...noteAddresses, ...urls]))
+        for (const path of urls.keys()) storedPaths.push(entriesByVaultPath.get(path)?.relPath ?? '')
+        return convertText(sourceText, new Map([...noteUrls, ...urls]))
       },
     })
   }
 
   /** Imports a file as a note that contains it. Deletes the note if the upload fails. */
-  async function importFile(entry: YoudaoScanEntry, place: number): Promise<void> {
+  async function importFileNote(entry: YoudaoScanEntry, position: number): Promise<void> {
     const { fileName, file } = entry
     const name = `<strong>${escapeHtmlText(fileName)}</strong>`
     const title = stripFileExtension(fileName) || fileName
     const [created] = await store([
       {
-        place,
+        place: position,
         note: {
           title,
           contentText: title,
@@ -232,9 +234,9 @@ async function run(
     ])
     if (!created) return
     try {
-      await fill(created, entry, file)
+      await completeFileNote(created, entry, file)
     } catch (error) {
-      await dropUnfinished(created).catch(() => {
+      await deleteIncompleteNote(created).catch(() => {
         errors.push(t('youdaoImport.unfinishedNoteStillThere', { relPath: entry.relPath, title }))
       })
       throw error
@@ -242,7 +244,7 @@ async function run(
   }
 
   if (errors.length > 0) report('error', total, t('youdaoImport.finishedFailed', { length: errors.length }))
-  else report('done', total, importedText(result))
+  else report('done', total, describeImported(result))
   return result
 }
 
@@ -251,7 +253,11 @@ function folderOf({ relPath }: YoudaoScanEntry, root: string): Pick<ImportNote, 
   return { notebookPath, notebookName: notebookPath.at(-1) }
 }
 
-async function fill(created: CreatedNote, { kind, fileName, size }: YoudaoScanEntry, file: File): Promise<void> {
+async function completeFileNote(
+  created: CreatedNote,
+  { kind, fileName, size }: YoudaoScanEntry,
+  file: File,
+): Promise<void> {
   const type = file.type || youdaoMimeType(fileName)
   const { url } = await api.attachments.upload(created.id, new File([file], safeUploadFileName(fileName), { type }))
   if (!url) throw new Error(t('youdaoImport.serverGaveNoAddress'))
@@ -277,8 +283,8 @@ function vaultEntriesOf({ entries }: YoudaoScan): Map<YoudaoScanEntry, VaultEntr
   const scanned = scanVaultFolder(entries.map(({ file }) => file)).entries
   return new Map(
     entries.flatMap((entry, index) => {
-      const place = scanned[index]
-      return place ? [[entry, isYoudaoNote(entry) ? { ...place, kind: 'note' } : place]] : []
+      const vaultEntry = scanned[index]
+      return vaultEntry ? [[entry, isYoudaoNote(entry) ? { ...vaultEntry, kind: 'note' } : vaultEntry]] : []
     }),
   )
 }
@@ -291,7 +297,7 @@ function sourceOf({ kind }: YoudaoScanEntry): 'md' | 'html' | 'txt' {
 
 async function convert({ kind, fileName, file }: YoudaoScanEntry, text: string): Promise<ImportNote> {
   const title = stripFileExtension(fileName)
-  function noteOf(content: string, name = title): ImportNote {
+  function createNote(content: string, name = title): ImportNote {
     return {
       title: name,
       content,
@@ -301,28 +307,28 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry, text: string):
   }
   if (kind === 'note-docx') {
     const empty = t('youdaoImport.emptyDocument')
-    return noteOf(htmlToDocumentJson((await convertDocxToHtml(file)) || empty))
+    return createNote(htmlToDocumentJson((await convertDocxToHtml(file)) || empty))
   }
   switch (kind) {
     case 'note-md':
-      return noteOf(markdownToDocumentJson(text))
+      return createNote(markdownToDocumentJson(text))
     case 'note-failure-notice': {
       const name = t('youdaoImport.notExported')
-      return noteOf(htmlToDocumentJson(textToParagraphHtml(text)), name)
+      return createNote(htmlToDocumentJson(textToParagraphHtml(text)), name)
     }
     case 'note-html':
     case 'note-bookmark':
       if (isBookmarkFile(text)) {
         const empty = `# ${title}\n\n${t('youdaoImport.noBookmarks')}`
-        return noteOf(markdownToDocumentJson(bookmarksToMarkdown(text) || empty))
+        return createNote(markdownToDocumentJson(bookmarksToMarkdown(text) || empty))
       }
-      return noteOf(htmlToDocumentJson(cleanYoudaoHtml(text)), htmlTitleOf(text, title))
+      return createNote(htmlToDocumentJson(cleanYoudaoHtml(text)), htmlTitleOf(text, title))
     default:
-      return noteOf(htmlToDocumentJson(textToParagraphHtml(text)))
+      return createNote(htmlToDocumentJson(textToParagraphHtml(text)))
   }
 }
 
 function youdaoMimeType(fileName: string): string {
-  const ending = /\.([^.]*)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
-  return Object.hasOwn(types, ending) ? (types[ending] as string) : 'application/octet-stream'
+  const extension = /\.([^.]*)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
+  return Object.hasOwn(mimeTypes, extension) ? (mimeTypes[extension] as string) : 'application/octet-stream'
 }

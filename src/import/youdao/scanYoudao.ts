@@ -27,8 +27,8 @@ export interface YoudaoScan {
   stats: { notes: number; attachments: number; totalBytes: number }
 }
 
-const kinds: Record<string, YoudaoEntryKind> = {
-  ...Object.fromEntries(['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp'].map((ending) => [ending, 'image'])),
+const kindsByExtension: Record<string, YoudaoEntryKind> = {
+  ...Object.fromEntries(['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp'].map((extension) => [extension, 'image'])),
   txt: 'note-txt',
   md: 'note-md',
   markdown: 'note-md',
@@ -58,9 +58,9 @@ export function scanYoudaoExport(files: readonly File[]): YoudaoScan {
 function kindOf(name: string): YoudaoEntryKind {
   if (/^(?:\.ds_store|thumbs\.db|__macosx)$/i.test(name) || name.startsWith('._')) return 'skipped'
   if (/^导出失败文档解决方案.*\.txt$/is.test(name)) return 'note-failure-notice'
-  const ending = /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
-  if (ending === 'html' || ending === 'htm') return /bookmark/i.test(name) ? 'note-bookmark' : 'note-html'
-  return Object.hasOwn(kinds, ending) ? (kinds[ending] as YoudaoEntryKind) : 'attachment'
+  const extension = /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
+  if (extension === 'html' || extension === 'htm') return /bookmark/i.test(name) ? 'note-bookmark' : 'note-html'
+  return Object.hasOwn(kindsByExtension, extension) ? (kindsByExtension[extension] as YoudaoEntryKind) : 'attachment'
 }
 
 const segmentsOf = (path: string) => path.split(/[\\/]+/).filter(Boolean)

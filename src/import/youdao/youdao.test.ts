@@ -76,12 +76,12 @@ it('imports texts and files, and deletes notes whose file could not be uploaded'
   ])
   const result = await importYoudaoExport(scan, { rootName: ' ' })
   // The order of requests may vary.
-  expect({ ...result, stored: new Set(result.stored) }).toEqual({
+  expect({ ...result, storedPaths: new Set(result.storedPaths) }).toEqual({
     noteCount: 3,
     attachmentCount: 2,
     errors: ['有道/c.md: unreadable', '有道/report.pdf: too large'],
     missingReferences: ['有道/a.md → pics/a.png', '有道/a.md → c.md'],
-    stored: new Set(['有道/旅行/shown.png', '有道/a.md', '有道/旅行/b.txt', '有道/旅行/photo.png']),
+    storedPaths: new Set(['有道/旅行/shown.png', '有道/a.md', '有道/旅行/b.txt', '有道/旅行/photo.png']),
   })
   const [first, second] = ['a', 'b'].map((name) => sent.find(({ title }) => title === name))
   expect(first?.content).toContain(`"note:${second?.id}"`)

@@ -48,7 +48,7 @@ export function bookmarksToMarkdown(html: string): string {
       const link = childOf(item, 'A')
       if (folder) {
         lines.push(`${'#'.repeat(Math.min(depth + 1, 6))} ${folder}`, '')
-        const inner = childOf(item, 'DL') ?? listBehind(item)
+        const inner = childOf(item, 'DL') ?? findNextList(item)
         if (inner) walk(inner, depth + 1)
       } else if (link) {
         const target = link.getAttribute('href') ?? ''
@@ -61,7 +61,7 @@ export function bookmarksToMarkdown(html: string): string {
   return lines.join('\n')
 }
 
-function listBehind(item: Element): Element | undefined {
+function findNextList(item: Element): Element | undefined {
   let next = item.nextElementSibling
   while (next && next.nodeName !== 'DL' && next.nodeName !== 'DT') next = next.nextElementSibling
   return next?.nodeName === 'DL' ? next : undefined

@@ -6,17 +6,17 @@ export interface MarkdownAnalysisRequest {
   markdown: string
 }
 
-const analyst = {
+const analysisKind = {
   name: 'Markdown',
   createWorker: () =>
     new Worker(new URL('./markdownAnalysis.worker.ts', import.meta.url), {
       type: 'module',
       name: 'sorna-markdown-analysis',
     }),
-  request: (requestId: number, markdown: string): MarkdownAnalysisRequest => ({ requestId, markdown }),
+  createRequest: (requestId: number, markdown: string): MarkdownAnalysisRequest => ({ requestId, markdown }),
   analyze: (markdown: string) => analyzeMarkdown(markdown),
 }
 
 export function createMarkdownAnalysisClient(options: AnalysisClientOptions<MarkdownAnalysis>) {
-  return createAnalysisClient(analyst, options)
+  return createAnalysisClient(analysisKind, options)
 }

@@ -14,9 +14,9 @@ export interface MarkdownAnalysis {
 }
 
 const maxSearchText = 1_000_000
-const maxOutline = 400
+const maxOutlineHeadings = 400
 /** The text of a link, in brackets. No pattern continues past its next delimiter, so that long lines are read once. */
-const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+const linkText = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 
 /** Remove the syntax from a line, applied in this order. */
 const replacements: readonly [RegExp, string][] = [
@@ -24,8 +24,8 @@ const replacements: readonly [RegExp, string][] = [
   [/^\s{0,3}>\s?/, ''],
   [/^\s*[-+*]\s+\[[ xX]\]\s+/, ''],
   [/^\s*(?:[-+*]|\d+[.)])\s+/, ''],
-  [new RegExp(`!?${label}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
-  [new RegExp(`${label}\\[[^[\\]]*\\]`, 'g'), '$1'],
+  [new RegExp(`!?${linkText}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
+  [new RegExp(`${linkText}\\[[^[\\]]*\\]`, 'g'), '$1'],
   [/<((?:https?:\/\/|mailto:)[^<>]*)>/gi, '$1'],
   // Only possible tags: "a < b, b > c" is text.
   [/<[/!?a-z][^<>]*>/gi, ''],
@@ -36,11 +36,11 @@ const replacements: readonly [RegExp, string][] = [
 
 export function analyzeMarkdown(
   text: string,
-  { searchTextLimit = maxSearchText, outlineLimit = maxOutline } = {},
+  { searchTextLimit = maxSearchText, outlineLimit = maxOutlineHeadings } = {},
 ): MarkdownAnalysis {
   const headings: DocumentHeading[] = []
   const lines: string[] = []
-  function add(level: number, heading: string, pos: number): void {
+  function addHeading(level: number, heading: string, pos: number): void {
     if (heading) headings.push({ id: `large-md-h-${pos}`, level, text: heading, pos })
   }
   let fence: Fence | null = null
@@ -62,8 +62,8 @@ export function analyzeMarkdown(
       const level = /^\s{0,3}(#{1,6})\s/.exec(line)?.[1]?.length
       if (headings.length < outlineLimit) {
         const underline = /^\s*(?:(=+)|-+)\s*$/.exec(line)
-        if (level) add(level, headingText(plain), pos)
-        else if (underline && candidate) add(underline[1] ? 1 : 2, candidate.text, candidate.pos)
+        if (level) addHeading(level, headingText(plain), pos)
+        else if (underline && candidate) addHeading(underline[1] ? 1 : 2, candidate.text, candidate.pos)
       }
       candidate =
         level || !plain.trim() || /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line) ? null : { text: plain.trim(), pos }

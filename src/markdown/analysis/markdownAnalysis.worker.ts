@@ -1,5 +1,5 @@
-import { answerRequests } from '@/editor/analysis/analysisClient'
+import { handleRequests } from '@/editor/analysis/analysisClient'
 import type { MarkdownAnalysisRequest } from './analysisClient'
 import { analyzeMarkdown } from './analyzeMarkdown'
 
-answerRequests(({ markdown }: MarkdownAnalysisRequest) => analyzeMarkdown(markdown))
+handleRequests(({ markdown }: MarkdownAnalysisRequest) => analyzeMarkdown(markdown))

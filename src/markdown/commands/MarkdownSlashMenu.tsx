@@ -23,7 +23,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
   const { query, from, coords } = state
   const [highlight, setHighlight] = useState({ query, index: 0 })
   const index = highlight.query === query ? highlight.index : 0
-  const active = useRef<HTMLButtonElement>(null)
+  const highlightedButton = useRef<HTMLButtonElement>(null)
   const shown = filterSlashItems(items, query)
 
   const choose = (item: MarkdownSlashItem | undefined) => {
@@ -65,7 +65,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the highlighted row
   useEffect(() => {
-    active.current?.scrollIntoView({ block: 'nearest' })
+    highlightedButton.current?.scrollIntoView({ block: 'nearest' })
   }, [index, query])
 
   if (!coords || shown.length === 0) return null
@@ -73,22 +73,22 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
   const below = getVisibleHeight() - coords.bottom - gap - 8
   const above = coords.top - gap - 8
   const isBelow = height <= below || below >= above
-  const room = isBelow ? below : above
+  const availableHeight = isBelow ? below : above
   return createPortal(
     <div
       role="listbox"
       onMouseDown={(event) => event.preventDefault()}
       style={{
-        top: isBelow ? coords.bottom + gap : coords.top - gap - Math.min(height, room),
+        top: isBelow ? coords.bottom + gap : coords.top - gap - Math.min(height, availableHeight),
         left: clamp(coords.left, 8, window.innerWidth - 296),
-        maxHeight: Math.min(maxHeight, room),
+        maxHeight: Math.min(maxHeight, availableHeight),
       }}
       className="ui-panel ui-menu fixed z-popover w-72 animate-menu-in"
     >
       {shown.map((item, position) => (
         <button
           key={item.id}
-          ref={position === index ? active : undefined}
+          ref={position === index ? highlightedButton : undefined}
           type="button"
           role="option"
           aria-selected={position === index}

@@ -9,12 +9,12 @@ import { clamp } from '@/lib/clamp'
  */
 export type MarkdownCommand = (view: EditorView) => boolean
 
-const task = /^[-*+] \[[ xX]\]\s+/
-const bullet = /^[-*+]\s+/
-const number = /^\d+\.\s+/
-const quote = '> '
+const taskPrefix = /^[-*+] \[[ xX]\]\s+/
+const bulletPrefix = /^[-*+]\s+/
+const numberPrefix = /^\d+\.\s+/
+const quotePrefix = '> '
 /** Syntax of quotes, headings, lists and tasks at the start of a line. Inline formatting begins after it. */
-const blockMarks = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
+const blockPrefixes = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
 
 /** Focuses the editor after the click on a button has been handled. */
 export function focusLater(view: EditorView): void {
@@ -30,16 +30,16 @@ export const toggleUnderline = toggleWrap('<u>', '</u>')
 export const toggleInlineCode = toggleWrap('`')
 
 /** Adds delimiters around each selected range, or removes them. */
-function toggleWrap(before: string, after = before): MarkdownCommand {
+function toggleWrap(opening: string, closing = opening): MarkdownCommand {
   return (view) => {
     const { state } = view
     function unwrap(range: SelectionRange, outer: { from: number; to: number }) {
       const from = outer.from
-      const to = outer.to - before.length - after.length
+      const to = outer.to - opening.length - closing.length
       return {
         changes: [
-          { from: outer.from, to: outer.from + before.length },
-          { from: outer.to - after.length, to: outer.to },
+          { from: outer.from, to: outer.from + opening.length },
+          { from: outer.to - closing.length, to: outer.to },
         ],
         range: range.empty ? EditorSelection.cursor(from) : EditorSelection.range(from, to),
       }
@@ -47,26 +47,31 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
     const change = state.changeByRange((range) => {
       const { to } = range
       const line = state.doc.lineAt(range.from)
-      const start = line.from + (blockMarks.exec(line.text)?.[0].length ?? 0)
+      const start = line.from + (blockPrefixes.exec(line.text)?.[0].length ?? 0)
       const from = range.from < start && start < to ? start : range.from
       const text = state.sliceDoc(from, to)
-      const left = state.sliceDoc(line.from, from)
-      const right = state.sliceDoc(to, state.doc.lineAt(to).to)
-      if (endsWithMark(left, before) && startsWithMark(right, after)) {
-        return unwrap(range, { from: from - before.length, to: to + after.length })
+      const textBefore = state.sliceDoc(line.from, from)
+      const textAfter = state.sliceDoc(to, state.doc.lineAt(to).to)
+      if (endsWithDelimiter(textBefore, opening) && startsWithDelimiter(textAfter, closing)) {
+        return unwrap(range, { from: from - opening.length, to: to + closing.length })
       }
       // While typing formatted text, the second press moves the caret behind the closing delimiter.
-      if (range.empty && startsWithMark(right, after) && isOpen(left, before, after)) {
-        return { range: EditorSelection.cursor(to + after.length) }
+      if (
+        range.empty &&
+        startsWithDelimiter(textAfter, closing) &&
+        hasUnclosedDelimiter(textBefore, opening, closing)
+      ) {
+        return { range: EditorSelection.cursor(to + closing.length) }
       }
-      const holdsMarks = text.length >= before.length + after.length
-      if (holdsMarks && startsWithMark(text, before) && endsWithMark(text, after)) return unwrap(range, { from, to })
+      const isLongEnough = text.length >= opening.length + closing.length
+      if (isLongEnough && startsWithDelimiter(text, opening) && endsWithDelimiter(text, closing))
+        return unwrap(range, { from, to })
       return {
         changes: [
-          { from, insert: before },
-          { from: to, insert: after },
+          { from, insert: opening },
+          { from: to, insert: closing },
         ],
-        range: EditorSelection.range(from + before.length, to + before.length),
+        range: EditorSelection.range(from + opening.length, to + opening.length),
       }
     })
     view.dispatch(change, { userEvent: 'input.format', scrollIntoView: true })
@@ -76,25 +81,25 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
 }
 
 /** Whether the text ends with the delimiter. In a run of asterisks, pairs are bold and a remaining one is italic. */
-function endsWithMark(text: string, mark: string): boolean {
-  if (!text.endsWith(mark)) return false
-  return !/^\*+$/.test(mark) || hasMark(/\**$/.exec(text)?.[0].length ?? 0, mark)
+function endsWithDelimiter(text: string, delimiter: string): boolean {
+  if (!text.endsWith(delimiter)) return false
+  return !/^\*+$/.test(delimiter) || containsDelimiter(/\**$/.exec(text)?.[0].length ?? 0, delimiter)
 }
 
-const hasMark = (stars: number, mark: string) => (mark.length === 1 ? stars % 2 === 1 : stars >= 2)
+const containsDelimiter = (stars: number, delimiter: string) => (delimiter.length === 1 ? stars % 2 === 1 : stars >= 2)
 
-function startsWithMark(text: string, mark: string): boolean {
-  if (!text.startsWith(mark)) return false
-  return !/^\*+$/.test(mark) || hasMark(/^\**/.exec(text)?.[0].length ?? 0, mark)
+function startsWithDelimiter(text: string, delimiter: string): boolean {
+  if (!text.startsWith(delimiter)) return false
+  return !/^\*+$/.test(delimiter) || containsDelimiter(/^\**/.exec(text)?.[0].length ?? 0, delimiter)
 }
 
 /** Whether the last opening delimiter before the caret isn't closed. */
-function isOpen(left: string, before: string, after: string): boolean {
-  if (before !== after) return left.lastIndexOf(before) > left.lastIndexOf(after)
-  const marks = /^\*+$/.test(before)
-    ? (left.match(/\*+/g) ?? []).filter(({ length }) => hasMark(length, before)).length
-    : left.split(before).length - 1
-  return marks % 2 === 1
+function hasUnclosedDelimiter(textBefore: string, opening: string, closing: string): boolean {
+  if (opening !== closing) return textBefore.lastIndexOf(opening) > textBefore.lastIndexOf(closing)
+  const delimiterCount = /^\*+$/.test(opening)
+    ? (textBefore.match(/\*+/g) ?? []).filter(({ length }) => containsDelimiter(length, opening)).length
+    : textBefore.split(opening).length - 1
+  return delimiterCount % 2 === 1
 }
 
 export function setHeadingPrefix(level: number): MarkdownCommand {
@@ -107,12 +112,18 @@ export function setHeadingPrefix(level: number): MarkdownCommand {
  * List items keep their indentation.
  */
 function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
-  return changeLines((text, isAlone) => {
+  return changeLines((text, isOnlyLine) => {
     // Empty lines between selected paragraphs get no prefix, except in quotes.
-    if (!isAlone && prefix !== quote && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }
-    const depth = /^[ \t]*/.exec(text)?.[0].length ?? 0
-    const found = patterns.map((pattern) => pattern.exec(text.slice(depth))?.[0]).find((match) => match !== undefined)
-    return { at: found ? depth : 0, length: found?.length ?? 0, insert: found === prefix ? '' : prefix }
+    if (!isOnlyLine && prefix !== quotePrefix && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }
+    const indentation = /^[ \t]*/.exec(text)?.[0].length ?? 0
+    const currentPrefix = patterns
+      .map((pattern) => pattern.exec(text.slice(indentation))?.[0])
+      .find((match) => match !== undefined)
+    return {
+      offset: currentPrefix ? indentation : 0,
+      length: currentPrefix?.length ?? 0,
+      insert: currentPrefix === prefix ? '' : prefix,
+    }
   })
 }
 
@@ -121,33 +132,38 @@ export const removeHeadingPrefix = changeLines((text) => ({
   insert: '',
 }))
 
-export const toggleMarkdownBulletList = toggleLinePrefix('- ', [task, bullet, number])
-export const toggleMarkdownOrderedList = toggleLinePrefix('1. ', [number, bullet])
-export const toggleMarkdownTaskList = toggleLinePrefix('- [ ] ', [task, bullet, number])
-export const toggleMarkdownBlockquote = toggleLinePrefix(quote, [/^>\s+/])
+export const toggleMarkdownBulletList = toggleLinePrefix('- ', [taskPrefix, bulletPrefix, numberPrefix])
+export const toggleMarkdownOrderedList = toggleLinePrefix('1. ', [numberPrefix, bulletPrefix])
+export const toggleMarkdownTaskList = toggleLinePrefix('- [ ] ', [taskPrefix, bulletPrefix, numberPrefix])
+export const toggleMarkdownBlockquote = toggleLinePrefix(quotePrefix, [/^>\s+/])
 
-/** Returns which part of a line to replace. `isAlone`: the selection is within this line. */
-type LineEdit = (text: string, isAlone: boolean) => { at?: number; length: number; insert: string }
+/** Returns which part of a line to replace. `isOnlyLine`: the selection is within this line. */
+type LineEdit = (text: string, isOnlyLine: boolean) => { offset?: number; length: number; insert: string }
 
 function changeLines(edit: LineEdit): MarkdownCommand {
   return (view) => {
     const { doc, selection } = view.state
     const lines = new Map<number, boolean>()
     for (const range of selection.ranges) {
-      for (let at = range.from; at <= range.to; ) {
-        const line = doc.lineAt(at)
+      for (let offset = range.from; offset <= range.to; ) {
+        const line = doc.lineAt(offset)
         lines.set(line.from, range.from >= line.from && range.to <= line.to)
-        at = line.to + 1
+        offset = line.to + 1
       }
     }
-    const changes = [...lines].flatMap(([from, isAlone]) => {
-      const { at = 0, length, insert } = edit(doc.lineAt(from).text, isAlone)
-      return length || insert ? [{ from: from + at, to: from + at + length, insert }] : []
+    const changes = [...lines].flatMap(([from, isOnlyLine]) => {
+      const { offset = 0, length, insert } = edit(doc.lineAt(from).text, isOnlyLine)
+      return length || insert ? [{ from: from + offset, to: from + offset + length, insert }] : []
     })
     if (changes.length > 0) {
-      const set = view.state.changes(changes)
+      const changeSet = view.state.changes(changes)
       // Moves a caret at the start of the line behind the new prefix.
-      view.dispatch({ changes: set, selection: selection.map(set, 1), userEvent: 'input.format', scrollIntoView: true })
+      view.dispatch({
+        changes: changeSet,
+        selection: selection.map(changeSet, 1),
+        userEvent: 'input.format',
+        scrollIntoView: true,
+      })
     }
     focusLater(view)
     return changes.length > 0
@@ -170,8 +186,8 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
       userEvent: 'input.format',
     })
   } else {
-    const isApart = first.number === 1 || doc.line(first.number - 1).text === ''
-    const opening = `${isApart ? '' : '\n'}\`\`\`\n`
+    const followsBlankLine = first.number === 1 || doc.line(first.number - 1).text === ''
+    const opening = `${followsBlankLine ? '' : '\n'}\`\`\`\n`
     const text = doc.sliceString(first.from, last.to)
     // Inside the fence, a block marker would be code, so it is moved below.
     const marker = findBlockMarkers(text).at(-1)

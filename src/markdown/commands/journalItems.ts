@@ -12,29 +12,29 @@ import {
   resolveJournalItemDateKey,
 } from '@/notes/journals/slashItems'
 import { toast } from '@/shell/feedback'
-import type { InsertPlaces } from '../shell/insertPlaces'
+import type { InsertAnchors } from '../shell/insertAnchors'
 import type { MarkdownSlashItem } from './slashItems'
 import '@/editor/texts'
 import '@/notes/journals/texts'
 
 /** Slash commands for links to journals. A link is inserted at the original caret even if the user continues typing. */
-export function buildMarkdownJournalSlashItems(places: InsertPlaces): MarkdownSlashItem[] {
+export function buildMarkdownJournalSlashItems(anchors: InsertAnchors): MarkdownSlashItem[] {
   return JOURNAL_SLASH_ITEMS.map((item) => ({
     ...journalItemTexts(item),
     id: item.id,
     icon: item.kind === 'timestamp' ? Clock : CalendarDays,
     keywords: item.keywords,
     run(view) {
-      void runItem(view, places, item)
+      void runItem(view, anchors, item)
       return true
     },
   }))
 }
 
-async function runItem(view: EditorView, places: InsertPlaces, item: JournalSlashItem): Promise<void> {
-  const place = places.take(view.state.selection.main)
+async function runItem(view: EditorView, anchors: InsertAnchors, item: JournalSlashItem): Promise<void> {
+  const anchor = anchors.create(view.state.selection.main)
   function insert(text: string): boolean {
-    if (places.insert(view, place, () => text)) return true
+    if (anchors.insert(view, anchor, () => text)) return true
     toast.error(t('tiptap.attachmentInsertPositionLost'))
     return false
   }
@@ -52,6 +52,6 @@ async function runItem(view: EditorView, places: InsertPlaces, item: JournalSlas
   } catch (error) {
     toast.error(messageOf(error, t('journal.failed')))
   } finally {
-    places.release(place)
+    anchors.release(anchor)
   }
 }

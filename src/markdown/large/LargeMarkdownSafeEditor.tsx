@@ -16,18 +16,18 @@ import type { SourceEditorInputs } from '../editorInputs'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { copiedHtmlHandlers } from '../shell/copiedHtmlInput'
 import { fileHandlers } from '../shell/fileInput'
-import { createInsertPlaces } from '../shell/insertPlaces'
+import { createInsertAnchors } from '../shell/insertAnchors'
 import { LazyPreview } from '../shell/LazyPreview'
 import { NoteHead } from '../shell/NoteHead'
+import { setTaskChecked } from '../shell/setTaskChecked'
 import { TypedLinkPicker } from '../shell/TypedLinkPicker'
-import { taskClicks } from '../shell/taskClicks'
-import { tickTask } from '../shell/tickTask'
+import { taskClickHandler } from '../shell/taskClicks'
 import { uploadFiles } from '../shell/uploadFiles'
 import { useBlockNavigation } from '../source/blockNavigation'
-import { showFoundWords } from '../source/findInText'
+import { showSearchMatch } from '../source/findInText'
 import { useFormatEvents } from '../source/formatEvent'
-import { noteLinkTrigger, type OpenNoteLink } from '../source/linkTrigger'
-import { type LargeTextManner, type NoteView, useNoteView } from '../source/useNoteView'
+import { noteLinkTrigger, type TypedNoteLink } from '../source/linkTrigger'
+import { type LargeTextOptions, type NoteView, useNoteView } from '../source/useNoteView'
 import { afterPaint } from './afterPaint'
 import { openBackgroundAnalyzer } from './backgroundAnalyzer'
 import { LargeNoteBanner } from './LargeNoteBanner'
@@ -36,71 +36,71 @@ import '@/editor/texts'
 
 const saveDelay = 1200
 /** Hidden in low panes, to leave space for the text. */
-const lowPane = '[@container_(max-height:480px)]:hidden'
+const hiddenInLowPanes = '[@container_(max-height:480px)]:hidden'
 
 /** The editor for very large Markdown notes. It renders only visible text and analyzes it in the background. */
 export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs & { mode: EditorRuntimeMode }) {
   const { note, editable, isGuest = false, onEditorReady, searchQuery } = inputs
   const { t } = useTranslation()
   const { isCompact } = usePhoneLayout(note.id, editable)
-  const host = useRef<HTMLDivElement>(null)
+  const container = useRef<HTMLDivElement>(null)
   const [title] = useState(createTitleHandle)
   const [characters, setCharacters] = useState(note.content.length)
   const [words, setWords] = useState(0)
-  const [isReading, setReading] = useState(true)
+  const [isAnalyzing, setAnalyzing] = useState(true)
   const [isShared, setShared] = useState(false)
   /** The text at the time of opening the preview, or `null` while the source is shown. */
   const [snapshot, setSnapshot] = useState<string | null>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
 
-  const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
+  const [typedLink, setTypedLink] = useState<TypedNoteLink | null>(null)
 
-  const opened = useRef<NoteView | null>(null)
-  const [places] = useState(createInsertPlaces)
-  const [listeners] = useState(() => [
-    places.extension,
-    taskClicks,
-    noteLinkTrigger((link) => isGuest || setOpenLink(link)),
-    copiedHtmlHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
+  const latestNoteView = useRef<NoteView | null>(null)
+  const [anchors] = useState(createInsertAnchors)
+  const [extensions] = useState(() => [
+    anchors.extension,
+    taskClickHandler,
+    noteLinkTrigger((link) => isGuest || setTypedLink(link)),
+    copiedHtmlHandlers(anchors, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
-      else void uploadFiles(view, places, note.id, files, source)
+      else void uploadFiles(view, anchors, note.id, files, source)
     }),
-    EditorView.domEventHandlers({ blur: () => opened.current?.session.flushSave() }),
+    EditorView.domEventHandlers({ blur: () => latestNoteView.current?.session.flushSave() }),
   ])
-  const [manner] = useState<LargeTextManner>(() => ({
-    look: largeTextExtensions(mode),
+  const [largeTextOptions] = useState<LargeTextOptions>(() => ({
+    presentation: largeTextExtensions(mode),
     label: t('markdown.largeDocument.editorLabel'),
-    pace: {
+    sessionOptions: {
       saveDelay,
-      openReader: (view, listener) => openBackgroundAnalyzer(view, listener, setReading),
+      openAnalyzer: (view, listener) => openBackgroundAnalyzer(view, listener, setAnalyzing),
     },
     afterPaint,
   }))
-  const current = useNoteView(inputs, {
-    host,
+  const noteView = useNoteView(inputs, {
+    container,
     title,
-    listeners,
-    manner,
+    extensions,
+    largeTextOptions,
     onCounts: (counts) => setWords(counts.words),
     onTextSettled: (text) => setCharacters(text.length),
     onShared: setShared,
   })
-  const view = current?.view ?? null
+  const view = noteView?.view ?? null
   useEffect(() => {
-    opened.current = current
-  }, [current])
+    latestNoteView.current = noteView
+  }, [noteView])
 
   useBlockNavigation(note.id, { view, preview, isPreview: snapshot !== null })
   useFormatEvents(view, note.id, title, preview, () => setSnapshot(null))
   useEffect(() => {
     if (!view || !searchQuery?.trim()) return
-    showFoundWords(view, searchQuery)
+    showSearchMatch(view, searchQuery)
     // On touch devices, the on-screen keyboard would cover the match.
     if (!isTouchDevice()) view.focus()
   }, [view, searchQuery])
 
-  const reveal = useEffectEvent((position: number) => {
+  const scrollToPosition = useEffectEvent((position: number) => {
     if (preview) scrollPreviewToPosition(preview, position)
     if (preview || !view) return
     const anchor = clamp(position, 0, view.state.doc.length)
@@ -109,17 +109,17 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   })
 
   useEffect(() => {
-    if (view) onEditorReady?.((position) => reveal(position))
+    if (view) onEditorReady?.((position) => scrollToPosition(position))
   }, [view, onEditorReady])
 
-  const showPreview = (isWanted: boolean) => {
-    setSnapshot(isWanted && current ? current.session.text : null)
-    if (!isWanted) requestAnimationFrame(() => view?.focus())
+  const switchPreview = (isPreview: boolean) => {
+    setSnapshot(isPreview && noteView ? noteView.session.text : null)
+    if (!isPreview) requestAnimationFrame(() => view?.focus())
   }
 
-  const tick = async (index: number, checked: boolean) => {
+  const toggleTask = async (index: number, checked: boolean) => {
     if (!view || snapshot === null) return
-    await tickTask(view, { shown: snapshot, index, checked })
+    await setTaskChecked(view, { previewText: snapshot, index, checked })
     setSnapshot((shown) => shown && view.state.doc.toString())
   }
   return (
@@ -133,7 +133,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
               : 'markdown.largeDocument.viewportMode',
           )}
           size={formatDocumentSize(characters)}
-          className={lowPane}
+          className={hiddenInLowPanes}
         >
           {t(
             mode === 'lightweight-edit'
@@ -143,7 +143,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
         </LargeNoteBanner>
       )}
       <div className="flex-none px-6 pt-5 pb-2 max-md:px-[18px] max-md:pt-3">
-        <NoteHead inputs={inputs} title={title} current={current} isCompact={isCompact} />
+        <NoteHead inputs={inputs} title={title} noteView={noteView} isCompact={isCompact} />
       </div>
       <div
         className={clsx(
@@ -153,7 +153,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
       >
         <Badge>Markdown</Badge>
         <Badge>{t('markdown.largeDocument.viewportRendering')}</Badge>
-        {isReading && <span className="text-quaternary text-xs">{t('markdown.largeDocument.analyzing')}</span>}
+        {isAnalyzing && <span className="text-quaternary text-xs">{t('markdown.largeDocument.analyzing')}</span>}
         <span className="flex-1" />
         <SegmentedChoice
           look="raised"
@@ -164,24 +164,24 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
             { value: 'source', label: t('markdown.source') },
             { value: 'preview', label: t('markdown.preview.title') },
           ]}
-          onChange={(shown) => showPreview(shown === 'preview')}
+          onChange={(shown) => switchPreview(shown === 'preview')}
         />
       </div>
       <div className="relative min-h-0 flex-1">
         <div
-          ref={host}
+          ref={container}
           data-large-markdown-source
           className={clsx('sorna-md-editor h-full', snapshot !== null && 'hidden')}
         />
-        {view && editable && openLink && (
-          <TypedLinkPicker view={view} link={openLink} note={note} onClose={() => setOpenLink(null)} />
+        {view && editable && typedLink && (
+          <TypedLinkPicker view={view} link={typedLink} note={note} onClose={() => setTypedLink(null)} />
         )}
         {snapshot !== null && (
           <div data-large-markdown-preview className="h-full">
             <LazyPreview
               markdown={snapshot}
               containerRef={setPreview}
-              onTaskCheckboxChange={editable ? tick : undefined}
+              onTaskCheckboxChange={editable ? toggleTask : undefined}
             />
           </div>
         )}

@@ -23,10 +23,10 @@ type ViewerInputs = Pick<NoteEditorInputs, 'note' | 'onHeadingsChange' | 'onEdit
 export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorReady, searchQuery }: ViewerInputs) {
   const { t } = useTranslation()
 
-  const area = useRef<HTMLTextAreaElement>(null)
+  const textArea = useRef<HTMLTextAreaElement>(null)
   const decision = getNoteRuntimeDecision(note)
   const profile = decision?.profile
-  const shown = note.contentText || t('markdown.largeDocument.noPlainText')
+  const plainText = note.contentText || t('markdown.largeDocument.noPlainText')
 
   useImperativeHandle(
     ref,
@@ -34,7 +34,7 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
       flushSave: () => {},
       discardPending: () => {},
       getSnapshot: () => ({ content: note.content, contentText: note.contentText }),
-      isReady: () => area.current !== null,
+      isReady: () => textArea.current !== null,
       appendMarkdown: () => false,
     }),
     [note],
@@ -42,13 +42,13 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
   // biome-ignore lint/correctness/useExhaustiveDependencies: clears the outline of the previous note
   useEffect(() => onHeadingsChange?.([]), [note.id, onHeadingsChange])
   useEffect(() => {
-    onEditorReady?.((position) => area.current && showStretch(area.current, position, position))
+    onEditorReady?.((position) => textArea.current && selectAndScrollTo(textArea.current, position, position))
   }, [onEditorReady])
 
   useEffect(() => {
-    const found = searchQuery?.trim() && area.current && findWords(shown, searchQuery.trim())
-    if (found && area.current) showStretch(area.current, ...found)
-  }, [searchQuery, shown])
+    const found = searchQuery?.trim() && textArea.current && findMatch(plainText, searchQuery.trim())
+    if (found && textArea.current) selectAndScrollTo(textArea.current, ...found)
+  }, [searchQuery, plainText])
   return (
     <div className="flex h-full flex-col overflow-hidden bg-bg">
       <LargeNoteBanner
@@ -73,7 +73,7 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         {!note.isTrashed && (
           <p className="mt-2 flex flex-wrap items-center gap-3">
             {t('markdown.largeNoteWayOut')}
-            <Button size="sm" variant="outline" onClick={() => askForMarkdown(note.id)}>
+            <Button size="sm" variant="outline" onClick={() => requestMarkdownConversion(note.id)}>
               {t('markdown.largeNoteConvert')}
             </Button>
           </p>
@@ -94,15 +94,15 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         </p>
       </div>
       <textarea
-        ref={area}
+        ref={textArea}
         readOnly
         spellCheck={false}
-        value={shown}
+        value={plainText}
         aria-label={t('markdown.largeDocument.plainTextViewer')}
         className="min-h-0 w-full flex-1 resize-none border-t bg-transparent px-6 py-3 font-mono text-md text-pm-text leading-[23px] outline-none max-md:px-[18px]"
       />
       <div className="flex flex-none flex-wrap items-center gap-x-1.5 border-t px-4 py-1 text-quaternary text-xs tabular-nums">
-        <span>{formatNumber(shown.length) + t('tiptap.chars', { count: shown.length })}</span>
+        <span>{formatNumber(plainText.length) + t('tiptap.chars', { count: plainText.length })}</span>
         <span>·</span>
         <span>{t('markdown.largeDocument.richFeaturesDisabled')}</span>
         <span className="ml-auto">{t('markdown.largeDocument.copyAvailable')}</span>
@@ -111,33 +111,33 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
   )
 }
 
-function askForMarkdown(noteId: string): void {
+function requestMarkdownConversion(noteId: string): void {
   announce('sorna:request-note-format-conversion', { noteId, targetFormat: 'markdown' })
 }
 
-function findWords(text: string, wanted: string): [from: number, to: number] | null {
-  const pattern = wanted.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+function findMatch(text: string, query: string): [from: number, to: number] | null {
+  const pattern = query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
   const found = new RegExp(pattern, 'iu').exec(text)
   return found && [found.index, found.index + found[0].length]
 }
 
-function showStretch(area: HTMLTextAreaElement, from: number, to: number): void {
-  area.setSelectionRange(from, to)
-  if (!isTouchDevice() || from !== to) area.focus({ preventScroll: true })
-  area.scrollTop = heightOf(area, area.value.slice(0, from)) - area.clientHeight / 2
+function selectAndScrollTo(textArea: HTMLTextAreaElement, from: number, to: number): void {
+  textArea.setSelectionRange(from, to)
+  if (!isTouchDevice() || from !== to) textArea.focus({ preventScroll: true })
+  textArea.scrollTop = measureTextHeight(textArea, textArea.value.slice(0, from)) - textArea.clientHeight / 2
 }
 
 /** The height of a text when wrapped like in this area. */
-function heightOf(area: HTMLTextAreaElement, text: string): number {
-  const copy = area.cloneNode() as HTMLTextAreaElement
+function measureTextHeight(textArea: HTMLTextAreaElement, text: string): number {
+  const copy = textArea.cloneNode() as HTMLTextAreaElement
   copy.value = text
   Object.assign(copy.style, {
     position: 'absolute',
     visibility: 'hidden',
-    width: `${area.offsetWidth}px`,
+    width: `${textArea.offsetWidth}px`,
     height: '0',
   })
-  area.after(copy)
+  textArea.after(copy)
   const height = copy.scrollHeight
   copy.remove()
   return height

@@ -7,15 +7,15 @@ export function afterPaint(work: () => void): () => void {
   })
   const timer = setTimeout(run, maxDelay)
 
-  function callOff(): void {
+  function cancel(): void {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
   }
 
   function run(): void {
-    callOff()
+    cancel()
     work()
   }
 
-  return callOff
+  return cancel
 }

@@ -6,26 +6,26 @@ import type { TextAnalyzer, TextListener } from '../source/textAnalyzer'
 
 const analysisDelay = 450
 /** Milliseconds to wait, so that the text is rendered first. */
-const drawingTime = 300
+const firstAnalysisDelay = 300
 
 /** Analyzes large texts in a worker after pauses in typing. Results for older texts are ignored. */
 export function openBackgroundAnalyzer(
   view: EditorView,
   listener: TextListener,
-  onReading: (isReading: boolean) => void,
+  onAnalyzing: (isAnalyzing: boolean) => void,
 ): TextAnalyzer {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let asked: { id: number; doc: Text } | null = null
-  let known: { doc: Text; analysis: MarkdownAnalysis } | null = null
+  let lastRequest: { id: number; doc: Text } | null = null
+  let lastResult: { doc: Text; analysis: MarkdownAnalysis } | null = null
 
   function openClient() {
     return createMarkdownAnalysisClient({
       onResult({ requestId, result }) {
-        if (asked?.id !== requestId || asked.doc !== view.state.doc) return
-        known = { doc: asked.doc, analysis: result }
+        if (lastRequest?.id !== requestId || lastRequest.doc !== view.state.doc) return
+        lastResult = { doc: lastRequest.doc, analysis: result }
         listener.onCounts(result.stats)
         listener.onHeadingsChange(result.headings)
-        onReading(false)
+        onAnalyzing(false)
       },
       onError: (error) =>
         console.warn('[LargeMarkdownSafeEditor] background analysis failed; fallback scheduled', error),
@@ -34,22 +34,23 @@ export function openBackgroundAnalyzer(
 
   let client: ReturnType<typeof openClient> | undefined
 
-  function readAfter(delay: number): void {
+  function scheduleAnalysis(delay: number): void {
     clearTimeout(timer)
-    onReading(true)
+    onAnalyzing(true)
     timer = setTimeout(() => {
       client ??= openClient()
       const { doc } = view.state
-      asked = { id: client.analyze(doc.toString()), doc }
+      lastRequest = { id: client.analyze(doc.toString()), doc }
     }, delay)
   }
 
   return {
-    plainText: (text) => (known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)),
-    read() {
-      if (known?.doc !== view.state.doc && asked?.doc !== view.state.doc) readAfter(drawingTime)
+    plainText: (text) => (lastResult?.doc === view.state.doc ? lastResult.analysis.plainText : fallbackPlainText(text)),
+    analyze() {
+      if (lastResult?.doc !== view.state.doc && lastRequest?.doc !== view.state.doc)
+        scheduleAnalysis(firstAnalysisDelay)
     },
-    textChanged: () => readAfter(analysisDelay),
+    textChanged: () => scheduleAnalysis(analysisDelay),
     close() {
       clearTimeout(timer)
       client?.destroy()

@@ -9,7 +9,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { startI18n } from '@/i18n'
 import { AppProvider } from '@/shell/store'
 import { LargeRichTextSafeViewer } from './LargeRichTextSafeViewer'
-import { MarkdownEditorOfSize } from './MarkdownEditorOfSize'
+import { MarkdownEditorBySize } from './MarkdownEditorBySize'
 
 startI18n()
 // jsdom has no layout.
@@ -35,7 +35,7 @@ function open(content: string) {
   const ref = createRef<EditorHandle>()
   const onHeadingsChange = vi.fn()
   const draw = (note: Note) => (
-    <MarkdownEditorOfSize
+    <MarkdownEditorBySize
       ref={ref}
       note={note}
       onHeadingsChange={onHeadingsChange}

@@ -1,7 +1,7 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView, highlightActiveLine, highlightActiveLineGutter, lineNumbers } from '@codemirror/view'
 import type { EditorRuntimeMode } from '@/content/runtime'
-import { markdownHighlighting, markTheme } from '../source/appearance'
+import { baseTheme, markdownHighlighting } from '../source/appearance'
 import { markdownSyntax } from '../source/createView'
 
 const theme = EditorView.theme({
@@ -24,7 +24,7 @@ export function largeTextExtensions(mode: EditorRuntimeMode): Extension {
     highlightActiveLine(),
     highlightActiveLineGutter(),
     EditorView.contentAttributes.of({ autocapitalize: 'off', autocorrect: 'off' }),
-    markTheme,
+    baseTheme,
     theme,
     mode === 'lightweight-edit' ? [] : [EditorView.lineWrapping, markdownSyntax, markdownHighlighting],
   ]

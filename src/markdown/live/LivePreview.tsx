@@ -18,28 +18,28 @@ interface BlockProps {
   editable: boolean
 }
 
-const settleDelay = 200
+const referencesDelay = 200
 
 /** Renders blocks within the source editor while it is mounted. */
 export function LivePreview({ view, editable }: { view: EditorView; editable: boolean }) {
-  const [places] = useState(createBlockPortals)
+  const [portals] = useState(createBlockPortals)
   const [references, setReferences] = useState(() => collectReferences(view.state.doc.toString()))
-  const drawn = useObservableValue(places)
+  const renderedBlocks = useObservableValue(portals)
 
   useLayoutEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
-    const followText = EditorView.updateListener.of(({ docChanged, state }) => {
+    const updateReferences = EditorView.updateListener.of(({ docChanged, state }) => {
       if (!docChanged) return
       clearTimeout(timer)
-      timer = setTimeout(() => setReferences(collectReferences(state.doc.toString())), settleDelay)
+      timer = setTimeout(() => setReferences(collectReferences(state.doc.toString())), referencesDelay)
     })
-    setLivePreview(view, [livePreview(places), followText])
+    setLivePreview(view, [livePreview(portals), updateReferences])
     return () => {
       clearTimeout(timer)
       setLivePreview(view, [])
     }
-  }, [view, places])
-  return drawn.map(({ id, element, markdown }) =>
+  }, [view, portals])
+  return renderedBlocks.map(({ id, element, markdown }) =>
     createPortal(
       <Block
         view={view}
@@ -60,14 +60,14 @@ const Block = memo(function Block({ view, element, markdown, definitions, editab
     element.style.minHeight = ''
   }, [element])
 
-  const tick = (index: number, checked: boolean) => {
+  const toggleTask = (index: number, checked: boolean) => {
     const task = findMarkdownTasks(markdown)[index]
     if (!task || view.state.readOnly) return
-    const from = view.posAtDOM(element) + task.mark
+    const from = view.posAtDOM(element) + task.checkPos
     view.dispatch({ changes: { from, to: from + 1, insert: checked ? 'x' : ' ' }, userEvent: 'input' })
   }
 
-  const goTo = useCallback(
+  const scrollToAnchor = useCallback(
     (id: string) => {
       const position = findAnchor(view.state.doc.toString(), id)
       if (position !== undefined) view.dispatch({ effects: EditorView.scrollIntoView(position, { y: 'center' }) })
@@ -79,8 +79,8 @@ const Block = memo(function Block({ view, element, markdown, definitions, editab
       compact
       markdown={markdown}
       definitions={definitions}
-      onAnchor={goTo}
-      onTaskCheckboxChange={editable ? tick : undefined}
+      onAnchor={scrollToAnchor}
+      onTaskCheckboxChange={editable ? toggleTask : undefined}
       className="cm-live-preview-render"
     />
   )

@@ -11,24 +11,24 @@ export interface LiveBlock {
 type Range = Pick<LiveBlock, 'from' | 'to'>
 type Tree = ReturnType<typeof syntaxTree>
 
-const kinds =
+const renderedNodes =
   /^(?:ATXHeading[1-6]|SetextHeading[12]|Paragraph|Blockquote|BulletList|OrderedList|FencedCode|CodeBlock|HorizontalRule|HTMLBlock|Table)$/
 
-const attributes = /^\s*\{:.*\}\s*$/
-const quote = /^\s*>/
-const item = /^\s*(?:[-+*]|\d+[.)])\s/
-const row = /^\s*\|/
+const attributeLine = /^\s*\{:.*\}\s*$/
+const quoteLine = /^\s*>/
+const listItemLine = /^\s*(?:[-+*]|\d+[.)])\s/
+const tableLine = /^\s*\|/
 /** Maximum distance to the end of a formula or element that a block opens. */
 export const maxLookahead = 10_000
 
 /** Yields the blocks from `start` on, which must not be inside of a block. */
 export function* liveBlocksFrom(state: EditorState, start: number): Generator<LiveBlock> {
   const { doc } = state
-  const finish = ({ from, to }: Range): LiveBlock => ({ from, to, markdown: doc.sliceString(from, to) })
+  const toLiveBlock = ({ from, to }: Range): LiveBlock => ({ from, to, markdown: doc.sliceString(from, to) })
   let block: Range | null = null
   for (let node = syntaxTree(state).topNode.childAfter(start); node; node = node.nextSibling) {
-    if (node.from === node.to || !isDrawn(node, doc)) continue
-    const next = linesOf(node, doc)
+    if (node.from === node.to || !isRendered(node, doc)) continue
+    const next = getLineRange(node, doc)
     if (block && next.from <= block.to) {
       block.to = Math.max(block.to, next.to)
       continue
@@ -36,27 +36,27 @@ export function* liveBlocksFrom(state: EditorState, start: number): Generator<Li
     next.to = Math.max(next.to, findOpenEnd(node, next, doc))
     if (block && belongTogether(block, next, doc)) block.to = next.to
     else {
-      if (block) yield finish(block)
+      if (block) yield toLiveBlock(block)
       block = next
     }
   }
-  if (block) yield finish(block)
+  if (block) yield toLiveBlock(block)
 }
 
 type Node = Tree['topNode']
 
 /** Whether a node is rendered. The parser reads footnote definitions of one word as link definitions. */
-function isDrawn({ name, from }: Node, doc: Text): boolean {
-  return kinds.test(name) || (name === 'LinkReference' && doc.sliceString(from, from + 2) === '[^')
+function isRendered({ name, from }: Node, doc: Text): boolean {
+  return renderedNodes.test(name) || (name === 'LinkReference' && doc.sliceString(from, from + 2) === '[^')
 }
 
-function linesOf(node: Node, doc: Text): Range {
+function getLineRange(node: Node, doc: Text): Range {
   const first = doc.lineAt(node.from)
   let last = doc.lineAt(node.to - 1)
-  const isQuote = quote.test(first.text)
+  const isQuote = quoteLine.test(first.text)
   while (last.number < doc.lines) {
     const { text } = doc.line(last.number + 1)
-    if (!attributes.test(text) && !(isQuote && quote.test(text))) break
+    if (!attributeLine.test(text) && !(isQuote && quoteLine.test(text))) break
     last = doc.line(last.number + 1)
   }
   return { from: first.from, to: last.to }
@@ -83,7 +83,8 @@ function findOpenEnd({ name }: Node, { from, to }: Range, doc: Text): number {
 function belongTogether(block: Range, next: Range, doc: Text): boolean {
   const last = doc.lineAt(block.to).text
   const first = doc.lineAt(next.from).text
-  if (quote.test(last) && quote.test(first)) return true
-  const areAlike = (item.test(last) && item.test(first)) || (row.test(last) && row.test(first))
+  if (quoteLine.test(last) && quoteLine.test(first)) return true
+  const areAlike =
+    (listItemLine.test(last) && listItemLine.test(first)) || (tableLine.test(last) && tableLine.test(first))
   return areAlike && !doc.sliceString(block.to, next.from).trim()
 }

@@ -9,7 +9,7 @@ import {
   type Transaction,
 } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, keymap, WidgetType } from '@codemirror/view'
-import { scrollerOf } from '../source/sourceStateTransfer'
+import { findScroller } from '../source/sourceStateTransfer'
 import type { BlockPortals } from './blockPortals'
 import { findClickPosition } from './clickPosition'
 import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
@@ -22,27 +22,27 @@ import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
 interface LiveState {
   blocks: DecorationSet
   /** The blocks without a selection, which are rendered. */
-  drawn: DecorationSet
+  rendered: DecorationSet
   parsedTo: number
 }
 
 const maxDocument = 350_000
 /** Number of characters before an edit that it may affect, for example by underlining a heading. */
-const nearby = 500
-const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
-const controls = 'input, button, a, video, audio, iframe, summary'
+const lookbehind = 500
+const emptyState: LiveState = { blocks: Decoration.none, rendered: Decoration.none, parsedTo: 0 }
+const interactiveElements = 'input, button, a, video, audio, iframe, summary'
 const lineHeight = 26
 const lineLength = 90
 
-export function livePreview(places: BlockPortals): Extension {
-  function mark({ from, to, markdown }: LiveBlock): Range<Decoration> {
-    return Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
+export function livePreview(portals: BlockPortals): Extension {
+  function createDecoration({ from, to, markdown }: LiveBlock): Range<Decoration> {
+    return Decoration.replace({ widget: new BlockWidget(markdown, portals), block: true }).range(from, to)
   }
 
   function create(state: EditorState): LiveState {
-    if (state.doc.length > maxDocument) return nothing
-    const blocks = RangeSet.of(Array.from(liveBlocksFrom(state, 0), mark))
-    return { blocks, drawn: withoutSelected(blocks, state), parsedTo: syntaxTree(state).length }
+    if (state.doc.length > maxDocument) return emptyState
+    const blocks = RangeSet.of(Array.from(liveBlocksFrom(state, 0), createDecoration))
+    return { blocks, rendered: withoutSelected(blocks, state), parsedTo: syntaxTree(state).length }
   }
 
   const field = StateField.define<LiveState>({
@@ -50,47 +50,55 @@ export function livePreview(places: BlockPortals): Extension {
     update(live, transaction) {
       const { docChanged, selection, reconfigured, startState, state } = transaction
       const tree = syntaxTree(state)
-      const isParsedOn = tree !== syntaxTree(startState)
-      if (!docChanged && !selection && !reconfigured && !isParsedOn) return live
-      if (state.doc.length > maxDocument) return nothing
+      const hasParsedMore = tree !== syntaxTree(startState)
+      if (!docChanged && !selection && !reconfigured && !hasParsedMore) return live
+      if (state.doc.length > maxDocument) return emptyState
       if (startState.doc.length > maxDocument) return create(state)
-      const blocks = docChanged || isParsedOn ? follow(live, transaction, mark) : live.blocks
-      return { blocks, drawn: withoutSelected(blocks, state), parsedTo: tree.length }
+      const blocks = docChanged || hasParsedMore ? updateBlocks(live, transaction, createDecoration) : live.blocks
+      return { blocks, rendered: withoutSelected(blocks, state), parsedTo: tree.length }
     },
-    provide: (field) => EditorView.decorations.from(field, ({ drawn }) => drawn),
+    provide: (field) => EditorView.decorations.from(field, ({ rendered }) => rendered),
   })
   /** Moves the caret into rendered blocks, which the editor would skip. */
-  const step = (isForward: boolean) => (view: EditorView) => {
+  const moveIntoBlock = (isForward: boolean) => (view: EditorView) => {
     const { state } = view
     const { main, ranges } = state.selection
     const line = state.doc.lineAt(main.head)
     const next = line.number + (isForward ? 1 : -1)
     if (ranges.length > 1 || !main.empty || next < 1 || next > state.doc.lines) return false
     const { from, to } = state.doc.line(next)
-    let isDrawn = false
-    state.field(field).drawn.between(from, to, () => {
-      isDrawn = true
+    let isRendered = false
+    state.field(field).rendered.between(from, to, () => {
+      isRendered = true
       return false
     })
     // A wrapped line has several rows.
-    const target = isDrawn ? view.moveVertically(main, isForward).head : main.head
-    if (!isDrawn || (target !== main.head && target >= line.from && target <= line.to)) return false
+    const target = isRendered ? view.moveVertically(main, isForward).head : main.head
+    if (!isRendered || (target !== main.head && target >= line.from && target <= line.to)) return false
     const anchor = Math.min(from + main.head - line.from, to)
     view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: 'select' })
     return true
   }
   const keys = Prec.high(
     keymap.of([
-      { key: 'ArrowDown', run: step(true) },
-      { key: 'ArrowUp', run: step(false) },
+      { key: 'ArrowDown', run: moveIntoBlock(true) },
+      { key: 'ArrowUp', run: moveIntoBlock(false) },
     ]),
   )
-  return [field, keys, EditorView.updateListener.of(({ docChanged, view }) => docChanged && places.moved(view))]
+  return [
+    field,
+    keys,
+    EditorView.updateListener.of(({ docChanged, view }) => docChanged && portals.scheduleUpdate(view)),
+  ]
 }
 
-type Mark = (block: LiveBlock) => Range<Decoration>
+type CreateDecoration = (block: LiveBlock) => Range<Decoration>
 
-function follow(live: LiveState, { changes, docChanged, startState, state }: Transaction, mark: Mark): DecorationSet {
+function updateBlocks(
+  live: LiveState,
+  { changes, docChanged, startState, state }: Transaction,
+  createDecoration: CreateDecoration,
+): DecorationSet {
   let blocks = live.blocks.map(changes)
   if (docChanged) {
     let [from, to] = [state.doc.length, 0]
@@ -100,11 +108,11 @@ function follow(live: LiveState, { changes, docChanged, startState, state }: Tra
       to = Math.max(to, newTo)
       isFarReaching ||= /[$<]/.test(linesAround(startState, oldFrom, oldTo) + linesAround(state, newFrom, newTo))
     })
-    blocks = collectAgain(blocks, state, from - (isFarReaching ? maxLookahead : nearby), to, mark)
+    blocks = updateRange(blocks, state, from - (isFarReaching ? maxLookahead : lookbehind), to, createDecoration)
   }
   const parsedTo = changes.mapPos(live.parsedTo)
   if (syntaxTree(state).length <= parsedTo) return blocks
-  return collectAgain(blocks, state, parsedTo - nearby, state.doc.length, mark)
+  return updateRange(blocks, state, parsedTo - lookbehind, state.doc.length, createDecoration)
 }
 
 function linesAround({ doc }: EditorState, from: number, to: number): string {
@@ -112,12 +120,12 @@ function linesAround({ doc }: EditorState, from: number, to: number): string {
 }
 
 /** Updates the blocks from the change up to the first unchanged block after it. */
-function collectAgain(
+function updateRange(
   blocks: DecorationSet,
   state: EditorState,
   from: number,
   changedTo: number,
-  mark: Mark,
+  createDecoration: CreateDecoration,
 ): DecorationSet {
   let start = Math.max(0, from)
   blocks.between(start, start, (blockFrom) => {
@@ -126,13 +134,13 @@ function collectAgain(
   const add: Range<Decoration>[] = []
   let end = Math.max(syntaxTree(state).length, changedTo + 1)
   for (const block of liveBlocksFrom(state, start)) {
-    const known = findSame(blocks, block)
-    if (known && block.from > changedTo) {
+    const existing = findSame(blocks, block)
+    if (existing && block.from > changedTo) {
       end = block.from
       break
     }
     // An existing decoration keeps its measured height.
-    add.push(known ?? mark(block))
+    add.push(existing ?? createDecoration(block))
     end = Math.max(end, block.to + 1)
   }
   return blocks.update({ filter: (at) => at < start || at >= end, filterFrom: start, filterTo: end, add })
@@ -150,12 +158,12 @@ function findSame(blocks: DecorationSet, { from, to, markdown }: LiveBlock): Ran
 
 /** Removes blocks with a selection. In read-only notes, only non-empty selections (search matches) count. */
 function withoutSelected(blocks: DecorationSet, { selection, readOnly }: EditorState): DecorationSet {
-  let drawn = blocks
+  let rendered = blocks
   for (const { from, to, empty } of selection.ranges) {
     if (readOnly && empty) continue
-    drawn = drawn.update({ filter: () => false, filterFrom: from, filterTo: to })
+    rendered = rendered.update({ filter: () => false, filterFrom: from, filterTo: to })
   }
-  return drawn
+  return rendered
 }
 
 export class BlockWidget extends WidgetType {
@@ -163,7 +171,7 @@ export class BlockWidget extends WidgetType {
 
   constructor(
     readonly markdown: string,
-    private readonly places: BlockPortals,
+    private readonly portals: BlockPortals,
   ) {
     super()
   }
@@ -181,26 +189,26 @@ export class BlockWidget extends WidgetType {
     element.className = 'cm-live-preview-block'
     element.style.minHeight = `${this.estimatedHeight}px`
     element.addEventListener('mousedown', (event) => {
-      if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(controls)) return
+      if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(interactiveElements)) return
       event.preventDefault()
       const anchor = findClickPosition(view.state, element, event)
       // The source has other line heights. The clicked line stays under the mouse, so a double click selects its word.
-      const top = scrollerOf(view)?.getBoundingClientRect().top ?? 0
+      const top = findScroller(view)?.getBoundingClientRect().top ?? 0
       const yMargin = event.clientY - top - view.defaultLineHeight / 2
       view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'start', yMargin }) })
       view.focus()
     })
-    this.places.add(element, this, view)
+    this.portals.add(element, this, view)
     return element
   }
 
   override updateDOM(element: HTMLElement, view: EditorView): boolean {
-    this.places.add(element, this, view)
+    this.portals.add(element, this, view)
     return true
   }
 
   override destroy(element: HTMLElement): void {
-    this.places.remove(element)
+    this.portals.remove(element)
   }
 }
 

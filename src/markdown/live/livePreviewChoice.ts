@@ -4,29 +4,29 @@ import { readLocalStorage, removeFromLocalStorage, writeLocalStorage } from '@/l
 
 const storageKey = 'sorna.markdown.live-preview.v1'
 /** Used if the choice can't be stored; it is then valid until the page is reloaded. */
-let isOnUnstored = false
+let isOnWithoutStorage = false
 
 /** Whether live preview is enabled, for all Markdown editors on this device. */
 export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) => void] {
-  const choose = useCallback((next: boolean) => {
-    isOnUnstored = next && !writeLocalStorage(storageKey, '1')
+  const setOn = useCallback((next: boolean) => {
+    isOnWithoutStorage = next && !writeLocalStorage(storageKey, '1')
     if (!next) removeFromLocalStorage(storageKey)
     announce('sorna:live-preview-changed')
   }, [])
 
-  return [useSyncExternalStore(subscribe, isOn), choose]
+  return [useSyncExternalStore(subscribe, isOn), setOn]
 }
 
-const isOn = () => isOnUnstored || readLocalStorage(storageKey) === '1'
+const isOn = () => isOnWithoutStorage || readLocalStorage(storageKey) === '1'
 
 function subscribe(listener: () => void): () => void {
-  function follow({ key }: StorageEvent): void {
+  function onStorage({ key }: StorageEvent): void {
     if (key === storageKey || key === null) listener()
   }
   const stop = on('sorna:live-preview-changed', listener)
-  window.addEventListener('storage', follow)
+  window.addEventListener('storage', onStorage)
   return () => {
     stop()
-    window.removeEventListener('storage', follow)
+    window.removeEventListener('storage', onStorage)
   }
 }

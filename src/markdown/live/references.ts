@@ -7,37 +7,39 @@ interface NoteReferences {
   footnotes: ReadonlyMap<string, number>
 }
 
-const none: NoteReferences = { links: new Map(), footnotes: new Map() }
+const noReferences: NoteReferences = { links: new Map(), footnotes: new Map() }
 
-const link =
+const linkDefinition =
   /^ {0,3}\[(?!\^)((?:\\.|[^\]\\]){1,999})\]:[ \t]*\n?[ \t]*(\S+)(?:[ \t]*\n?[ \t]*("[^"\n]*"|'[^'\n]*'|\([^)\n]*\)))?(?:[ \t]+\^blk_\S+)?[ \t]*$/gm
 
-const footnote = /^ {0,3}\[\^([^\]\s]+)\]:/gm
+const footnoteDefinition = /^ {0,3}\[\^([^\]\s]+)\]:/gm
 const footnoteReference = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
 
 export function collectReferences(text: string): NoteReferences {
-  if (!text.includes(']:')) return none
+  if (!text.includes(']:')) return noReferences
   const code = findCodeRanges(text)
   const isOutsideCode = ({ index }: RegExpExecArray) => !code.some(({ from, to }) => from <= index && index < to)
   const links = new Map<string, string>()
-  for (const [, label = '', address = '', title = ''] of [...text.matchAll(link)].filter(isOutsideCode)) {
-    const key = keyOf(label)
+  for (const [, label = '', address = '', title = ''] of [...text.matchAll(linkDefinition)].filter(isOutsideCode)) {
+    const key = normalizeLabel(label)
     if (!links.has(key)) links.set(key, `[${label.replace(/\s+/g, ' ')}]: ${address} ${title}`.trim())
   }
-  function labelsOf(pattern: RegExp): string[] {
-    return [...text.matchAll(pattern)].filter(isOutsideCode).map(([, label, other = '']) => keyOf(label ?? other))
+  function findLabels(pattern: RegExp): string[] {
+    return [...text.matchAll(pattern)]
+      .filter(isOutsideCode)
+      .map(([, label, other = '']) => normalizeLabel(label ?? other))
   }
-  const defined = new Set(labelsOf(footnote))
-  const numbered = [...new Set([...labelsOf(footnoteReference), ...defined])].filter((label) => defined.has(label))
+  const defined = new Set(findLabels(footnoteDefinition))
+  const numbered = [...new Set([...findLabels(footnoteReference), ...defined])].filter((label) => defined.has(label))
   return { links, footnotes: new Map(numbered.map((label, index) => [label, index + 1])) }
 }
 
-const keyOf = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
+const normalizeLabel = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /** The definitions needed to render a block separately. Footnotes contain their number instead of their text. */
 export function definitionsFor(markdown: string, { links, footnotes }: NoteReferences): string {
   if (links.size + footnotes.size === 0 || !markdown.includes('[') || endsInCode(markdown)) return ''
-  const text = keyOf(markdown)
+  const text = normalizeLabel(markdown)
   return [
     ...[...links].filter(([label]) => text.includes(`[${label}]`)).map(([, definition]) => definition),
     ...[...footnotes]
@@ -59,5 +61,5 @@ function endsInCode(markdown: string): boolean {
 /** The target position of a link within the note: a footnote definition or a heading. */
 export function findAnchor(text: string, id: string): number | undefined {
   if (!id.startsWith('fn-')) return collectHeadingAnchors(text).find((anchor) => anchor.id === id)?.pos
-  return [...text.matchAll(footnote)].find(([, label = '']) => keyOf(label) === id.slice(3))?.index
+  return [...text.matchAll(footnoteDefinition)].find(([, label = '']) => normalizeLabel(label) === id.slice(3))?.index
 }

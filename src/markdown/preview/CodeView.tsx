@@ -1,13 +1,13 @@
 import { Check, Copy } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { maxHighlighted } from '@/content/readingLimits'
+import { maxHighlightedLength } from '@/content/readingLimits'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { useCopy } from '@/platform/useCopy'
 import '@/editor/texts'
 
-const labels: Record<string, string> = {
+const languageNames: Record<string, string> = {
   bash: 'Bash',
   shell: 'Shell',
   sh: 'Shell',
@@ -36,7 +36,7 @@ export function CodeView({ code, language }: { code: string; language: string })
   return (
     <div className="code-view">
       <header>
-        <span>{labels[language] ?? language.toUpperCase()}</span>·
+        <span>{languageNames[language] ?? language.toUpperCase()}</span>·
         <span>
           {lines} {lines === 1 ? 'line' : 'lines'}
         </span>
@@ -51,7 +51,7 @@ export function CodeView({ code, language }: { code: string; language: string })
         </button>
       </header>
       <pre>
-        <code className={`language-${language}`}>{useHighlighted(code, language)}</code>
+        <code className={`language-${language}`}>{useHighlightedCode(code, language)}</code>
       </pre>
     </div>
   )
@@ -60,14 +60,15 @@ export function CodeView({ code, language }: { code: string; language: string })
 type Tree = ReturnType<CodeHighlighter['highlight']>
 
 /** Returns plain text until the code is highlighted, or permanently for unknown languages. */
-function useHighlighted(code: string, language: string): ReactNode {
-  const [drawn, setDrawn] = useState<{ code: string; tree: Tree } | null>(null)
+function useHighlightedCode(code: string, language: string): ReactNode {
+  const [highlighted, setHighlighted] = useState<{ code: string; tree: Tree } | null>(null)
   useEffect(() => {
-    if (plainLanguages.has(language) || code.length > maxHighlighted) return
+    if (plainLanguages.has(language) || code.length > maxHighlightedLength) return
     let isCurrent = true
     loadCodeHighlighter().then(
       (highlight) => {
-        if (isCurrent && highlight.registered(language)) setDrawn({ code, tree: highlight.highlight(language, code) })
+        if (isCurrent && highlight.registered(language))
+          setHighlighted({ code, tree: highlight.highlight(language, code) })
       },
       (error) => console.warn('[markdown] code highlighting is not available:', error),
     )
@@ -76,18 +77,20 @@ function useHighlighted(code: string, language: string): ReactNode {
     }
   }, [code, language])
 
-  return drawn?.code === code && drawn.tree.children.length > 0 ? drawn.tree.children.map(drawNode) : code
+  return highlighted?.code === code && highlighted.tree.children.length > 0
+    ? highlighted.tree.children.map(renderNode)
+    : code
 }
 
 type TreeNode = Tree['children'][number]
 
-function drawNode(node: TreeNode, index: number): ReactNode {
+function renderNode(node: TreeNode, index: number): ReactNode {
   if (node.type === 'text') return node.value
   if (node.type !== 'element') return null
   const names = node.properties.className
   return (
     <span key={index} className={Array.isArray(names) ? names.join(' ') : undefined}>
-      {node.children.map((child, position) => drawNode(child as TreeNode, position))}
+      {node.children.map((child, position) => renderNode(child as TreeNode, position))}
     </span>
   )
 }

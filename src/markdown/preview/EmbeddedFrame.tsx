@@ -10,12 +10,12 @@ import '@/editor/texts'
 const permissions =
   'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; fullscreen'
 
-const scripts = 'allow-scripts'
-const ownOrigin = 'allow-same-origin'
-const otherRights = 'allow-forms allow-popups allow-presentation'
+const allowScripts = 'allow-scripts'
+const allowSameOrigin = 'allow-same-origin'
+const otherFlags = 'allow-forms allow-popups allow-presentation'
 
 /** Parses the address of a frame, which may be escaped several times if it was copied from HTML. */
-export function resolveFrameAddress(src: string): URL | null {
+export function parseFrameUrl(src: string): URL | null {
   let address = src.trim()
   for (let round = 0; round < 3; round += 1) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
   if (!address || !URL.canParse(address, location.href)) return null
@@ -30,18 +30,18 @@ export function resolveFrameAddress(src: string): URL | null {
  */
 export function frameSandbox({ origin, pathname }: URL, hasPassword = false): string {
   const server = getServerUrl()
-  const isHere = origin === location.origin
-  const isOurs = isHere || (URL.canParse(server) && new URL(server).origin === origin)
-  const isForGuests = /^\/(?:share|public)(?:\/|$)/i.test(pathname)
-  if (!isOurs || (hasPassword && isForGuests)) return `${ownOrigin} ${scripts} ${otherRights}`
-  return `${hasPassword && isHere ? ownOrigin : scripts} ${otherRights}`
+  const isSameOrigin = origin === location.origin
+  const isOwnPage = isSameOrigin || (URL.canParse(server) && new URL(server).origin === origin)
+  const isGuestPage = /^\/(?:share|public)(?:\/|$)/i.test(pathname)
+  if (!isOwnPage || (hasPassword && isGuestPage)) return `${allowSameOrigin} ${allowScripts} ${otherFlags}`
+  return `${hasPassword && isSameOrigin ? allowSameOrigin : allowScripts} ${otherFlags}`
 }
 
 type FrameProps = ComponentProps<'iframe'> & { title: string }
 
 export function EmbeddedFrame({ src, title }: { src: string; title?: string }) {
   const { t } = useTranslation()
-  const url = resolveFrameAddress(src)
+  const url = parseFrameUrl(src)
   if (!url) return <div className="frame-blocked">{t('markdown.iframeBlocked')}</div>
   const password = matchPublicRoute(getAppPath()).matched ? null : detectEmbedPassword(url)
   const frame: FrameProps = {
@@ -70,10 +70,16 @@ export function EmbeddedFrame({ src, title }: { src: string; title?: string }) {
 
 function FrameWithPassword({ url, password, frame }: { url: URL; password: string; frame: FrameProps }) {
   const element = useRef<HTMLIFrameElement>(null)
-  const { status, state, copyLabel, deliver, copy } = useEmbedPassword(element, url, password)
+  const { status, state, copyLabel, deliverPassword, copy } = useEmbedPassword(element, url, password)
   return (
     <>
-      <iframe ref={element} data-sorna-embed-password-bound="1" {...frame} title={frame.title} onLoad={deliver} />
+      <iframe
+        ref={element}
+        data-sorna-embed-password-bound="1"
+        {...frame}
+        title={frame.title}
+        onLoad={deliverPassword}
+      />
       <div role="status" className="sorna-embed-password-fallback">
         <span data-sorna-embed-password-status="1" data-state={state}>
           {status}

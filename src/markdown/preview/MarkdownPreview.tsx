@@ -15,19 +15,19 @@ import { useTranslation } from 'react-i18next'
 import Markdown, { type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
-import { isAllowedLinkHref } from '@/content/linkRule'
+import { isAllowedLinkHref } from '@/content/linkUrls'
 import { useLatest } from '@/lib/useLatest'
 import { useSelectAll } from '@/ui/useSelectAll'
-import { PreviewContext, type PreviewContextValue, SegmentStart } from './context'
-import { noteDialect } from './dialect'
+import { PreviewContext, type PreviewContextValue, SegmentStartContext } from './context'
 import { previewElements } from './elements'
 import { collectHeadingAnchors } from './headingAnchors'
-import { piecesWithDefinitions } from './pieces'
 import { type PreparedMarkdown, prepareMarkdown } from './prepareMarkdown'
+import { createRemarkPlugins } from './remarkPlugins'
 import { rehypeRestoreMarkup } from './restoreMarkup'
 import { previewSchema } from './sanitizeSchema'
 import { scrollPreviewToPosition } from './scrollPreview'
-import { isDense, type MarkdownSegment, minSegmented, splitMarkdownSegments } from './segments'
+import { isDense, type MarkdownSegment, minSegmentedLength, splitMarkdownSegments } from './segments'
+import { splitWithDefinitions } from './splitWithDefinitions'
 import { remarkStandaloneFootnotes } from './standaloneFootnotes'
 import { findMarkdownTasks } from './tasks'
 import '@/editor/editor.css'
@@ -54,13 +54,13 @@ interface MarkdownPreviewProps {
   onAnchor?(id: string): void
 }
 
-interface PageProps {
+interface RenderedMarkdownProps {
   text: string
   source: string
   prepared: PreparedMarkdown
 }
 
-const margin = '1000px 0px'
+const renderMargin = '1000px 0px'
 /** Estimated line height of text that isn't rendered yet. */
 const lineHeight = 24
 
@@ -90,12 +90,12 @@ export function MarkdownPreview({
 
   const { prepared, segments, anchors } = useMemo(() => {
     const prepared = prepareMarkdown(definitions ? `${source}\n\n${definitions}` : source)
-    const isLong = source.length >= minSegmented
+    const isLong = source.length >= minSegmentedLength
     return {
       prepared,
       segments:
         !definitions && isDense(source)
-          ? piecesWithDefinitions(prepared)
+          ? splitWithDefinitions(prepared)
           : isLong
             ? splitMarkdownSegments(prepared.text)
             : null,
@@ -104,7 +104,7 @@ export function MarkdownPreview({
   }, [source, definitions])
 
   const latest = useLatest({ source, onTaskCheckboxChange })
-  const canTick = onTaskCheckboxChange !== undefined
+  const canCheckTasks = onTaskCheckboxChange !== undefined
   const context = useMemo<PreviewContextValue>(
     () => ({
       headingIds: new Map(anchors.map(({ pos, id }) => [pos, id])),
@@ -119,14 +119,14 @@ export function MarkdownPreview({
         // Footnotes have ids too.
         else container.current.querySelector(`#${CSS.escape(id)}`)?.scrollIntoView({ block: 'center' })
       },
-      onTaskChange: canTick
+      onTaskChange: canCheckTasks
         ? (position, checked) => {
             const index = findMarkdownTasks(latest.current.source).findIndex(({ pos }) => pos === position)
             if (index !== -1) latest.current.onTaskCheckboxChange?.(index, checked)
           }
         : undefined,
     }),
-    [anchors, canTick, onAnchor],
+    [anchors, canCheckTasks, onAnchor],
   )
   return (
     <div ref={setContainer} className={clsx('sorna-md-preview', !scroller && 'h-full overflow-y-auto', className)}>
@@ -146,7 +146,7 @@ export function MarkdownPreview({
                 />
               ))
             ) : (
-              <Page text={prepared.text} source={source} prepared={prepared} />
+              <RenderedMarkdown text={prepared.text} source={source} prepared={prepared} />
             )}
           </div>
         </PreviewContext>
@@ -157,10 +157,10 @@ export function MarkdownPreview({
   )
 }
 
-const Page = memo(function Page({ text, source, prepared }: PageProps) {
+const RenderedMarkdown = memo(function RenderedMarkdown({ text, source, prepared }: RenderedMarkdownProps) {
   const { t } = useTranslation()
   const hasHtml = /<(?:\/?[a-z][^<>]*>|!--)/i.test(text)
-  const remarkPlugins = noteDialect(source)
+  const remarkPlugins = createRemarkPlugins(source)
   if (text.length > source.length) remarkPlugins.push([remarkStandaloneFootnotes, { ownLength: source.length }])
   const rehypePlugins: Options['rehypePlugins'] = [
     ...(hasHtml ? [rehypeRaw, [rehypeSanitize, previewSchema] as [typeof rehypeSanitize, typeof previewSchema]] : []),
@@ -176,7 +176,7 @@ const Page = memo(function Page({ text, source, prepared }: PageProps) {
         footnoteBackLabel: t('footnote.back'),
       }}
       components={previewElements}
-      urlTransform={allowAddress}
+      urlTransform={filterUrl}
     >
       {text}
     </Markdown>
@@ -184,7 +184,7 @@ const Page = memo(function Page({ text, source, prepared }: PageProps) {
 })
 
 /** Checks addresses of links and media. Media may also be relative to the page. */
-function allowAddress(url: string, key: string): string | undefined {
+function filterUrl(url: string, key: string): string | undefined {
   if (key === 'href') return isAllowedLinkHref(url) ? url : undefined
   return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?|blob|data):/i.test(url) ? url : undefined
 }
@@ -198,31 +198,34 @@ interface SegmentProps {
 
 /** Renders a segment of a long text when it is near the viewport. Its `text` includes definitions of other segments. */
 function Segment({ segment, source, prepared, scroller }: SegmentProps) {
-  const { id, start, end, markdown, text, isText } = segment
+  const { id, start, end, markdown, text, isPlainText } = segment
   const element = useRef<HTMLElement>(null)
-  const [isNear, setNear] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
+  const [isNearViewport, setNearViewport] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
   const [height, setHeight] = useState(text === undefined ? 480 : markdown.split('\n').length * lineHeight)
 
   useEffect(() => {
     if (!element.current || typeof IntersectionObserver === 'undefined') return
-    const options = { root: scroller.current, rootMargin: margin }
-    const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? true), options)
+    const options = { root: scroller.current, rootMargin: renderMargin }
+    const observer = new IntersectionObserver(
+      (entries) => setNearViewport(entries.at(-1)?.isIntersecting ?? true),
+      options,
+    )
     observer.observe(element.current)
     return () => observer.disconnect()
   }, [scroller])
 
   // Renders everything for printing.
   useEffect(() => {
-    const draw = () => flushSync(() => setNear(true))
-    window.addEventListener('beforeprint', draw)
-    return () => window.removeEventListener('beforeprint', draw)
+    const renderNow = () => flushSync(() => setNearViewport(true))
+    window.addEventListener('beforeprint', renderNow)
+    return () => window.removeEventListener('beforeprint', renderNow)
   }, [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: measures again after changes of the text
   useLayoutEffect(() => {
-    const measured = isNear ? Math.ceil(element.current?.getBoundingClientRect().height ?? 0) : 0
+    const measured = isNearViewport ? Math.ceil(element.current?.getBoundingClientRect().height ?? 0) : 0
     if (measured > 0) setHeight(measured)
-  }, [isNear, markdown])
+  }, [isNearViewport, markdown])
   return (
     <section
       ref={element}
@@ -232,14 +235,14 @@ function Segment({ segment, source, prepared, scroller }: SegmentProps) {
       data-md-segment-end={end}
       style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${height}px` }}
     >
-      {isNear ? (
-        <SegmentStart value={start}>
-          {isText ? (
+      {isNearViewport ? (
+        <SegmentStartContext value={start}>
+          {isPlainText ? (
             <p className="whitespace-pre-wrap break-words">{source.slice(start, end)}</p>
           ) : (
-            <Page text={text ?? markdown} source={source.slice(start, end)} prepared={prepared} />
+            <RenderedMarkdown text={text ?? markdown} source={source.slice(start, end)} prepared={prepared} />
           )}
-        </SegmentStart>
+        </SegmentStartContext>
       ) : (
         <div aria-hidden style={{ height }} />
       )}

@@ -19,7 +19,7 @@ export function remarkNoteBlocks({ source }: { source: string }): (tree: Root) =
         parent.children[index] = { type: 'html', value: '' }
       }
     })
-    visit(tree, 'blockquote', markCallout)
+    visit(tree, 'blockquote', convertToCallout)
     visit(tree, 'break', (node, index, parent) => {
       const { start, end } = node.position ?? {}
       if (!parent || index === undefined || !source.slice(start?.offset, end?.offset).includes('^blk_')) return
@@ -39,7 +39,7 @@ function isVideoLink({ children }: Paragraph, previous: RootContent | undefined)
   )
 }
 
-function markCallout(quote: Blockquote): void {
+function convertToCallout(quote: Blockquote): void {
   const first = quote.children[0]
   const head = first?.type === 'paragraph' ? first.children[0] : undefined
   if (first?.type !== 'paragraph' || head?.type !== 'text') return

@@ -13,6 +13,6 @@ export const PreviewContext = createContext<PreviewContextValue>({
   scrollToAnchor: () => {},
 })
 
-export const SegmentStart = createContext(0)
+export const SegmentStartContext = createContext(0)
 /** The list item of a checkbox: its source position, and the id of its text, which labels the checkbox. */
-export const TaskOfBox = createContext<{ position?: number; id: string } | null>(null)
+export const TaskItemContext = createContext<{ position?: number; id: string } | null>(null)

@@ -9,12 +9,12 @@ import { NoteLinkInline } from '@/editor/nodes/links/NoteLinkInline'
 import { MathView } from '@/editor/nodes/math/MathView'
 import { showFileDetails } from '@/files/fileDialogs'
 import { CodeView } from './CodeView'
-import { PreviewContext, TaskOfBox } from './context'
+import { PreviewContext, TaskItemContext } from './context'
 import { ScheduledDiagram } from './diagramScheduler'
 import { EmbeddedFrame } from './EmbeddedFrame'
-import { headings, usePosition } from './headings'
-import { PreviewImage, resolveMedia, VideoFigure } from './media'
-import { videoAlt } from './prepareMarkdown'
+import { headings, useSourcePosition } from './headings'
+import { PreviewImage, resolveMediaUrl, VideoFigure } from './media'
+import { videoAltPrefix } from './prepareMarkdown'
 
 /*
  * Components for the elements of a preview. They keep their identity, so that frames and videos aren't reloaded when
@@ -29,12 +29,12 @@ const Frame = ({ src = '', title }: Props<'iframe'>) => <EmbeddedFrame src={src}
 
 export const previewElements: Components = {
   ...headings,
-  p: anchored('p'),
-  ul: anchored('ul'),
-  ol: anchored('ol'),
-  hr: anchored('hr'),
-  details: anchored('details'),
-  li: Item,
+  p: withPosition('p'),
+  ul: withPosition('ul'),
+  ol: withPosition('ol'),
+  hr: withPosition('hr'),
+  details: withPosition('details'),
+  li: ListItem,
   a: Link,
   img: Picture,
   span: Span,
@@ -49,9 +49,9 @@ export const previewElements: Components = {
   audio: Audio,
 }
 
-function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
-  return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
-    return <Tag {...rest} data-md-pos={usePosition(node)} />
+function withPosition(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
+  return function PositionedElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
+    return <Tag {...rest} data-md-pos={useSourcePosition(node)} />
   }
 }
 
@@ -88,7 +88,7 @@ function Link({ node, href = '', children, ...rest }: Props<'a'>) {
       href={href}
       onClick={(event) => {
         event.preventDefault()
-        scrollToAnchor(decoded(href.slice(1)) ?? href.slice(1))
+        scrollToAnchor(decodeUri(href.slice(1)) ?? href.slice(1))
       }}
     >
       {children}
@@ -111,11 +111,11 @@ function Code({ node, className = '', children, ...rest }: Props<'code'>) {
 }
 
 function Preformatted({ node, children }: Props<'pre'>) {
-  return <div data-md-pos={usePosition(node)}>{children}</div>
+  return <div data-md-pos={useSourcePosition(node)}>{children}</div>
 }
 
 function Quote({ node, children, ...rest }: Props<'blockquote'>) {
-  const position = usePosition(node)
+  const position = useSourcePosition(node)
   const { dataCalloutType, dataCalloutTitle } = node?.properties ?? {}
   if (!isCalloutKind(dataCalloutType)) {
     return (
@@ -134,24 +134,24 @@ function Quote({ node, children, ...rest }: Props<'blockquote'>) {
 
 function Table({ node, ...rest }: Props<'table'>) {
   return (
-    <div data-md-pos={usePosition(node)} className="table-box">
+    <div data-md-pos={useSourcePosition(node)} className="table-box">
       <table {...rest} />
     </div>
   )
 }
 
-function Item({ node, ...rest }: Props<'li'>) {
-  const position = usePosition(node)
+function ListItem({ node, ...rest }: Props<'li'>) {
+  const position = useSourcePosition(node)
   const id = useId()
   return (
-    <TaskOfBox value={{ position, id }}>
+    <TaskItemContext value={{ position, id }}>
       <li id={rest.className?.includes('task') ? id : undefined} {...rest} data-md-pos={position} />
-    </TaskOfBox>
+    </TaskItemContext>
   )
 }
 
 function Input({ node, type, checked, ...rest }: Props<'input'>) {
-  const { position, id } = use(TaskOfBox) ?? {}
+  const { position, id } = use(TaskItemContext) ?? {}
   const { onTaskChange } = use(PreviewContext)
   if (type !== 'checkbox') return <input {...rest} type={type} readOnly />
   const canChange = onTaskChange !== undefined && position !== undefined
@@ -170,7 +170,7 @@ function Input({ node, type, checked, ...rest }: Props<'input'>) {
 
 function Video({ node, src, ...rest }: Props<'video'>) {
   return (
-    <video {...rest} src={src && resolveMedia(src)} controls preload="metadata">
+    <video {...rest} src={src && resolveMediaUrl(src)} controls preload="metadata">
       {rest.children}
       <track kind="captions" />
     </video>
@@ -179,7 +179,7 @@ function Video({ node, src, ...rest }: Props<'video'>) {
 
 function Audio({ node, src, ...rest }: Props<'audio'>) {
   return (
-    <audio {...rest} src={src && resolveMedia(src)} controls preload="metadata">
+    <audio {...rest} src={src && resolveMediaUrl(src)} controls preload="metadata">
       {rest.children}
       <track kind="captions" />
     </audio>
@@ -194,7 +194,7 @@ function textOf(node: ReactNode): string {
       : ''
 }
 
-function decoded(text: unknown): string | null {
+function decodeUri(text: unknown): string | null {
   try {
     return typeof text === 'string' ? decodeURIComponent(text) : null
   } catch {
@@ -204,12 +204,12 @@ function decoded(text: unknown): string | null {
 
 function Picture({ node: _, src, alt = '', title, width, ...rest }: Props<'img'>) {
   if (typeof src !== 'string' || !src) return null
-  if (alt.startsWith(videoAlt)) return <VideoFigure src={src} name={alt.slice(videoAlt.length)} />
+  if (alt.startsWith(videoAltPrefix)) return <VideoFigure src={src} name={alt.slice(videoAltPrefix.length)} />
   return <PreviewImage src={src} alt={alt} title={title} attributes={rest} width={Number(width) || undefined} />
 }
 
 function Span({ node, ...rest }: Props<'span'>) {
-  const latex = decoded(node?.properties.dataSornaMathSource)
+  const latex = decodeUri(node?.properties.dataSornaMathSource)
   return latex === null ? <span {...rest} /> : <MathView source={latex} />
 }
 
@@ -222,6 +222,6 @@ function Div({ node, ...rest }: Props<'div'>) {
       </div>
     )
   }
-  const latex = decoded(node?.properties.dataSornaMathSource)
+  const latex = decodeUri(node?.properties.dataSornaMathSource)
   return latex === null ? <div {...rest} /> : <MathView source={latex} display />
 }

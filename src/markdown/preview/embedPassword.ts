@@ -1,6 +1,6 @@
 /* Finds passwords and extraction codes in the addresses of embedded pages, and fills them in. */
 
-const keys = new Set([
+const parameterNames = new Set([
   'password',
   'passwd',
   'pass',
@@ -14,7 +14,7 @@ const keys = new Set([
   '提取码',
 ])
 
-const written =
+const passwordInText =
   /(?:^|[?&#;\s])(?:password|passwd|pass|pwd|passcode|access[_-]?code|extract[_-]?code|提取码)\s*[:=]\s*([^&#;\s]+)/i
 
 const fieldSelector = [
@@ -31,14 +31,15 @@ export function detectEmbedPassword({ protocol, searchParams, hash }: URL): stri
   return (
     findParameter(searchParams) ??
     findParameter(new URLSearchParams(fragment.replace(/^\?/, ''))) ??
-    normalizeEmbedPassword(written.exec(decoded(fragment))?.[1])
+    normalizeEmbedPassword(passwordInText.exec(decodeFragment(fragment))?.[1])
   )
 }
 
 function findParameter(parameters: URLSearchParams): string | null {
   for (const [name, value] of parameters) {
     const key = name.toLowerCase()
-    const password = (keys.has(key) || keys.has(key.replace(/[\s_-]/g, ''))) && normalizeEmbedPassword(value)
+    const password =
+      (parameterNames.has(key) || parameterNames.has(key.replace(/[\s_-]/g, ''))) && normalizeEmbedPassword(value)
     if (password) return password
   }
   return null
@@ -50,7 +51,7 @@ function normalizeEmbedPassword(value = ''): string | null {
   return text && text.length <= 256 && !hasControls ? text : null
 }
 
-function decoded(fragment: string): string {
+function decodeFragment(fragment: string): string {
   try {
     return decodeURIComponent(fragment)
   } catch {

@@ -11,19 +11,19 @@ interface HeadingAnchor {
 /** All headings with unique ids, so that links and the outline can reach headings that aren't rendered yet. */
 export function collectHeadingAnchors(text: string): HeadingAnchor[] {
   const anchors: HeadingAnchor[] = []
-  const counts = new Map<string, number>()
-  const taken = new Set<string>()
-  function add(level: number, title: string, pos: number): void {
+  const slugCounts = new Map<string, number>()
+  const usedIds = new Set<string>()
+  function addAnchor(level: number, title: string, pos: number): void {
     const slug = headingSlug(title)
-    let number = counts.get(slug) ?? 0
-    counts.set(slug, number + 1)
+    let number = slugCounts.get(slug) ?? 0
+    slugCounts.set(slug, number + 1)
     let id = number ? `${slug}-${number}` : slug
-    while (taken.has(id)) id = `${slug}-${++number}`
-    taken.add(id)
+    while (usedIds.has(id)) id = `${slug}-${++number}`
+    usedIds.add(id)
     anchors.push({ id, level, pos })
   }
   let fence: Fence | null = null
-  let candidate: { title: string; pos: number } | null = null
+  let previousLine: { title: string; pos: number } | null = null
   for (let pos = 0; pos <= text.length; ) {
     const end = text.indexOf('\n', pos) === -1 ? text.length : text.indexOf('\n', pos)
     const line = stripBlockMarkers(text.slice(pos, end).replace(/\r$/, ''))
@@ -32,13 +32,14 @@ export function collectHeadingAnchors(text: string): HeadingAnchor[] {
     const underline = /^ {0,3}(=+|-+)[ \t]*$/.exec(line)
     if (fence || opened) {
       fence = fence && closesFence(line, fence) ? null : (fence ?? opened)
-      candidate = null
+      previousLine = null
     } else if (heading?.[1]) {
-      add(heading[1].length, (heading[2] ?? '').replace(/(?:^|(?<![ \t])[ \t]+)#+[ \t]*$/, '').trim(), pos)
-      candidate = null
+      addAnchor(heading[1].length, (heading[2] ?? '').replace(/(?:^|(?<![ \t])[ \t]+)#+[ \t]*$/, '').trim(), pos)
+      previousLine = null
     } else {
-      if (underline && candidate) add(underline[1]?.startsWith('=') ? 1 : 2, candidate.title, candidate.pos)
-      candidate = line.trim() ? { title: line.trim(), pos } : null
+      if (underline && previousLine)
+        addAnchor(underline[1]?.startsWith('=') ? 1 : 2, previousLine.title, previousLine.pos)
+      previousLine = line.trim() ? { title: line.trim(), pos } : null
     }
     pos = end + 1
   }

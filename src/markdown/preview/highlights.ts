@@ -1,8 +1,8 @@
 import type { PhrasingContent, Root, Text } from 'mdast'
 import { visit } from 'unist-util-visit'
-import { maxMarks } from '@/content/readingLimits'
+import { maxFormattingCharacters } from '@/content/readingLimits'
 
-const marksPattern = /(?<![=\\])==(?!=)/g
+const delimiterPattern = /(?<![=\\])==(?!=)/g
 const punctuation = /[\p{P}\p{S}]/u
 
 /** Supports highlighted text (`==text==`), whose delimiters follow the rules of emphasis. */
@@ -12,74 +12,82 @@ export function remarkHighlights({ source }: { source: string }): (tree: Root) =
     visit(tree, (node) => {
       if (!('children' in node)) return
       const children = node.children as PhrasingContent[]
-      const marks = children.flatMap((child, index) => (child.type === 'text' ? marksOf(child, index, source) : []))
-      if (marks.length > 1)
-        node.children = drawMarked(children, pairsOf(marks.slice(0, maxMarks))) as typeof node.children
+      const delimiters = children.flatMap((child, index) =>
+        child.type === 'text' ? findDelimiters(child, index, source) : [],
+      )
+      if (delimiters.length > 1)
+        node.children = wrapHighlights(
+          children,
+          pairDelimiters(delimiters.slice(0, maxFormattingCharacters)),
+        ) as typeof node.children
     })
   }
 }
 
-interface Mark {
-  child: number
-  at: number
-  opens: boolean
-  closes: boolean
+interface Delimiter {
+  childIndex: number
+  offset: number
+  canOpen: boolean
+  canClose: boolean
 }
 
 /** Finds unescaped delimiters. `value` is without escapes, but its nth "=" is also the nth "=" of the source. */
-function marksOf({ value, position }: Text, child: number, source: string): Mark[] {
+function findDelimiters({ value, position }: Text, childIndex: number, source: string): Delimiter[] {
   const start = position?.start.offset
   if (start === undefined || !value.includes('==')) return []
-  const written = source.slice(start, position?.end.offset)
-  const places = [...value.matchAll(/=/g)].map(({ index }) => index)
-  const signs = new Map([...written.matchAll(/=/g)].map(({ index }, count) => [index, count]))
-  return [...written.matchAll(marksPattern)].slice(0, maxMarks).flatMap(({ index }) => {
-    const at = places[signs.get(index) ?? -1]
-    if (at === undefined || !value.startsWith('==', at)) return []
+  const sourceText = source.slice(start, position?.end.offset)
+  const offsetsInValue = [...value.matchAll(/=/g)].map(({ index }) => index)
+  const ordinalsInSource = new Map([...sourceText.matchAll(/=/g)].map(({ index }, count) => [index, count]))
+  return [...sourceText.matchAll(delimiterPattern)].slice(0, maxFormattingCharacters).flatMap(({ index }) => {
+    const offset = offsetsInValue[ordinalsInSource.get(index) ?? -1]
+    if (offset === undefined || !value.startsWith('==', offset)) return []
     const [before, after] = [source.charAt(start + index - 1), source.charAt(start + index + 2)]
     const [hasBlankBefore, hasBlankAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
-    const [hasMarkBefore, hasMarkAfter] = [punctuation.test(before), punctuation.test(after)]
-    const opens = !hasBlankAfter && (!hasMarkAfter || hasBlankBefore || hasMarkBefore)
-    const closes = !hasBlankBefore && (!hasMarkBefore || hasBlankAfter || hasMarkAfter)
-    return [{ child, at, opens, closes }]
+    const [hasPunctuationBefore, hasPunctuationAfter] = [punctuation.test(before), punctuation.test(after)]
+    const canOpen = !hasBlankAfter && (!hasPunctuationAfter || hasBlankBefore || hasPunctuationBefore)
+    const canClose = !hasBlankBefore && (!hasPunctuationBefore || hasBlankAfter || hasPunctuationAfter)
+    return [{ childIndex, offset, canOpen, canClose }]
   })
 }
 
-function pairsOf(marks: readonly Mark[]): [Mark, Mark][] {
-  const pairs: [Mark, Mark][] = []
-  let open: Mark | null = null
-  for (const mark of marks) {
-    if (open && mark.closes) {
-      pairs.push([open, mark])
+function pairDelimiters(delimiters: readonly Delimiter[]): [Delimiter, Delimiter][] {
+  const pairs: [Delimiter, Delimiter][] = []
+  let open: Delimiter | null = null
+  for (const delimiter of delimiters) {
+    if (open && delimiter.canClose) {
+      pairs.push([open, delimiter])
       open = null
-    } else if (mark.opens) open = mark
+    } else if (delimiter.canOpen) open = delimiter
   }
   return pairs
 }
 
-function drawMarked(children: readonly PhrasingContent[], pairs: readonly [Mark, Mark][]): PhrasingContent[] {
-  const drawn: PhrasingContent[] = []
-  let [child, at] = [0, 0]
+function wrapHighlights(
+  children: readonly PhrasingContent[],
+  pairs: readonly [Delimiter, Delimiter][],
+): PhrasingContent[] {
+  const wrapped: PhrasingContent[] = []
+  let [childIndex, offset] = [0, 0]
   /** Takes the content between the last position and this one. */
-  function takeUntil(end: { child: number; at: number }): PhrasingContent[] {
-    const taken: PhrasingContent[] = []
-    for (; child <= end.child; child += 1, at = 0) {
-      const node = children[child]
+  function takeUntil(end: { childIndex: number; offset: number }): PhrasingContent[] {
+    const nodes: PhrasingContent[] = []
+    for (; childIndex <= end.childIndex; childIndex += 1, offset = 0) {
+      const node = children[childIndex]
       if (!node) break
-      const isLast = child === end.child
-      if (node.type !== 'text') taken.push(node)
+      const isLast = childIndex === end.childIndex
+      if (node.type !== 'text') nodes.push(node)
       else {
-        const value = node.value.slice(at, isLast ? end.at : undefined)
-        if (value) taken.push(value === node.value ? node : { type: 'text', value })
+        const value = node.value.slice(offset, isLast ? end.offset : undefined)
+        if (value) nodes.push(value === node.value ? node : { type: 'text', value })
       }
       if (isLast) break
     }
-    at = end.at + 2
-    return taken
+    offset = end.offset + 2
+    return nodes
   }
   for (const [start, end] of pairs) {
-    drawn.push(...takeUntil(start))
-    drawn.push({ type: 'emphasis', children: takeUntil(end), data: { hName: 'mark' } })
+    wrapped.push(...takeUntil(start))
+    wrapped.push({ type: 'emphasis', children: takeUntil(end), data: { hName: 'mark' } })
   }
-  return [...drawn, ...takeUntil({ child: children.length, at: 0 })]
+  return [...wrapped, ...takeUntil({ childIndex: children.length, offset: 0 })]
 }

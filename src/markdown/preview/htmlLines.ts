@@ -1,10 +1,10 @@
 import type { Html, Paragraph, Root } from 'mdast'
 import { visit } from 'unist-util-visit'
 
-const flows = ['root', 'blockquote', 'listItem', 'footnoteDefinition']
+const blockParents = ['root', 'blockquote', 'listItem', 'footnoteDefinition']
 const attributes = `(?:[^<>"']|"[^"]*"|'[^']*')*`
-const inline = `<(?:img\\b${attributes}>|(a|b|em|i|kbd|mark|span|strong|sub|sup|u)\\b${attributes}>(?:(?!</?\\1[\\s>])[^])*</\\1>)`
-const nothingElse = new RegExp(`^(?:\\s*${inline})+\\s*$`, 'i')
+const inlineElement = `<(?:img\\b${attributes}>|(a|b|em|i|kbd|mark|span|strong|sub|sup|u)\\b${attributes}>(?:(?!</?\\1[\\s>])[^])*</\\1>)`
+const onlyInlineHtml = new RegExp(`^(?:\\s*${inlineElement})+\\s*$`, 'i')
 
 /**
  * Wraps lines that contain only inline HTML, such as an image with a size, in paragraphs: consecutive images would
@@ -13,7 +13,8 @@ const nothingElse = new RegExp(`^(?:\\s*${inline})+\\s*$`, 'i')
 export function remarkHtmlLines(): (tree: Root) => void {
   return (tree) =>
     visit(tree, 'html', (node: Html, index, parent) => {
-      if (!parent || index === undefined || !flows.includes(parent.type) || !nothingElse.test(node.value)) return
+      if (!parent || index === undefined || !blockParents.includes(parent.type) || !onlyInlineHtml.test(node.value))
+        return
       const paragraph: Paragraph = { type: 'paragraph', children: [node], position: node.position }
       parent.children[index] = paragraph
       return index + 1

@@ -1,5 +1,5 @@
 import type { Processor } from 'unified'
-import { inlineMarks, maxMarks } from '@/content/readingLimits'
+import { formattingCharacters, maxFormattingCharacters } from '@/content/readingLimits'
 
 /** The used part of micromark's types, which isn't a direct dependency. */
 interface Effects {
@@ -21,18 +21,18 @@ const restAsText = {
   tokenize(this: object, effects: Effects, ok: State, nok: State): State {
     const count = (counts.get(this) ?? 0) + 1
     counts.set(this, count)
-    function takeRest(code: number | null): State | undefined {
+    function consumeRest(code: number | null): State | undefined {
       if (code !== null && code > lineFeed + 1) {
         effects.consume(code)
-        return takeRest
+        return consumeRest
       }
       effects.exit('data')
       return ok(code)
     }
     return (code) => {
-      if (count <= maxMarks) return nok(code)
+      if (count <= maxFormattingCharacters) return nok(code)
       effects.enter('data')
-      return takeRest(code)
+      return consumeRest(code)
     }
   },
 }
@@ -41,6 +41,6 @@ export function remarkInlineMarkLimit(this: Processor): void {
   const data = this.data() as { micromarkExtensions?: unknown[] }
   data.micromarkExtensions ??= []
   data.micromarkExtensions.push({
-    text: Object.fromEntries([exclamation, ...inlineMarks].map((code) => [code, restAsText])),
+    text: Object.fromEntries([exclamation, ...formattingCharacters].map((code) => [code, restAsText])),
   })
 }

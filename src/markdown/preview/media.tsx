@@ -8,12 +8,12 @@ import { knownPictureSize, picturePlaceholderSize, rememberPictureSize } from '@
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
-import { TurnedPicture } from './TurnedPicture'
+import { RotatedImage } from './RotatedImage'
 import '@/editor/texts'
 
-type Shape = 'unknown' | 'portrait' | 'landscape'
+type Orientation = 'unknown' | 'portrait' | 'landscape'
 
-const figureWidths: Record<Shape, string> = {
+const figureWidths: Record<Orientation, string> = {
   unknown: 'min(480px, 100%)',
   portrait: 'min(320px, calc(100vw - 48px))',
   landscape: 'min(640px, 100%)',
@@ -22,7 +22,7 @@ const figureWidths: Record<Shape, string> = {
 /** The same value as in preview.css. */
 const maxHeight = 520
 
-export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
+export const resolveMediaUrl = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
 
 interface PreviewImageProps {
   src: string
@@ -34,12 +34,12 @@ interface PreviewImageProps {
 
 export function PreviewImage({ src, alt, title, width, attributes }: PreviewImageProps) {
   const { t } = useTranslation()
-  const [failed, setFailed] = useState<string | null>(null)
-  const [arrived, setArrived] = useState<string | null>(null)
-  const url = resolveMedia(src)
+  const [failedUrl, setFailedUrl] = useState<string | null>(null)
+  const [loadedUrl, setLoadedUrl] = useState<string | null>(null)
+  const url = resolveMediaUrl(src)
   if (!url) return null
-  const expected = arrived === url ? null : knownPictureSize(src)
-  if (failed === url) {
+  const expectedSize = loadedUrl === url ? null : knownPictureSize(src)
+  if (failedUrl === url) {
     const name = alt || title
     return (
       <span className="image-failed">
@@ -49,20 +49,20 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
     )
   }
   return (
-    <TurnedPicture
+    <RotatedImage
       src={url}
       alt={alt}
       title={title}
       width={width}
       attributes={attributes}
       loading="lazy"
-      expected={expected}
-      style={expected ? picturePlaceholderSize(expected, { width, maxHeight }) : undefined}
+      expectedSize={expectedSize}
+      style={expectedSize ? picturePlaceholderSize(expectedSize, { width, maxHeight }) : undefined}
       onLoad={({ currentTarget }) => {
         rememberPictureSize(src, currentTarget)
-        setArrived(url)
+        setLoadedUrl(url)
       }}
-      onError={() => setFailed(url)}
+      onError={() => setFailedUrl(url)}
       onClick={({ currentTarget }) => currentTarget.closest('a') ?? openImage(currentTarget.currentSrc || url)}
     />
   )
@@ -70,9 +70,9 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
 
 export function VideoFigure({ src, name }: { src: string; name: string }) {
   const { t } = useTranslation()
-  const [shape, setShape] = useState<Shape>('unknown')
-  const url = resolveMedia(src)
-  const ratio: CSSProperties = { aspectRatio: shape === 'portrait' ? '9 / 16' : '16 / 9' }
+  const [orientation, setOrientation] = useState<Orientation>('unknown')
+  const url = resolveMediaUrl(src)
+  const ratio: CSSProperties = { aspectRatio: orientation === 'portrait' ? '9 / 16' : '16 / 9' }
   const copy = async () => {
     if (await copyTextToClipboard(url)) toast.success(t('markdown.videoLinkCopied'))
     else toast.error(t('common.copyFailed'))
@@ -88,14 +88,14 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
     link.click()
   }
   return (
-    <figure data-src={url} style={{ width: figureWidths[shape] }} className="video-figure">
+    <figure data-src={url} style={{ width: figureWidths[orientation] }} className="video-figure">
       <figcaption>
         <Film className="size-4" />
         <span className="min-w-0 flex-1 truncate">{name || 'video'}</span>
         <IconButton label={t('markdown.copyLink')} onClick={copy}>
           <Copy />
         </IconButton>
-        <IconButton label={t('common.open')} onClick={() => open(url)}>
+        <IconButton label={t('common.open')} onClick={() => openInNewTab(url)}>
           <ExternalLink />
         </IconButton>
         {isDownloadAllowed(src) && (
@@ -110,7 +110,7 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
         playsInline
         preload="metadata"
         onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
-          if (videoWidth && videoHeight) setShape(videoHeight > videoWidth ? 'portrait' : 'landscape')
+          if (videoWidth && videoHeight) setOrientation(videoHeight > videoWidth ? 'portrait' : 'landscape')
         }}
         style={ratio}
       >
@@ -120,4 +120,4 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
   )
 }
 
-const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')
+const openInNewTab = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')

@@ -3,7 +3,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest'
 import { videoToMarkdownHtml } from '@/content/schema/video'
 import { rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
 import { startI18n } from '@/i18n'
-import { frameSandbox, resolveFrameAddress } from './EmbeddedFrame'
+import { frameSandbox, parseFrameUrl } from './EmbeddedFrame'
 import { detectEmbedPassword } from './embedPassword'
 import { collectHeadingAnchors } from './headingAnchors'
 import { MarkdownPreview } from './MarkdownPreview'
@@ -107,8 +107,8 @@ describe('preview', () => {
     const source = `\`\`\`\n- [ ] code\n\`\`\`\n\n${tasks}${'word '.repeat(more / 5)}`
     const changed: string[] = []
     const tick = (index: number, checked: boolean) => {
-      const { mark } = findMarkdownTasks(source)[index] as { mark: number }
-      const lines = (source.slice(0, mark) + (checked ? 'x' : ' ') + source.slice(mark + 1)).split('\n')
+      const { checkPos } = findMarkdownTasks(source)[index] as { checkPos: number }
+      const lines = (source.slice(0, checkPos) + (checked ? 'x' : ' ') + source.slice(checkPos + 1)).split('\n')
       changed.push(...lines.filter((line, number) => line !== source.split('\n')[number]))
     }
     const { container } = render(<MarkdownPreview markdown={source} onTaskCheckboxChange={tick} />)
@@ -145,7 +145,7 @@ it('splits text with many marks into short pieces, and shows extreme blocks as p
   const lengths = (text: string) => {
     const pieces = splitIntoShortPieces(text)
     expect(pieces.map(({ markdown }) => markdown).join('')).toBe(text)
-    return { least: pieces.length > 10, hasText: pieces.some(({ isText }) => isText) }
+    return { least: pieces.length > 10, hasText: pieces.some(({ isPlainText }) => isPlainText) }
   }
   for (const text of [
     many((index) => `- [ ] task ${index}\n`),
@@ -162,8 +162,8 @@ it('splits text with many marks into short pieces, and shows extreme blocks as p
 })
 
 it('embeds only web pages, and our own pages without the rights of the user', () => {
-  expect(resolveFrameAddress('https://x.org/?a=1&amp;amp;b=2')?.href).toBe('https://x.org/?a=1&b=2')
-  expect(resolveFrameAddress('javascript:alert(1)')).toBeNull()
+  expect(parseFrameUrl('https://x.org/?a=1&amp;amp;b=2')?.href).toBe('https://x.org/?a=1&b=2')
+  expect(parseFrameUrl('javascript:alert(1)')).toBeNull()
   const rights = (address: string, hasPassword: boolean) =>
     frameSandbox(new URL(address, location.href), hasPassword)
       .match(/scripts|same-origin/g)

@@ -2,34 +2,34 @@ import type { Element, ElementContent, Root, RootContent, Text } from 'hast'
 import { titleModeFor } from '@/content/noteLink'
 import { t } from '@/i18n'
 import {
-  fillers,
+  fillerPattern,
+  getMarkup,
   type Markup,
-  markupOf,
   markupPlaceholderPattern,
   type PreparedMarkdown,
-  videoAlt,
+  videoAltPrefix,
 } from './prepareMarkdown'
 
 type Parent = Root | Element
 
 /** Replaces placeholders by elements, or by the original text in code and attributes. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) => void {
-  function asWritten(text: string): string {
+  function restoreSource(text: string): string {
     return text
-      .replace(markupPlaceholderPattern, (_, digits: string) => markupOf(prepared, digits)?.source ?? '')
-      .replace(fillers, '')
+      .replace(markupPlaceholderPattern, (_, digits: string) => getMarkup(prepared, digits)?.source ?? '')
+      .replace(fillerPattern, '')
   }
 
   function restoreText(text: Text, isCell: boolean): ElementContent[] {
     const nodes: ElementContent[] = []
     let position = 0
     for (const match of text.value.matchAll(markupPlaceholderPattern)) {
-      const markup = markupOf(prepared, match[1] as string)
-      nodes.push({ type: 'text', value: text.value.slice(position, match.index).replace(fillers, '') })
-      if (markup) nodes.push(elementFor(isCell ? withoutEscapedBars(markup) : markup))
+      const markup = getMarkup(prepared, match[1] as string)
+      nodes.push({ type: 'text', value: text.value.slice(position, match.index).replace(fillerPattern, '') })
+      if (markup) nodes.push(createMarkupElement(isCell ? unescapeBars(markup) : markup))
       position = match.index + match[0].length
     }
-    nodes.push({ type: 'text', value: text.value.slice(position).replace(fillers, '') })
+    nodes.push({ type: 'text', value: text.value.slice(position).replace(fillerPattern, '') })
     return nodes.filter((node) => node.type !== 'text' || node.value)
   }
 
@@ -38,11 +38,11 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) =>
     for (const child of parent.children) {
       if (child.type === 'text') {
         if (!/[\uFDD0-\uFDD2]/.test(child.value)) children.push(child)
-        else if (isCode) children.push({ ...child, value: asWritten(child.value) })
+        else if (isCode) children.push({ ...child, value: restoreSource(child.value) })
         else children.push(...restoreText(child, isCell))
       } else if (child.type === 'element') {
         for (const [name, value] of Object.entries(child.properties)) {
-          if (typeof value === 'string' && /[\uFDD0-\uFDD2]/.test(value)) child.properties[name] = asWritten(value)
+          if (typeof value === 'string' && /[\uFDD0-\uFDD2]/.test(value)) child.properties[name] = restoreSource(value)
         }
         const { tagName } = child
         restore(
@@ -61,11 +61,11 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) =>
 }
 
 /** In table cells, bars are escaped even in formulas. */
-function withoutEscapedBars(markup: Markup): Markup {
+function unescapeBars(markup: Markup): Markup {
   return markup.type === 'math' ? { ...markup, latex: markup.latex.replaceAll('\\|', '|') } : markup
 }
 
-function elementFor(markup: Markup): ElementContent {
+function createMarkupElement(markup: Markup): ElementContent {
   switch (markup.type) {
     case 'text':
       return { type: 'text', value: markup.source }
@@ -74,21 +74,21 @@ function elementFor(markup: Markup): ElementContent {
         dataSornaMathSource: encodeURIComponent(markup.latex),
         dataSornaMathDisplay: markup.display ? '1' : '0',
       }
-      return element(markup.display ? 'div' : 'span', properties)
+      return createElement(markup.display ? 'div' : 'span', properties)
     }
     case 'link': {
       const { href, alias } = markup
       const label: Text = { type: 'text', value: alias || t('links.defaultLabel') }
-      return element('a', { href, dataSornaTitleMode: titleModeFor(alias) }, [label])
+      return createElement('a', { href, dataSornaTitleMode: titleModeFor(alias) }, [label])
     }
     case 'embed':
-      return element('div', { dataSornaBlockEmbed: markup.href })
+      return createElement('div', { dataSornaBlockEmbed: markup.href })
     case 'video':
-      return element('img', { src: markup.url, alt: `${videoAlt}${markup.name}` })
+      return createElement('img', { src: markup.url, alt: `${videoAltPrefix}${markup.encodedNumber}` })
   }
 }
 
-function element(tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element {
+function createElement(tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element {
   return {
     type: 'element',
     tagName,
@@ -101,25 +101,25 @@ function element(tagName: string, properties: Element['properties'], children: E
 function splitAtBlocks(paragraph: Element): ElementContent[] {
   if (!paragraph.children.some(isBlock)) return [paragraph]
   const parts: ElementContent[] = []
-  let rest: ElementContent[] = []
-  function close(): void {
-    const hasContent = rest.some((node) => node.type !== 'text' || node.value.trim())
-    if (hasContent) parts.push({ ...paragraph, children: rest })
-    rest = []
+  let inlineNodes: ElementContent[] = []
+  function endParagraph(): void {
+    const hasContent = inlineNodes.some((node) => node.type !== 'text' || node.value.trim())
+    if (hasContent) parts.push({ ...paragraph, children: inlineNodes })
+    inlineNodes = []
   }
   for (const child of paragraph.children) {
     if (isBlock(child)) {
-      close()
+      endParagraph()
       parts.push(child)
-    } else rest.push(child)
+    } else inlineNodes.push(child)
   }
-  close()
+  endParagraph()
   return parts
 }
 
 function isBlock(node: ElementContent): boolean {
   return (
     node.type === 'element' &&
-    (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(videoAlt)))
+    (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(videoAltPrefix)))
   )
 }

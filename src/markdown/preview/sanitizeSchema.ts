@@ -12,8 +12,8 @@ const noteAttributes = [
 ]
 
 /** Allowed style properties. Others could position elements outside of the text. */
-const look = '(?:color|background-color|font-size|text-align):[^:;()]*(?:\\([\\d\\s.,%]*\\))?'
-const onlyLooks = new RegExp(`^${look}(?:;\\s*${look})*;?\\s*$`)
+const styleDeclaration = '(?:color|background-color|font-size|text-align):[^:;()]*(?:\\([\\d\\s.,%]*\\))?'
+const allowedStyle = new RegExp(`^${styleDeclaration}(?:;\\s*${styleDeclaration})*;?\\s*$`)
 
 export const previewSchema: Options = {
   ...defaultSchema,
@@ -35,7 +35,7 @@ export const previewSchema: Options = {
   ],
   attributes: {
     ...defaultSchema.attributes,
-    '*': [...(defaultSchema.attributes?.['*'] ?? []), ...noteAttributes, ['style', onlyLooks]],
+    '*': [...(defaultSchema.attributes?.['*'] ?? []), ...noteAttributes, ['style', allowedStyle]],
     iframe: ['src', 'title', 'width', 'height', 'loading', 'allow', 'allowFullScreen', 'referrerPolicy'],
     video: ['src', 'controls', 'poster', 'preload', 'width', 'height'],
     audio: ['src', 'controls', 'preload'],

@@ -1,8 +1,8 @@
 import { showAtTop } from './showAtTop'
 
-const drawingTimeout = 2000
+const renderTimeout = 2000
 const highlightDelay = 2000
-const pending = new WeakMap<Element, () => void>()
+const pendingScrolls = new WeakMap<Element, () => void>()
 
 /** Scrolls to a source position and calls `onFound` with its element. Returns `false` if the preview is empty. */
 export function scrollPreviewToPosition(
@@ -11,7 +11,7 @@ export function scrollPreviewToPosition(
   onFound?: (element: Element) => void,
   behavior: ScrollBehavior = 'smooth',
 ): boolean {
-  pending.get(container)?.()
+  pendingScrolls.get(container)?.()
   const elements = () => [...container.querySelectorAll('[data-md-pos]:not([data-markdown-segment])')]
   // A list starts at the same position as its first item, which is the target.
   const findExact = () => elements().findLast((element) => positionOf(element) === position)
@@ -45,11 +45,11 @@ export function scrollPreviewToPosition(
   function stop(): void {
     observer.disconnect()
     clearTimeout(timer)
-    pending.delete(container)
+    pendingScrolls.delete(container)
   }
-  const timer = setTimeout(stop, drawingTimeout)
+  const timer = setTimeout(stop, renderTimeout)
   observer.observe(segment, { childList: true, subtree: true })
-  pending.set(container, stop)
+  pendingScrolls.set(container, stop)
   return true
 }
 
@@ -63,7 +63,7 @@ export function findPositionAbove(container: HTMLElement, top: number): number {
 const positionOf = (element: Element) => Number((element as HTMLElement).dataset.mdPos)
 
 /** Highlights a block briefly, like in rich text. */
-export function markPreviewBlock({ classList }: Element): void {
+export function highlightPreviewBlock({ classList }: Element): void {
   classList.add('block-link-highlight')
   setTimeout(() => classList.remove('block-link-highlight'), highlightDelay)
 }

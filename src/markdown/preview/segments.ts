@@ -9,20 +9,20 @@ export interface MarkdownSegment {
   end: number
   markdown: string
   /** The block has too much syntax to be rendered and is shown as plain text. */
-  isText?: boolean
+  isPlainText?: boolean
 }
 
-export const minSegmented = 120_000
+export const minSegmentedLength = 120_000
 /** Minimum length of a piece that ends before a heading or another block. */
-const longPieces = { heading: 50_000, block: 75_000 }
+const longPieceLengths = { heading: 50_000, block: 75_000 }
 /** The same for text with dense syntax, about two screens. */
-const shortPieces = { heading: 6000, block: 8000 }
-/** Syntax that may create an element, which takes as long to render as `markWeight` characters. */
-const marks = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
-const markWeight = 20
+const shortPieceLengths = { heading: 6000, block: 8000 }
+/** Syntax that may create an element, which takes as long to render as `syntaxWeight` characters. */
+const syntaxPattern = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
+const syntaxWeight = 20
 /** Links and footnotes, which take longer to render than other elements. */
-const links = /\[(?=[\^[])|\]\(/g
-const maxBlockMarks = 8000
+const linkPattern = /\[(?=[\^[])|\]\(/g
+const maxBlockSyntax = 8000
 
 /** Elements that continue to their end tag. */
 const blockTags =
@@ -31,17 +31,18 @@ const blockTags =
   'optgroup option p search section summary table tbody td tfoot th thead title tr ul pre script style'
 
 export const openingTag = new RegExp(`^ {0,3}<(${blockTags.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
-const definition = /^ {0,3}\[[^\]\n]+\]:\s*\S/
+const definitionLine = /^ {0,3}\[[^\]\n]+\]:\s*\S/
 /** Longer paragraphs, such as pasted logs, are split between lines, because parsing them would block the page. */
 const maxParagraph = 150_000
-const prose = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
-const continued = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
+const proseLine = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
+const continuationLine = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
-const countMarks = (line: string) => (line.match(marks)?.length ?? 0) + 2 * (line.match(links)?.length ?? 0)
+const countSyntax = (line: string) =>
+  (line.match(syntaxPattern)?.length ?? 0) + 2 * (line.match(linkPattern)?.length ?? 0)
 
 /** Whether a text has so much syntax that rendering it at once would block the page. */
 export function isDense(text: string): boolean {
-  const weight = text.length + (text.match(marks)?.length ?? 0) * markWeight
+  const weight = text.length + (text.match(syntaxPattern)?.length ?? 0) * syntaxWeight
   return weight > 60_000 && weight > text.length * 3
 }
 
@@ -53,68 +54,69 @@ export function splitIntoShortPieces(text: string): MarkdownSegment[] {
   const pieces: MarkdownSegment[] = []
   let start = 0
   let weight = 0
-  let marksOfBlock = 0
-  let isText = false
+  let blockSyntaxCount = 0
+  let isPlainText = false
   let isAfterBlank = true
-  let item = ''
+  let listMarker = ''
   let fence: Fence | null = null
-  let tag = ''
+  let openTag = ''
   let isComment = false
-  function cut(end: number): void {
+  function endPiece(end: number): void {
     if (end > start) {
       const markdown = text.slice(start, end)
-      pieces.push({ id: `md-segment-${start}`, start, end, markdown, ...(isText && { isText }) })
+      pieces.push({ id: `md-segment-${start}`, start, end, markdown, ...(isPlainText && { isPlainText }) })
     }
     start = end
     weight = 0
-    marksOfBlock = 0
-    isText = false
+    blockSyntaxCount = 0
+    isPlainText = false
   }
   for (let position = 0; position < text.length; ) {
     const lineFeed = text.indexOf('\n', position)
     const end = lineFeed === -1 ? text.length : lineFeed
     const line = text.slice(position, end).replace(/\r$/, '')
-    const isOpen = fence || tag || isComment
-    const isBlockStart = isAfterBlank && line.trim() !== '' && (!continued.test(line) || line.startsWith('>'))
+    const isInsideBlock = fence || openTag || isComment
+    const isBlockStart = isAfterBlank && line.trim() !== '' && (!continuationLine.test(line) || line.startsWith('>'))
     const isHeading = /^ {0,3}#{1,6}(?:\s|$)/.test(line)
-    const nextItem = /^(?:[-+*]|\d{1,9}[.)])(?=[ \t])/.exec(line)?.[0] ?? ''
-    const count = fence ? 0 : countMarks(line)
-    if (isText ? isBlockStart : !isOpen && (isBlockStart || isHeading)) {
-      marksOfBlock = 0
-      if (isText || weight >= shortPieces.block || (isHeading && weight >= shortPieces.heading)) cut(position)
-      if (isBlockStart && !nextItem) item = ''
-    } else if (!isOpen && !isText && weight >= shortPieces.block) {
-      if ((item && follows(item, nextItem)) || /^\[\^[^\]]+\]:/.test(line)) cut(position)
+    const nextListMarker = /^(?:[-+*]|\d{1,9}[.)])(?=[ \t])/.exec(line)?.[0] ?? ''
+    const count = fence ? 0 : countSyntax(line)
+    if (isPlainText ? isBlockStart : !isInsideBlock && (isBlockStart || isHeading)) {
+      blockSyntaxCount = 0
+      if (isPlainText || weight >= shortPieceLengths.block || (isHeading && weight >= shortPieceLengths.heading))
+        endPiece(position)
+      if (isBlockStart && !nextListMarker) listMarker = ''
+    } else if (!isInsideBlock && !isPlainText && weight >= shortPieceLengths.block) {
+      if ((listMarker && canSplitList(listMarker, nextListMarker)) || /^\[\^[^\]]+\]:/.test(line)) endPiece(position)
     }
-    if (!isText && marksOfBlock + count > maxBlockMarks) {
-      cut(position)
-      isText = true
-      tag = ''
+    if (!isPlainText && blockSyntaxCount + count > maxBlockSyntax) {
+      endPiece(position)
+      isPlainText = true
+      openTag = ''
       isComment = false
     }
-    if (nextItem) item = nextItem
-    marksOfBlock += count
-    weight += line.length + 1 + count * markWeight
+    if (nextListMarker) listMarker = nextListMarker
+    blockSyntaxCount += count
+    weight += line.length + 1 + count * syntaxWeight
     if (fence) {
       if (closesFence(line, fence)) fence = null
-    } else if (!isText) fence = openingFence(line)
-    if (!fence && !isText) {
+    } else if (!isPlainText) fence = openingFence(line)
+    if (!fence && !isPlainText) {
       if (isComment) isComment = !line.includes('-->')
       else isComment = line.includes('<!--') && !line.includes('-->')
-      const opened = tag || openingTag.exec(line)?.[1] || ''
-      tag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
+      const opened = openTag || openingTag.exec(line)?.[1] || ''
+      openTag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
     }
     isAfterBlank = !line.trim()
     position = end + 1
   }
-  cut(text.length)
+  endPiece(text.length)
   return pieces
 }
 
 /** Whether a list can be split before this item without changing its bullets or numbers. */
-function follows(item: string, next: string): boolean {
-  if (item.at(-1) !== next.at(-1)) return false
-  return !/\d/.test(item) || Number.parseInt(next, 10) === Number.parseInt(item, 10) + 1
+function canSplitList(listMarker: string, next: string): boolean {
+  if (listMarker.at(-1) !== next.at(-1)) return false
+  return !/\d/.test(listMarker) || Number.parseInt(next, 10) === Number.parseInt(listMarker, 10) + 1
 }
 
 /** Splits a text only at the start of independent blocks. Texts with definitions aren't split. */
@@ -128,23 +130,26 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
       markdown: text.slice(start, end),
     }
   }
-  if (new RegExp(definition.source, 'm').test(text)) return [segment(0, text.length)]
+  if (new RegExp(definitionLine.source, 'm').test(text)) return [segment(0, text.length)]
   const segments: MarkdownSegment[] = []
   let start = 0
   let isAfterBlank = true
   let isAfterProse = false
   let fence: Fence | null = null
-  let tag = ''
+  let openTag = ''
   let isComment = false
   for (let position = 0; position < text.length; ) {
     const lineFeed = text.indexOf('\n', position)
     const end = lineFeed === -1 ? text.length : lineFeed
     const line = text.slice(position, end).replace(/\r$/, '')
-    const isOpen = fence || tag || isComment
+    const isInsideBlock = fence || openTag || isComment
     const length = position - start
-    const isProse = !isOpen && length >= maxParagraph && prose.test(line)
-    if (!isOpen && isAfterBlank && length > 0 && line.trim() && !continued.test(line)) {
-      if (length >= longPieces.block || (length >= longPieces.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
+    const isProse = !isInsideBlock && length >= maxParagraph && proseLine.test(line)
+    if (!isInsideBlock && isAfterBlank && length > 0 && line.trim() && !continuationLine.test(line)) {
+      if (
+        length >= longPieceLengths.block ||
+        (length >= longPieceLengths.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))
+      ) {
         segments.push(segment(start, position))
         start = position
       }
@@ -159,8 +164,8 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
     if (!fence) {
       if (isComment) isComment = !line.includes('-->')
       else isComment = line.includes('<!--') && !line.includes('-->')
-      const opened = tag || openingTag.exec(line)?.[1] || ''
-      tag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
+      const opened = openTag || openingTag.exec(line)?.[1] || ''
+      openTag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
     }
     isAfterBlank = !line.trim()
     position = end + 1

@@ -12,16 +12,16 @@ export interface FootnoteRenderer {
  */
 export function remarkStandaloneFootnotes({
   ownLength,
-  look = plainLook,
+  look = defaultRenderer,
 }: {
   ownLength: number
   look?: FootnoteRenderer
 }): (tree: Root) => void {
-  const isOwn = ({ position }: RootContent) => (position?.start.offset ?? 0) < ownLength
+  const isInBlock = ({ position }: RootContent) => (position?.start.offset ?? 0) < ownLength
   return (tree: Root) => {
     const numbers = new Map<string, string>()
     for (const node of tree.children) {
-      if (node.type !== 'footnoteDefinition' || isOwn(node)) continue
+      if (node.type !== 'footnoteDefinition' || isInBlock(node)) continue
       const [text] = node.children[0]?.type === 'paragraph' ? node.children[0].children : []
       if (text?.type === 'text') numbers.set(node.identifier, text.value)
     }
@@ -33,12 +33,12 @@ export function remarkStandaloneFootnotes({
     })
     tree.children = tree.children.flatMap((node) => {
       if (node.type !== 'footnoteDefinition') return [node]
-      return isOwn(node) ? [look.definition(node, numberOf(node))] : []
+      return isInBlock(node) ? [look.definition(node, numberOf(node))] : []
     })
   }
 }
 
-const plainLook: FootnoteRenderer = {
+const defaultRenderer: FootnoteRenderer = {
   reference(identifier, number) {
     const link: Link = {
       type: 'link',

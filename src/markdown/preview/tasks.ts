@@ -4,12 +4,12 @@ import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { visit } from 'unist-util-visit'
 import { prepareMarkdown } from './prepareMarkdown'
-import { isDense, minSegmented } from './segments'
+import { isDense, minSegmentedLength } from './segments'
 
 interface MarkdownTask {
   pos: number
   /** The character between the brackets. */
-  mark: number
+  checkPos: number
 }
 
 const parser = unified().use(remarkParse).use(remarkGfm)
@@ -18,15 +18,15 @@ const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${mark})[ \\t]*)*?)(${mark}[ \\t]+
 
 /** The tasks of a text. Preview and source identify tasks by their index in this list. */
 export function findMarkdownTasks(source: string): MarkdownTask[] {
-  if (source.length >= minSegmented || isDense(source)) return findTaskLines(source)
+  if (source.length >= minSegmentedLength || isDense(source)) return findTaskLines(source)
   const { text } = prepareMarkdown(source)
   const tasks: MarkdownTask[] = []
   visit(parser.parse(text) as Root, 'listItem', (item: ListItem) => {
     const pos = item.position?.start.offset
-    const body = item.children[0]?.position?.start.offset
-    if (typeof item.checked !== 'boolean' || pos === undefined || body === undefined) return
-    const bracket = text.lastIndexOf('[', body - 1)
-    if (bracket >= pos) tasks.push({ pos, mark: bracket + 1 })
+    const contentStart = item.children[0]?.position?.start.offset
+    if (typeof item.checked !== 'boolean' || pos === undefined || contentStart === undefined) return
+    const bracket = text.lastIndexOf('[', contentStart - 1)
+    if (bracket >= pos) tasks.push({ pos, checkPos: bracket + 1 })
   })
   return tasks
 }
@@ -35,6 +35,6 @@ export function findMarkdownTasks(source: string): MarkdownTask[] {
 function findTaskLines(source: string): MarkdownTask[] {
   return Array.from(source.matchAll(taskLine), ({ index, 1: before = '', 2: opening = '' }) => {
     const pos = index + before.length
-    return { pos, mark: pos + opening.length }
+    return { pos, checkPos: pos + opening.length }
   })
 }

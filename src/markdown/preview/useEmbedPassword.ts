@@ -33,7 +33,7 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
 
   useEffect(() => {
     let isPending = true
-    const answer = ({ data, source, origin: sender }: MessageEvent) => {
+    const onMessage = ({ data, source, origin: sender }: MessageEvent) => {
       if (!isPending || data?.requestId !== requestId || sender !== origin) return
       if (source !== frame.current?.contentWindow) return
       if (data.type === 'sorna:embed-password-ready') {
@@ -43,14 +43,14 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
         setStatus(data.success === false ? ['refused', 'fallback'] : ['applied', 'success'])
       }
     }
-    window.addEventListener('message', answer)
+    window.addEventListener('message', onMessage)
     return () => {
-      window.removeEventListener('message', answer)
+      window.removeEventListener('message', onMessage)
       stopWaiting.current()
     }
   }, [frame, requestId, origin, password, post])
 
-  const deliver = () => {
+  const deliverPassword = () => {
     stopWaiting.current()
     const page = origin === location.origin ? frame.current?.contentDocument : null
     const fill = () => {
@@ -77,7 +77,7 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
     status: t(`embedPassword.${message}`),
     state,
     copyLabel: t('embedPassword.copy'),
-    deliver,
+    deliverPassword,
     copy: async () => {
       const isCopied = await copyTextToClipboard(password)
       setStatus(([, state]) => [isCopied ? 'copied' : 'notCopied', state])

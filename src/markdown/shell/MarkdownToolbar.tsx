@@ -4,7 +4,7 @@ import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Sparkle, U
 import { Fragment, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useIsOffered } from '@/editor/guestWriting'
-import { rememberToolbarHeight } from '@/editor/ui/toolbarHeight'
+import { trackToolbarHeight } from '@/editor/ui/toolbarHeight'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
@@ -38,7 +38,7 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
   const { t } = useTranslation()
   return (
     <div
-      ref={rememberToolbarHeight}
+      ref={trackToolbarHeight}
       data-markdown-mobile-toolbar="compact"
       role="toolbar"
       onMouseDown={keepFocus}
@@ -46,7 +46,7 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
     >
       <HistoryButtons {...props} size="lg" />
       <Divider />
-      <ModePair {...props} size="lg" />
+      <SourcePreviewButtons {...props} size="lg" />
       {(props.viewMode === 'preview' ? [] : compactEntries).map((entry) => (
         <EntryButton key={entry.name} entry={entry} size="lg" {...props} />
       ))}
@@ -71,7 +71,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
   const { t } = useTranslation()
   return (
     <div
-      ref={isMoreOpen ? undefined : rememberToolbarHeight}
+      ref={isMoreOpen ? undefined : trackToolbarHeight}
       data-markdown-mobile-toolbar="expanded"
       role="toolbar"
       onMouseDown={keepFocus}
@@ -130,7 +130,7 @@ type ViewChoiceProps = Pick<ToolbarProps, 'viewMode' | 'onViewModeChange'>
  * The toolbar of notes that can't be edited, which has only the view modes. On phones, only users who may comment have
  * it: they select text in the source.
  */
-export function ViewBar({ isCommenter, ...props }: ViewChoiceProps & { isCommenter: boolean }) {
+export function ReadOnlyToolbar({ isCommenter, ...props }: ViewChoiceProps & { isCommenter: boolean }) {
   return (
     <div
       role="toolbar"
@@ -140,7 +140,7 @@ export function ViewBar({ isCommenter, ...props }: ViewChoiceProps & { isComment
       )}
     >
       <span className="flex gap-px sm:hidden">
-        <ModePair {...props} size="lg" />
+        <SourcePreviewButtons {...props} size="lg" />
       </span>
       <ViewChoice {...props} />
     </div>
@@ -193,7 +193,7 @@ function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' 
   )
 }
 
-function ModePair({ viewMode, onViewModeChange, size }: ViewChoiceProps & { size?: 'lg' }) {
+function SourcePreviewButtons({ viewMode, onViewModeChange, size }: ViewChoiceProps & { size?: 'lg' }) {
   const { t } = useTranslation()
   return (['source', 'preview'] as const).map((mode) => {
     const Icon = modeIcons[mode]

@@ -6,25 +6,25 @@ import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import type { MarkdownEditorInputs } from '../editorInputs'
 import { type NoteView, saveAndNotify } from '../source/useNoteView'
-import { nameFirstHeading } from './firstHeading'
+import { updateFirstHeading } from './firstHeading'
 
 interface NoteHeadProps {
   inputs: MarkdownEditorInputs
   title: TitleHandle
-  current: NoteView | null
+  noteView: NoteView | null
   /** Shows only the title while the on-screen keyboard is open. */
   isCompact: boolean
 }
 
-export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
+export function NoteHead({ inputs, title, noteView, isCompact }: NoteHeadProps) {
   const { note, editable, isGuest, onTagsChange, onTitleTyping } = inputs
   const { t } = useTranslation()
-  const [firstTitle] = useState(note.title)
-  const leaveTitle = () => {
-    if (!current) return
-    const isNamed = firstTitle !== t('notes.newMarkdownTitle')
-    if (!isNamed) nameFirstHeading(current.view, firstTitle, title.input.current?.value ?? '')
-    current.session.commitTitle()
+  const [initialTitle] = useState(note.title)
+  const commitTitle = () => {
+    if (!noteView) return
+    const wasNamed = initialTitle !== t('notes.newMarkdownTitle')
+    if (!wasNamed) updateFirstHeading(noteView.view, initialTitle, title.input.current?.value ?? '')
+    noteView.session.commitTitle()
   }
   return (
     <>
@@ -32,17 +32,17 @@ export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
         field={title}
         title={note.title}
         editable={editable}
-        onLeave={leaveTitle}
+        onLeave={commitTitle}
         onTyping={onTitleTyping}
-        onEnter={() => current?.view.focus()}
-        onSave={() => current && saveAndNotify(current, t)}
+        onEnter={() => noteView?.view.focus()}
+        onSave={() => noteView && saveAndNotify(noteView, t)}
       />
       {!isGuest && !isCompact && (
         <div className="mt-2">
           <NoteTagBar
             noteId={note.id}
             noteTags={note.tags ?? []}
-            isElsewhere={!isInCurrentSpace(note)}
+            isInOtherSpace={!isInCurrentSpace(note)}
             editable={isWritableNote(note)}
             onTagsChange={onTagsChange}
           />

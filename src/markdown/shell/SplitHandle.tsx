@@ -4,27 +4,27 @@ import { clampSplitRatio } from './viewMode'
 import '@/editor/texts'
 
 interface SplitHandleProps {
-  area: RefObject<HTMLElement | null>
+  container: RefObject<HTMLElement | null>
   /** Width of the left column in percent. */
   ratio: number
   onRatioChange(ratio: number): void
 }
 
-export function SplitHandle({ area, ratio, onRatioChange }: SplitHandleProps) {
+export function SplitHandle({ container, ratio, onRatioChange }: SplitHandleProps) {
   const { t } = useTranslation()
   const drag = (event: ReactPointerEvent) => {
     event.preventDefault()
-    const follow = ({ clientX }: PointerEvent) => {
-      const box = area.current?.getBoundingClientRect()
+    const onPointerMove = ({ clientX }: PointerEvent) => {
+      const box = container.current?.getBoundingClientRect()
       if (box && box.width > 0) onRatioChange(clampSplitRatio(((clientX - box.left) / box.width) * 100))
     }
     const stop = () => {
-      window.removeEventListener('pointermove', follow)
+      window.removeEventListener('pointermove', onPointerMove)
       window.removeEventListener('pointerup', stop)
       window.removeEventListener('pointercancel', stop)
     }
-    follow(event.nativeEvent)
-    window.addEventListener('pointermove', follow)
+    onPointerMove(event.nativeEvent)
+    window.addEventListener('pointermove', onPointerMove)
     window.addEventListener('pointerup', stop)
     window.addEventListener('pointercancel', stop)
   }

@@ -4,11 +4,11 @@ import { formatNoteLink } from '@/content/noteLink'
 import { NoteLinkPicker } from '@/editor/nodes/links/NoteLinkPicker'
 import { afterComposition } from '@/lib/afterComposition'
 import { focusLater } from '../commands/formatting'
-import { dismissNoteLink, insertNoteLink, type OpenNoteLink } from '../source/linkTrigger'
+import { dismissNoteLink, insertNoteLink, type TypedNoteLink } from '../source/linkTrigger'
 
 interface TypedLinkPickerProps {
   view: EditorView
-  link: OpenNoteLink
+  link: TypedNoteLink
   note: Note
   onClose(): void
 }

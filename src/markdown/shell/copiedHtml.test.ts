@@ -3,7 +3,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { block, doc, openEditor, p } from '@/editor/testEditor'
 import { copiedHtmlToMarkdown } from './copiedHtml'
 import { copiedHtmlHandlers } from './copiedHtmlInput'
-import { createInsertPlaces } from './insertPlaces'
+import { createInsertAnchors } from './insertAnchors'
 
 Range.prototype.getClientRects = () => [] as unknown as DOMRectList
 
@@ -79,7 +79,7 @@ it.each([
   ['code is over behind its fence', '```\n```[]', ['two', 'two'], '```\n```\n\n**two** typed'],
   ['in code all is plain', '```\n[two]', ['two', 'two'], '```\n2*3 typed'],
 ])('%s', async (_, marked, [from = '', to = ''], expected) => {
-  const places = createInsertPlaces()
+  const places = createInsertAnchors()
   const anchor = marked.indexOf('[')
   const view = new EditorView({
     doc: marked.replace(/[[\]]/g, ''),
@@ -99,7 +99,7 @@ it.each([
   ['', '2×10¹¹ stars,\n40 km² (10^0.5), since 1969[3], $\\frac{1}{2}$'],
   ['```\n', '```\n2×1011 stars,\n40 km2 (100.5), since 19693, \n1\n2'],
 ])('powers and formulas of a page stay what they are, unless they become code: %j', (doc, expected) => {
-  const places = createInsertPlaces()
+  const places = createInsertAnchors()
   const extensions = [places.extension, copiedHtmlHandlers(places)]
   const view = new EditorView({ doc, selection: { anchor: doc.length }, extensions, parent: document.body })
   onTestFinished(() => view.destroy())
@@ -140,7 +140,7 @@ it.each([
     'leaves at 9:40',
   ],
 ])('words of a page that are marked by %s', async (_, html, expected) => {
-  const places = createInsertPlaces()
+  const places = createInsertAnchors()
   const view = new EditorView({ extensions: [places.extension, copiedHtmlHandlers(places)], parent: document.body })
   onTestFinished(() => view.destroy())
   const data: Record<string, string> = { 'text/html': html, 'text/plain': 'leaves at 9:40' }
@@ -173,10 +173,10 @@ it('keeps line breaks at the ends of the copied text', () => {
 })
 
 it('keeps the selected text if others have changed it in the meantime', () => {
-  const places = createInsertPlaces()
+  const places = createInsertAnchors()
   const view = new EditorView({ doc: 'one two', extensions: places.extension, parent: document.body })
   onTestFinished(() => view.destroy())
-  const place = places.take({ from: 0, to: 7 })
+  const place = places.create({ from: 0, to: 7 })
   view.dispatch({ changes: { from: 4, insert: 'new ' } })
   places.insert(view, place, () => '!')
   expect(view.state.doc.toString()).toBe('one new two!')

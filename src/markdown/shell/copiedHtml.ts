@@ -10,63 +10,64 @@ import { normalizePastedHtmlForBlocks } from '@/editor/paste/normalizeHtml'
 const lineStart = /^((?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*[ \t]*)(\[[ xX]\][ \t]+)?/
 /** The last line of a block (table, code, formula or HTML) after which no text may follow on the same line. */
 const blockEnd = /^[ \t>]*(?:\|.*\||`{3,}|~{3,}|\$\$|<(?:table|div|p|h\d)\b.*>)[ \t]*$/
-const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
+const lastListMarker = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
 
 /**
  * Converts copied HTML of a rich-text note or web page to Markdown between two texts. Inline text continues the current
  * line; blocks are separated from the surrounding text, within the same list item or quote.
  */
 export function copiedHtmlToMarkdown(html: string, before: string, after: string): string {
-  const start = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]') ?? readPage(html)
-  const part = start.parentElement
-  const { content: blocks = [] } = htmlToRichText(part?.innerHTML ?? '')
+  const firstElement = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]') ?? parseWebPage(html)
+  const container = firstElement.parentElement
+  const { content: blocks = [] } = htmlToRichText(container?.innerHTML ?? '')
   const [first, last] = [blocks[0], blocks.at(-1)]
-  if (!part || !first || !last) return ''
-  for (const { type, content: rows = [] } of blocks) if (type === 'table') fitToMarkdown(rows)
+  if (!container || !first || !last) return ''
+  for (const { type, content: rows = [] } of blocks) if (type === 'table') fitTableToMarkdown(rows)
   const line = before.slice(before.lastIndexOf('\n') + 1)
-  const [marks = '', containers = '', box] = lineStart.exec(line) ?? []
-  const isLineStart = line === marks
+  const [linePrefix = '', containers = '', checkbox] = lineStart.exec(line) ?? []
+  const isLineStart = line === linePrefix
   const isLineEnd = /^[ \t]*(?:\n|$)/.test(after)
-  const isBehindBlock = isLineEnd && blockEnd.test(line)
-  const lead = /^[ \t]/.test(start.textContent ?? '') && !isLineStart ? ' ' : ''
-  const trail = /[ \t]$/.test(part.lastElementChild?.textContent ?? '') ? ' ' : ''
-  const isInLine = !isBehindBlock && !(isLineStart && isLineEnd)
-  if (first === last && isInLine && isLine(first)) return lead + writeLine(first) + trail
+  const isAfterBlock = isLineEnd && blockEnd.test(line)
+  const leadingSpace = /^[ \t]/.test(firstElement.textContent ?? '') && !isLineStart ? ' ' : ''
+  const trailingSpace = /[ \t]$/.test(container.lastElementChild?.textContent ?? '') ? ' ' : ''
+  const canContinueLine = !isAfterBlock && !(isLineStart && isLineEnd)
+  if (first === last && canContinueLine && isSingleLine(first))
+    return leadingSpace + lineToMarkdown(first) + trailingSpace
 
   let text = toMarkdown(blocks)
-  let outer = containers
-  if (isLineStart && itemMark.test(containers) && first.type.endsWith('List')) {
+  let outerContainers = containers
+  if (isLineStart && lastListMarker.test(containers) && first.type.endsWith('List')) {
     // The first list marker already exists.
-    outer = containers.replace(itemMark, '')
+    outerContainers = containers.replace(lastListMarker, '')
     text = text.replace(/^\S+ /, '')
-    if (box) text = text.replace(/^\[[ x]\] ?/, '')
+    if (checkbox) text = text.replace(/^\[[ x]\] ?/, '')
   }
-  const indent = outer.replace(/[^>\t]/g, ' ')
-  const blank = `\n${indent.trimEnd()}`
-  text = text.replace(/\n(?=(.?))/g, (_, next) => (next ? `\n${indent}` : blank))
-  const isBelowText = !marks && /\S[ \t]*\n$/.test(before)
+  const indent = outerContainers.replace(/[^>\t]/g, ' ')
+  const blankLine = `\n${indent.trimEnd()}`
+  text = text.replace(/\n(?=(.?))/g, (_, next) => (next ? `\n${indent}` : blankLine))
+  const isBelowText = !linePrefix && /\S[ \t]*\n$/.test(before)
   const isAboveText = /^[ \t]*\n[ \t]*\S/.test(after)
-  if (isText(first) && !isBehindBlock) text = lead + text
-  else if (!isLineStart) text = `${blank}\n${indent}${text}`
+  if (isTextParagraph(first) && !isAfterBlock) text = leadingSpace + text
+  else if (!isLineStart) text = `${blankLine}\n${indent}${text}`
   else if (isBelowText) text = `\n${text}`
-  if (isText(last)) return text + trail
-  if (!isLineEnd || last.type === 'paragraph') return `${text}${blank}\n${indent}`
+  if (isTextParagraph(last)) return text + trailingSpace
+  if (!isLineEnd || last.type === 'paragraph') return `${text}${blankLine}\n${indent}`
   return isAboveText && !containers ? `${text}\n` : text
 }
 
 /** Makes the first row the header, and aligns each column like its first cell below. Other tables would become HTML. */
-function fitToMarkdown(rows: readonly RichTextNode[]): void {
-  const below = rows[1]?.content ?? []
+function fitTableToMarkdown(rows: readonly RichTextNode[]): void {
+  const secondRow = rows[1]?.content ?? []
   for (const row of rows) {
     for (const [column, cell] of (row.content ?? []).entries()) {
       cell.type = row === rows[0] ? 'tableHeader' : 'tableCell'
-      cell.attrs = { ...cell.attrs, align: below[column]?.attrs?.align ?? null }
+      cell.attrs = { ...cell.attrs, align: secondRow[column]?.attrs?.align ?? null }
     }
   }
 }
 
 /** Returns the first block of a web page, without font sizes. */
-function readPage(html: string): Element {
+function parseWebPage(html: string): Element {
   const { html: page } = normalizePastedHtmlForBlocks(fontColorToSpan(html))
   const body = parseInertHtml(sanitizeEditorHtml(stripTextColors(page)))
   for (const element of body.querySelectorAll<HTMLElement>('[style*="font-size"]')) {
@@ -77,15 +78,15 @@ function readPage(html: string): Element {
 }
 
 /** Whether a node contains text. Empty paragraphs at the ends are only line breaks. */
-const isText = ({ type, content = [] }: RichTextNode) => type === 'paragraph' && content.length > 0
+const isTextParagraph = ({ type, content = [] }: RichTextNode) => type === 'paragraph' && content.length > 0
 
-function isLine({ type, content = [] }: RichTextNode): boolean {
+function isSingleLine({ type, content = [] }: RichTextNode): boolean {
   return type === 'codeBlock' ? !content.some(({ text }) => text?.includes('\n')) : /^(?:paragraph|heading)$/.test(type)
 }
 
 /** Returns the Markdown of a single line. Text without formatting isn't escaped. */
-function writeLine({ content = [] }: RichTextNode): string {
-  const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
+function lineToMarkdown({ content = [] }: RichTextNode): string {
+  const isPlain = content.every(({ text, marks: linePrefix }) => text !== undefined && !linePrefix?.length)
   return isPlain ? content.map(({ text }) => text).join('') : toMarkdown([{ type: 'paragraph', content }])
 }
 

@@ -6,24 +6,24 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { hasSuperscriptOrFormula, restoreMathInPlainText } from '@/content/copiedText'
 import { renumberPassage } from '@/content/passageFootnotes'
 import { copyUnplacedText } from '@/editor/commands/aiAssistant'
-import { findCopiedFiles, takeCopiedFiles } from '@/editor/copiedFiles'
-import { storedPicture } from '@/editor/copiedPictures'
-import { hasMarkedWords, hasStructure } from '@/editor/paste/pageParts'
+import { findCopiedFiles, transferCopiedFiles } from '@/editor/copiedFiles'
+import { getOriginalPicture } from '@/editor/copiedPictures'
+import { hasFormattedWords, hasStructure } from '@/editor/paste/htmlStructure'
 import { findSingleCell } from '@/editor/paste/singleCell'
 import { looksLikeMarkdown } from '@/editor/paste/textKinds'
 import { t } from '@/i18n'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { wait } from '@/lib/wait'
 import { toast } from '@/shell/feedback'
-import type { InsertPlace, InsertPlaces } from './insertPlaces'
+import type { InsertAnchor, InsertAnchors } from './insertAnchors'
 import '@/editor/texts'
 
 const loadTimeout = 5000
 
 type Upload = (file: File) => Promise<Attachment>
 
-interface Home {
-  places: InsertPlaces
+interface PasteContext {
+  anchors: InsertAnchors
   /** Omitted for guests, who can't upload files. */
   upload?: Upload
 }
@@ -32,22 +32,22 @@ interface Home {
  * Converts pasted or dropped rich text to Markdown. Unformatted text and text pasted into code are left to the editor,
  * but superscripts and formulas are preserved.
  */
-export function copiedHtmlHandlers(places: InsertPlaces, upload?: Upload): Extension {
+export function copiedHtmlHandlers(anchors: InsertAnchors, upload?: Upload): Extension {
   /** The HTML of the plain text that the editor will insert next, if that lacks superscripts or formulas. */
-  let page = ''
+  let pendingHtml = ''
   const handlers = EditorView.domEventHandlers({
     paste({ clipboardData }, view) {
       const { main, ranges } = view.state.selection
-      if (ranges.length === 1 && takeNotePart(view, { places, upload }, clipboardData, main)) return true
-      page = pageWithSigns(view, clipboardData, main.from)
+      if (ranges.length === 1 && handleFormattedHtml(view, { anchors, upload }, clipboardData, main)) return true
+      pendingHtml = getHtmlWithMath(view, clipboardData, main.from)
       return false
     },
     drop(event, view) {
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
       if (position === null) return false
-      const place = { from: position, to: position }
-      if (!takeNotePart(view, { places, upload }, event.dataTransfer, place)) {
-        page = pageWithSigns(view, event.dataTransfer, position)
+      const anchor = { from: position, to: position }
+      if (!handleFormattedHtml(view, { anchors, upload }, event.dataTransfer, anchor)) {
+        pendingHtml = getHtmlWithMath(view, event.dataTransfer, position)
         return false
       }
       event.preventDefault()
@@ -56,38 +56,43 @@ export function copiedHtmlHandlers(places: InsertPlaces, upload?: Upload): Exten
       return true
     },
   })
-  const withSigns = EditorView.clipboardInputFilter.of((text) => {
-    const html = page
-    page = ''
+  const mathFilter = EditorView.clipboardInputFilter.of((text) => {
+    const html = pendingHtml
+    pendingHtml = ''
     return html ? restoreMathInPlainText(text, html) : text
   })
-  return [handlers, withSigns]
+  return [handlers, mathFilter]
 }
 
 /** The HTML of the clipboard if its plain text lacks superscripts or formulas. */
-function pageWithSigns(view: EditorView, data: DataTransfer | null, position: number): string {
+function getHtmlWithMath(view: EditorView, data: DataTransfer | null, position: number): string {
   const html = data?.getData('text/html') ?? ''
   return hasSuperscriptOrFormula(html) && !isInCode(view, position) ? html : ''
 }
 
-function takeNotePart(view: EditorView, home: Home, data: DataTransfer | null, place: InsertPlace): boolean {
+function handleFormattedHtml(
+  view: EditorView,
+  context: PasteContext,
+  data: DataTransfer | null,
+  anchor: InsertAnchor,
+): boolean {
   const html = data?.getData('text/html') ?? ''
-  if (!data || view.state.readOnly || !isFormattedPart(html, data.getData('text/plain')) || isInCode(view, place.from))
+  if (!data || view.state.readOnly || !isFormattedHtml(html, data.getData('text/plain')) || isInCode(view, anchor.from))
     return false
-  void insertNotePart(view, home, place, html, normalizeLineEndings(data.getData('text/plain')))
+  void insertConvertedHtml(view, context, anchor, html, normalizeLineEndings(data.getData('text/plain')))
   return true
 }
 
 /** Whether copied HTML has relevant formatting. A single table cell and Markdown source count as plain text. */
-function isFormattedPart(html: string, text: string): boolean {
+function isFormattedHtml(html: string, text: string): boolean {
   if (!html) return false
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   if (/\bdata-pm-slice=/.test(html)) return body.querySelector(':not(p, br), p[style]') !== null
-  const isFormatted = hasStructure(body, html, text) || hasMarkedWords(body)
-  return isFormatted && !findSingleCell(body) && !(looksLikeMarkdown(text) && isBare(body))
+  const isFormatted = hasStructure(body, html, text) || hasFormattedWords(body)
+  return isFormatted && !findSingleCell(body) && !(looksLikeMarkdown(text) && hasNoBlocks(body))
 }
 
-const isBare = (body: HTMLElement) => !body.querySelector('h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,table')
+const hasNoBlocks = (body: HTMLElement) => !body.querySelector('h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,table')
 
 /** Whether a position is in code. Checks the text itself, because large notes have no syntax tree. */
 function isInCode({ state: { doc } }: EditorView, position: number): boolean {
@@ -101,54 +106,54 @@ function isInCode({ state: { doc } }: EditorView, position: number): boolean {
 }
 
 /** Inserts converted HTML. Text typed while the converter is loading stays after it. */
-async function insertNotePart(
+async function insertConvertedHtml(
   view: EditorView,
-  { places, upload }: Home,
-  { from, to }: InsertPlace,
+  { anchors, upload }: PasteContext,
+  { from, to }: InsertAnchor,
   html: string,
   plain: string,
 ): Promise<void> {
   const { doc } = view.state
-  const place = places.take({ from, to })
+  const anchor = anchors.create({ from, to })
   let text = plain
   try {
     const converter = await Promise.race([import('./copiedHtml'), wait(loadTimeout)])
     if (!converter) throw new Error('The converter takes too long to load.')
     const [before, after] = [doc.sliceString(0, from), doc.sliceString(to)]
-    const part = upload ? await withOwnFiles(html, upload) : html
-    text = renumberPassage(converter.copiedHtmlToMarkdown(part, before, after), () => `${before}\n${after}`)
+    const ownHtml = upload ? await uploadCopiedFiles(html, upload) : html
+    text = renumberPassage(converter.copiedHtmlToMarkdown(ownHtml, before, after), () => `${before}\n${after}`)
     if (!text.trim()) throw new Error('Nothing is left of the pasted part.')
   } catch (error) {
     text = plain
     console.error('[markdown] pasted part not converted:', error)
     toast.error(t('markdown.pastedPlain'))
   }
-  if (!places.insert(view, place, () => text)) copyUnplacedText(text)
-  places.release(place)
+  if (!anchors.insert(view, anchor, () => text)) copyUnplacedText(text)
+  anchors.release(anchor)
 }
 
 /** Uploads the files in copied HTML again, because this note may have other readers than their original. */
-async function withOwnFiles(html: string, upload: Upload): Promise<string> {
+async function uploadCopiedFiles(html: string, upload: Upload): Promise<string> {
   const files = findCopiedFiles(html)
   if (files.length === 0) return html
-  const { moved, missing } = await takeCopiedFiles(files, upload)
+  const { transferred, missing } = await transferCopiedFiles(files, upload)
   if (missing > 0) toast.error(t('tiptap.copiedFilesMissing', { count: missing }))
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const picture of body.querySelectorAll('img')) {
-    const id = attachmentIdFromUrl(storedPicture(picture)?.getAttribute('src') ?? '')
-    const file = id ? moved.get(id) : undefined
-    if (!file?.isDrawn) continue
-    const own = body.ownerDocument.createElement('img')
-    own.src = file.url
-    own.alt = picture.alt
-    if (file.width) own.width = file.width
-    picture.replaceWith(own)
+    const id = attachmentIdFromUrl(getOriginalPicture(picture)?.getAttribute('src') ?? '')
+    const file = id ? transferred.get(id) : undefined
+    if (!file?.isRendered) continue
+    const copy = body.ownerDocument.createElement('img')
+    copy.src = file.url
+    copy.alt = picture.alt
+    if (file.width) copy.width = file.width
+    picture.replaceWith(copy)
   }
-  let part = body.innerHTML
-  for (const [id, { stored, url }] of moved) {
-    if (stored) part = part.replaceAll(id, id.startsWith('data:') ? url : stored.id)
+  let ownHtml = body.innerHTML
+  for (const [id, { newAttachment, url }] of transferred) {
+    if (newAttachment) ownHtml = ownHtml.replaceAll(id, id.startsWith('data:') ? url : newAttachment.id)
     // In the page, the address contains an expiring signature.
-    part = part.replace(new RegExp(`https?://[^"'\\s]*${url}\\?[^"'\\s]*`, 'g'), url)
+    ownHtml = ownHtml.replace(new RegExp(`https?://[^"'\\s]*${url}\\?[^"'\\s]*`, 'g'), url)
   }
-  return part
+  return ownHtml
 }

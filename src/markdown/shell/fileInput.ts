@@ -7,11 +7,15 @@ import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
 import '@/editor/texts'
 
-const accepted: Record<Exclude<FilePickerKind, 'library'>, string> = { image: 'image/*', video: 'video/*', file: '' }
+const acceptedTypes: Record<Exclude<FilePickerKind, 'library'>, string> = {
+  image: 'image/*',
+  video: 'video/*',
+  file: '',
+}
 
 /** Asks for a file. Returns `null` when the user cancels. */
-export async function pickFileOf(kind: keyof typeof accepted): Promise<File | null> {
-  const file = await pickFile(accepted[kind])
+export async function pickFileOfKind(kind: keyof typeof acceptedTypes): Promise<File | null> {
+  const file = await pickFile(acceptedTypes[kind])
   if (!file || kind !== 'video' || isVideoFile(file)) return file
   toast.error(t('tiptap.videoUrlInvalid'))
   return null

@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view'
 import { expect, it } from 'vitest'
-import { nameFirstHeading } from './firstHeading'
+import { updateFirstHeading } from './firstHeading'
 
 it.each([
   ['# Untitled\n\nBeds.', 'Garden [2027]', '# Garden [2027]\n\nBeds.'],
@@ -9,6 +9,6 @@ it.each([
   ['# My own\n\n# Untitled', 'Garden', '# My own\n\n# Untitled'],
 ])('%j of a note called %j is %j', (doc, title, text) => {
   const view = new EditorView({ doc })
-  nameFirstHeading(view, 'Untitled', title)
+  updateFirstHeading(view, 'Untitled', title)
   expect(view.state.doc.toString()).toBe(text)
 })

@@ -20,23 +20,23 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
   /** Cached until the layout of the preview changes. */
   let anchors: readonly Anchor[] | null = null
 
-  function forget(): void {
+  function clearAnchors(): void {
     anchors = null
   }
 
-  const sizes = new ResizeObserver(forget)
-  const changes = new MutationObserver(forget)
-  changes.observe(preview, { childList: true, subtree: true, attributeFilter: ['data-md-pos'] })
+  const resizeObserver = new ResizeObserver(clearAnchors)
+  const mutationObserver = new MutationObserver(clearAnchors)
+  mutationObserver.observe(preview, { childList: true, subtree: true, attributeFilter: ['data-md-pos'] })
 
   function readAnchors(): readonly Anchor[] {
     if (anchors) return anchors
-    sizes.disconnect()
-    for (const element of [preview, ...preview.children]) sizes.observe(element)
+    resizeObserver.disconnect()
+    for (const element of [preview, ...preview.children]) resizeObserver.observe(element)
     anchors = collectScrollAnchors(preview, view.state.doc.length)
     return anchors
   }
 
-  const follow = (side: HTMLElement, move: () => void) => () => {
+  const createScrollHandler = (side: HTMLElement, scrollOtherSide: () => void) => () => {
     if (leader && leader !== side) return
     leader = side
     clearTimeout(timer)
@@ -45,44 +45,44 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
     }, leadDelay)
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
-      move()
+      scrollOtherSide()
       // Distant content had only an estimated height until now.
-      frame = requestAnimationFrame(move)
+      frame = requestAnimationFrame(scrollOtherSide)
     })
   }
 
-  function moveSource(): void {
+  function scrollSource(): void {
     const position = interpolate(readAnchors(), 'top', 'pos', preview.scrollTop)
-    source.scrollTop += heightAt(view, position) - topOf(view, source)
+    source.scrollTop += heightAt(view, position) - getVisibleTop(view, source)
   }
 
-  function movePreview(): void {
-    preview.scrollTop = interpolate(readAnchors(), 'pos', 'top', positionAt(view, topOf(view, source)))
+  function scrollPreview(): void {
+    preview.scrollTop = interpolate(readAnchors(), 'pos', 'top', positionAt(view, getVisibleTop(view, source)))
   }
 
-  const sourceScrolled = follow(source, movePreview)
-  const previewScrolled = follow(preview, moveSource)
-  source.addEventListener('scroll', sourceScrolled, { passive: true })
-  preview.addEventListener('scroll', previewScrolled, { passive: true })
-  sourceScrolled()
+  const onSourceScroll = createScrollHandler(source, scrollPreview)
+  const onPreviewScroll = createScrollHandler(preview, scrollSource)
+  source.addEventListener('scroll', onSourceScroll, { passive: true })
+  preview.addEventListener('scroll', onPreviewScroll, { passive: true })
+  onSourceScroll()
   return () => {
-    source.removeEventListener('scroll', sourceScrolled)
-    preview.removeEventListener('scroll', previewScrolled)
+    source.removeEventListener('scroll', onSourceScroll)
+    preview.removeEventListener('scroll', onPreviewScroll)
     cancelAnimationFrame(frame)
     clearTimeout(timer)
-    sizes.disconnect()
-    changes.disconnect()
+    resizeObserver.disconnect()
+    mutationObserver.disconnect()
   }
 }
 
 /** Distance from the top of the text to the visible part in pixels. */
-const topOf = (view: EditorView, source: HTMLElement) => source.getBoundingClientRect().top - view.documentTop
+const getVisibleTop = (view: EditorView, source: HTMLElement) => source.getBoundingClientRect().top - view.documentTop
 
 /** The text position at a height, interpolated within long wrapped lines. */
 function positionAt(view: EditorView, height: number): number {
   const block = view.lineBlockAtHeight(Math.max(0, height))
-  const share = block.height > 0 ? clamp((height - block.top) / block.height, 0, 1) : 0
-  return block.from + Math.round(share * block.length)
+  const fraction = block.height > 0 ? clamp((height - block.top) / block.height, 0, 1) : 0
+  return block.from + Math.round(fraction * block.length)
 }
 
 function heightAt(view: EditorView, position: number): number {

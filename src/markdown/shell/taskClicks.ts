@@ -2,16 +2,16 @@ import { syntaxTree } from '@codemirror/language'
 import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-export const taskClicks = EditorView.domEventHandlers({
+export const taskClickHandler = EditorView.domEventHandlers({
   mousedown(event, view) {
     if (event.button !== 0 || event.detail > 1 || event.shiftKey || view.state.readOnly) return false
     const position = view.posAtCoords(event)
-    const mark = position === null ? null : findTaskMark(view.state, position)
-    if (mark === null) return false
-    const insert = /x/i.test(view.state.sliceDoc(mark, mark + 1)) ? ' ' : 'x'
+    const checkPos = position === null ? null : findCheckPos(view.state, position)
+    if (checkPos === null) return false
+    const insert = /x/i.test(view.state.sliceDoc(checkPos, checkPos + 1)) ? ' ' : 'x'
     view.dispatch({
-      changes: { from: mark, to: mark + 1, insert },
-      selection: { anchor: mark + 1 },
+      changes: { from: checkPos, to: checkPos + 1, insert },
+      selection: { anchor: checkPos + 1 },
       userEvent: 'input',
     })
     event.preventDefault()
@@ -21,7 +21,7 @@ export const taskClicks = EditorView.domEventHandlers({
 })
 
 /** The position between the brackets of a task checkbox, or `null`. */
-function findTaskMark(state: EditorState, position: number): number | null {
+function findCheckPos(state: EditorState, position: number): number | null {
   for (const side of [1, -1] as const) {
     const node = syntaxTree(state).resolveInner(position, side)
     if (node.name === 'TaskMarker') return node.from + 1

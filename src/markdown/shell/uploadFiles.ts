@@ -3,9 +3,9 @@ import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import {
-  type FollowFile,
+  type FileProgressHandler,
   isVideoFile,
-  notifyPictureNotShown,
+  notifyInsertedAsFile,
   uploadEditorImage,
   uploadEditorVideo,
   uploadFailureReason,
@@ -18,20 +18,20 @@ import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { changeNoteText } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
-import type { InsertPlace, InsertPlaces } from './insertPlaces'
+import type { InsertAnchor, InsertAnchors } from './insertAnchors'
 import '@/editor/texts'
 
 type UploadSource = 'editor' | 'paste' | 'drag-drop'
 
-interface Upload {
+interface UploadOptions {
   /** Where to insert the files. By default, they replace the selection. */
-  at?: InsertPlace
-  follow?: FollowFile
+  anchor?: InsertAnchor
+  onProgress?: FileProgressHandler
   /** Where to insert files that failed before. Files that fail now are added, for the next attempt. */
-  gaps?: Map<File, InsertPlace>
+  retryAnchors?: Map<File, InsertAnchor>
 }
 
-const enoughToFind = 100
+const minSearchLength = 100
 
 /**
  * Uploads files one after the other and inserts each when it is ready, even if the note was closed. Parallel uploads
@@ -39,107 +39,119 @@ const enoughToFind = 100
  */
 export async function uploadFiles(
   view: EditorView,
-  places: InsertPlaces,
+  anchors: InsertAnchors,
   noteId: string,
   files: readonly File[],
   source: UploadSource,
-  { at = view.state.selection.main, follow = followByToasts, gaps }: Upload = {},
+  { anchor = view.state.selection.main, onProgress = showProgressToasts, retryAnchors }: UploadOptions = {},
 ): Promise<void> {
   if (view.state.readOnly) {
-    for (const file of files) follow(file, 'failed', t('editor.noWritableNote'))
+    for (const file of files) onProgress(file, 'failed', t('editor.noWritableNote'))
     return
   }
-  const end = places.take(at)
-  let gap: InsertPlace | undefined
-  let before: string | undefined
-  for (const file of files) follow(file, 'waiting')
+  const end = anchors.create(anchor)
+  let retryAnchor: InsertAnchor | undefined
+  let precedingText: string | undefined
+  for (const file of files) onProgress(file, 'waiting')
   for (const [index, file] of files.entries()) {
-    follow(file, 'uploading')
+    onProgress(file, 'uploading')
     try {
-      const markup = await uploadAsMarkup(noteId, file, source)
-      const place = gaps?.get(file) ?? end
+      const createMarkup = await uploadAsMarkup(noteId, file, source)
+      const fileAnchor = retryAnchors?.get(file) ?? end
       if (!view.dom.isConnected) {
-        before = await addToLeftNote(noteId, before ?? view.state.sliceDoc(0, place.from), markup)
-      } else if (!places.insert(view, place, markup)) {
-        for (const lost of files.slice(index)) follow(lost, 'failed', t('tiptap.attachmentInsertPositionLost'))
+        precedingText = await insertIntoClosedNote(
+          noteId,
+          precedingText ?? view.state.sliceDoc(0, fileAnchor.from),
+          createMarkup,
+        )
+      } else if (!anchors.insert(view, fileAnchor, createMarkup)) {
+        for (const remainingFile of files.slice(index))
+          onProgress(remainingFile, 'failed', t('tiptap.attachmentInsertPositionLost'))
         break
       }
-      if (place === end) gap = undefined
-      follow(file, 'done')
+      if (fileAnchor === end) retryAnchor = undefined
+      onProgress(file, 'done')
     } catch (error) {
       console.error('Attachment upload failed:', error)
-      follow(file, 'failed', uploadFailureReason(error))
-      if (!gaps || gaps.has(file)) continue
-      gap ??= places.take({ from: end.from, to: end.from })
-      gaps.set(file, gap)
+      onProgress(file, 'failed', uploadFailureReason(error))
+      if (!retryAnchors || retryAnchors.has(file)) continue
+      retryAnchor ??= anchors.create({ from: end.from, to: end.from })
+      retryAnchors.set(file, retryAnchor)
     }
   }
-  places.release(end)
+  anchors.release(end)
 }
 
-type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
+type CreateMarkup = (view: Pick<EditorView, 'state'>, anchor: InsertAnchor) => string
 
-/** Adds a file to a closed note, after the text `before` or at the end. Returns the text up to the file's end. */
-async function addToLeftNote(noteId: string, before: string, markup: Markup): Promise<string> {
-  let added = ''
+/** Adds a file to a closed note, after the text `precedingText` or at the end. Returns the text up to the file's end. */
+async function insertIntoClosedNote(
+  noteId: string,
+  precedingText: string,
+  createMarkup: CreateMarkup,
+): Promise<string> {
+  let textUpToFile = ''
   await changeNoteText(noteId, (note) => {
     const text = normalizeLineEndings(note.content)
-    const at = findEnd(text, before)
-    added = text.slice(0, at) + markup({ state: EditorState.create({ doc: text }) }, { from: at, to: at })
-    const content = added + text.slice(at)
+    const position = findTextEnd(text, precedingText)
+    textUpToFile =
+      text.slice(0, position) +
+      createMarkup({ state: EditorState.create({ doc: text }) }, { from: position, to: position })
+    const content = textUpToFile + text.slice(position)
     return {
       content,
       contentText: markdownToPlainText(content, t('links.defaultLabel')),
       contentFormat: 'markdown',
     }
   })
-  return added
+  return textUpToFile
 }
 
 /** Finds the end of the preceding text, which may have been changed or moved since. */
-function findEnd(text: string, before: string): number {
-  if (text.startsWith(before)) return before.length
-  const last = before.slice(-enoughToFind)
+function findTextEnd(text: string, precedingText: string): number {
+  if (text.startsWith(precedingText)) return precedingText.length
+  const last = precedingText.slice(-minSearchLength)
   const found = text.lastIndexOf(last)
   return found === -1 ? text.length : found + last.length
 }
 
-const announced = new WeakMap<File, number>()
+const progressToasts = new WeakMap<File, number>()
 
 /** Shows toasts for uploads. Finished images need none, because they are visible in the text. */
-const followByToasts: FollowFile = (file, state, error = '') => {
-  toast.dismiss(announced.get(file) ?? 0)
+const showProgressToasts: FileProgressHandler = (file, state, error = '') => {
+  toast.dismiss(progressToasts.get(file) ?? 0)
   if (state === 'failed') toast.error(error)
   else if (withPictureType(file).type.startsWith('image/')) return
-  else if (state === 'uploading') announced.set(file, toast.info(t('tiptap.attachmentUploading'), 0))
+  else if (state === 'uploading') progressToasts.set(file, toast.info(t('tiptap.attachmentUploading'), 0))
   else if (state === 'done') toast.success(t('tiptap.attachmentUploaded'))
 }
 
-export async function insertLibraryFile(view: EditorView, places: InsertPlaces): Promise<void> {
-  const place = places.take(view.state.selection.main)
+export async function insertLibraryFile(view: EditorView, anchors: InsertAnchors): Promise<void> {
+  const anchor = anchors.create(view.state.selection.main)
   const file = await chooseLibraryFile()
   if (file) {
-    const isInserted = places.insert(view, place, () => fileLink(file.url, file.filename, file.size))
+    const isInserted = anchors.insert(view, anchor, () => fileLink(file.url, file.filename, file.size))
     if (isInserted) toast.success(t('tiptap.attachmentLinkInserted'))
     else toast.error(t('tiptap.attachmentInsertPositionLost'))
   }
-  places.release(place)
+  anchors.release(anchor)
 }
 
-async function uploadAsMarkup(noteId: string, given: File, source: UploadSource): Promise<Markup> {
-  const file = withPictureType(given)
-  const picture =
-    (url: string): Markup =>
-    (view, place) =>
-      imageLine(view, place, url, nameWithoutExtension(file.name))
+async function uploadAsMarkup(noteId: string, original: File, source: UploadSource): Promise<CreateMarkup> {
+  const file = withPictureType(original)
+  const createImageMarkup =
+    (url: string): CreateMarkup =>
+    (view, anchor) =>
+      imageLine(view, anchor, url, nameWithoutExtension(file.name))
   if (isVideoFile(file)) {
     const { previewUrl, filename } = await uploadEditorVideo({ noteId, file, source })
     return () => videoBlock(previewUrl, filename)
   }
   const isPicture = file.type.startsWith('image/')
-  if (isPicture && (await canShowPicture(file))) return picture(await uploadEditorImage(file, file.name, noteId))
+  if (isPicture && (await canShowPicture(file)))
+    return createImageMarkup(await uploadEditorImage(file, file.name, noteId))
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
-  if (category === 'image' && !isPicture) return picture(url)
-  if (isPicture) notifyPictureNotShown(file)
+  if (category === 'image' && !isPicture) return createImageMarkup(url)
+  if (isPicture) notifyInsertedAsFile(file)
   return () => fileLink(url, filename, size)
 }

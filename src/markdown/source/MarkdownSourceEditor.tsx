@@ -9,8 +9,8 @@ import { isCommandOffered, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
 import { createTitleHandle } from '@/editor/titleDraft'
-import type { Place } from '@/editor/ui/bubblePlaces'
-import { useWritingStart } from '@/editor/useWritingStart'
+import type { BubblePosition } from '@/editor/ui/bubblePositions'
+import { useInitialCaret } from '@/editor/useInitialCaret'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { clamp } from '@/lib/clamp'
@@ -28,25 +28,25 @@ import { LazyLivePreview } from '../live/LazyLivePreview'
 import { useLivePreviewChoice } from '../live/livePreviewChoice'
 import { findPositionAbove, scrollPreviewToPosition } from '../preview/scrollPreview'
 import { copiedHtmlHandlers } from '../shell/copiedHtmlInput'
-import { fileHandlers, pickFileOf } from '../shell/fileInput'
-import { createInsertPlaces, type InsertPlace } from '../shell/insertPlaces'
+import { fileHandlers, pickFileOfKind } from '../shell/fileInput'
+import { createInsertAnchors, type InsertAnchor } from '../shell/insertAnchors'
 import { LazyPreview } from '../shell/LazyPreview'
-import { CompactToolbar, ExpandedToolbar, ViewBar } from '../shell/MarkdownToolbar'
+import { CompactToolbar, ExpandedToolbar, ReadOnlyToolbar } from '../shell/MarkdownToolbar'
 import { NoteHead } from '../shell/NoteHead'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
+import { setTaskChecked } from '../shell/setTaskChecked'
 import { startSplitScrollSync } from '../shell/splitScroll'
 import { TypedLinkPicker } from '../shell/TypedLinkPicker'
-import { taskClicks } from '../shell/taskClicks'
-import { tickTask } from '../shell/tickTask'
+import { taskClickHandler } from '../shell/taskClicks'
 import type { ToolKind } from '../shell/toolbarEntries'
 import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
 import { useAiAssistant } from '../shell/useAiAssistant'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { useBlockNavigation } from './blockNavigation'
-import { goToFoundWords } from './findInText'
+import { goToSearchMatch } from './findInText'
 import { useFormatEvents } from './formatEvent'
-import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
+import { noteLinkTrigger, type TypedNoteLink } from './linkTrigger'
 import { findVisibleTop } from './sourceStateTransfer'
 import { useNoteView } from './useNoteView'
 import '@/editor/texts'
@@ -58,54 +58,54 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const isNarrow = useMediaQuery('(max-width: 639.98px)')
   const { isCompact, isToolbarExpanded, setToolbarExpanded } = usePhoneLayout(note.id, editable)
   const [chosenMode, setChosenMode] = useState<MarkdownViewMode | null>(null)
-  const [isLiveChosen, chooseLive] = useLivePreviewChoice()
+  const [isLivePreviewOn, setLivePreviewOn] = useLivePreviewChoice()
   const [isNew] = useState(() => isNewNote(note.id))
   // New notes never open in the preview, and readers never in the source.
-  const wantedMode = isNew && prefs.markdownDefaultViewMode === 'preview' ? 'source' : prefs.markdownDefaultViewMode
-  const firstMode = rightsOn(note).mayWrite ? wantedMode : 'preview'
-  const viewMode = isLiveChosen ? 'live' : coerceViewMode(chosenMode ?? firstMode, isNarrow)
+  const defaultMode = isNew && prefs.markdownDefaultViewMode === 'preview' ? 'source' : prefs.markdownDefaultViewMode
+  const initialMode = rightsOn(note).mayWrite ? defaultMode : 'preview'
+  const viewMode = isLivePreviewOn ? 'live' : coerceViewMode(chosenMode ?? initialMode, isNarrow)
   const isSplit = viewMode === 'split'
   /** Shows one column: the source or the live preview. */
-  const isOneSheet = viewMode === 'source' || viewMode === 'live'
+  const isSingleColumn = viewMode === 'source' || viewMode === 'live'
   const [ratio, setRatio] = useState(50)
   const [previewText, setPreviewText] = useState<string | null>(null)
   const [counts, setCounts] = useState({ chars: 0, words: 0 })
-  const [slash, setSlash] = useState(inactiveSlashQuery)
-  const [bubble, setBubble] = useState<Place | null>(null)
+  const [slashQuery, setSlashQuery] = useState(inactiveSlashQuery)
+  const [bubblePosition, setBubblePosition] = useState<BubblePosition | null>(null)
   const [mediaSheet, setMediaSheet] = useState<MediaSheetRequest | null>(null)
-  const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
-  const sheet = useRef<HTMLDivElement>(null)
-  const host = useRef<HTMLDivElement>(null)
-  const area = useRef<HTMLDivElement>(null)
-  const column = useRef<HTMLDivElement>(null)
+  const [typedLink, setTypedLink] = useState<TypedNoteLink | null>(null)
+  const scroller = useRef<HTMLDivElement>(null)
+  const container = useRef<HTMLDivElement>(null)
+  const columns = useRef<HTMLDivElement>(null)
+  const sourceColumn = useRef<HTMLDivElement>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
   const [title] = useState(createTitleHandle)
   useTouchTracking()
 
-  const [places] = useState(createInsertPlaces)
-  const [listeners] = useState(() => [
-    places.extension,
-    slashQueryPlugin(setSlash),
-    noteLinkTrigger((link) => isGuest || setOpenLink(link)),
-    selectionBubblePlugin(setBubble),
-    taskClicks,
-    copiedHtmlHandlers(places, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
+  const [anchors] = useState(createInsertAnchors)
+  const [extensions] = useState(() => [
+    anchors.extension,
+    slashQueryPlugin(setSlashQuery),
+    noteLinkTrigger((link) => isGuest || setTypedLink(link)),
+    selectionBubblePlugin(setBubblePosition),
+    taskClickHandler,
+    copiedHtmlHandlers(anchors, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
-      else void uploadFiles(view, places, note.id, files, source)
+      else void uploadFiles(view, anchors, note.id, files, source)
     }),
   ])
-  const current = useNoteView(inputs, {
-    host,
+  const noteView = useNoteView(inputs, {
+    container,
     title,
-    listeners,
+    extensions,
     onCounts: setCounts,
     onTextSettled: (text) => {
-      if (!isOneSheet) setPreviewText(text)
+      if (!isSingleColumn) setPreviewText(text)
     },
   })
-  const view = current?.view ?? null
-  const goBelowHeading = useEffectEvent(() => {
+  const view = noteView?.view ?? null
+  const moveCaretBelowHeading = useEffectEvent(() => {
     const text = view?.state.doc
     // New notes start with a heading, and the text goes below it.
     if (inputs.startAt && text && /^#[^\n]*\n+$/.test(text.sliceString(0, 1000))) {
@@ -113,54 +113,58 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     }
   })
   useEffect(() => {
-    if (view) goBelowHeading()
+    if (view) moveCaretBelowHeading()
   }, [view])
-  useWritingStart(inputs.startAt, view !== null && editable, title.input, (typed) => {
+  useInitialCaret(inputs.startAt, view !== null && editable, title.input, (typed) => {
     view?.focus()
     if (typed) view?.dispatch(view.state.replaceSelection(typed), { userEvent: 'input.type' })
   })
 
   const { searchQuery = '' } = inputs
   useEffect(() => {
-    if (view && searchQuery.trim()) goToFoundWords(view, searchQuery)
+    if (view && searchQuery.trim()) goToSearchMatch(view, searchQuery)
   }, [view, searchQuery])
 
   // Updates the preview with the current text when it opens.
-  useEffect(() => setPreviewText(isOneSheet || !current ? null : current.session.text), [isOneSheet, current])
+  useEffect(
+    () => setPreviewText(isSingleColumn || !noteView ? null : noteView.session.text),
+    [isSingleColumn, noteView],
+  )
   useEffect(() => {
-    if (isSplit && view && column.current && preview) return startSplitScrollSync(view, column.current, preview)
+    if (isSplit && view && sourceColumn.current && preview)
+      return startSplitScrollSync(view, sourceColumn.current, preview)
   }, [isSplit, view, preview])
 
   useBlockNavigation(note.id, { view, preview, isPreview: viewMode === 'preview' })
   useFormatEvents(view, note.id, title, preview, () => setChosenMode('source'))
 
-  const reveal = useEffectEvent((position: number) => {
+  const scrollToPosition = useEffectEvent((position: number) => {
     if (!view) return
     const anchor = clamp(position, 0, view.state.doc.length)
     const hasScrolled = preview && scrollPreviewToPosition(preview, anchor)
     if (viewMode === 'preview' && hasScrolled) return
     const effects = EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 })
     view.dispatch({ selection: { anchor }, effects })
-    if (isOneSheet) view.focus()
+    if (isSingleColumn) view.focus()
   })
 
   useEffect(() => {
-    if (view) onEditorReady?.((position) => reveal(position))
+    if (view) onEditorReady?.((position) => scrollToPosition(position))
   }, [view, onEditorReady])
 
   /** The first visible position, which the next view scrolls to, and whether the source had the focus. */
-  const left = useRef({ top: 0, hasFocus: false })
+  const previousView = useRef({ top: 0, hasFocus: false })
   useEffect(() => {
     const isPreview = viewMode === 'preview'
     if (!view || (isPreview && !preview)) return
-    const { top, hasFocus } = left.current
-    left.current = { top: 0, hasFocus: hasFocus && isPreview }
+    const { top, hasFocus } = previousView.current
+    previousView.current = { top: 0, hasFocus: hasFocus && isPreview }
     if (top && isPreview && preview) scrollPreviewToPosition(preview, top, undefined, 'instant')
     else if (top) view.dispatch({ effects: EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 }) })
     if (hasFocus && !isPreview) view.focus()
   }, [view, viewMode, preview])
 
-  const assistant = useAiAssistant(view, places)
+  const assistant = useAiAssistant(view, anchors)
   const closeMediaSheet = () => {
     setMediaSheet(null)
     setToolbarExpanded(false) // the open toolbar would cover the inserted content
@@ -169,22 +173,22 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const openTool = async (kind: ToolKind) => {
     if (!view) return
     if (kind === 'assistant') return assistant.open()
-    if (kind === 'library') return insertLibraryFile(view, places)
+    if (kind === 'library') return insertLibraryFile(view, anchors)
     if (kind !== 'file' && isMobileMediaLayout()) {
-      const gaps = new Map<File, InsertPlace>()
-      const insert: MediaSheetRequest['insert'] = (files, follow) =>
-        uploadFiles(view, places, note.id, files, 'editor', { follow, gaps })
+      const retryAnchors = new Map<File, InsertAnchor>()
+      const insert: MediaSheetRequest['insert'] = (files, onProgress) =>
+        uploadFiles(view, anchors, note.id, files, 'editor', { onProgress, retryAnchors })
       setMediaSheet({ kind, insert })
       return
     }
-    const place = places.take(view.state.selection.main)
-    const file = await pickFileOf(kind)
-    if (file) await uploadFiles(view, places, note.id, [file], 'editor', { at: place })
-    places.release(place)
+    const anchor = anchors.create(view.state.selection.main)
+    const file = await pickFileOfKind(kind)
+    if (file) await uploadFiles(view, anchors, note.id, [file], 'editor', { anchor: anchor })
+    anchors.release(anchor)
   }
 
   const latestOpenTool = useLatest(openTool)
-  const isElsewhere = !isInCurrentSpace(note)
+  const isInOtherSpace = !isInCurrentSpace(note)
   const slashItems = useMemo(
     () =>
       [
@@ -193,26 +197,26 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           onLibrary: () => void latestOpenTool.current('library'),
           onAssistant: () => void latestOpenTool.current('assistant'),
         }),
-        ...buildMarkdownJournalSlashItems(places),
-      ].filter(({ id }) => isCommandOffered(id, isGuest, isElsewhere)),
-    [t, places, isGuest, isElsewhere],
+        ...buildMarkdownJournalSlashItems(anchors),
+      ].filter(({ id }) => isCommandOffered(id, isGuest, isInOtherSpace)),
+    [t, anchors, isGuest, isInOtherSpace],
   )
 
-  const tick = async (index: number, checked: boolean) => {
+  const toggleTask = async (index: number, checked: boolean) => {
     if (!view || previewText === null) return
-    await tickTask(view, { shown: previewText, index, checked })
+    await setTaskChecked(view, { previewText: previewText, index, checked })
     setPreviewText(view.state.doc.toString())
   }
 
-  const toolbar = {
+  const toolbarProps = {
     getView: () => view,
-    source: current?.source ?? { undo: () => false, redo: () => false },
+    source: noteView?.source ?? { undo: () => false, redo: () => false },
     viewMode,
     onViewModeChange: (mode: MarkdownViewMode) => {
-      const edge = sheet.current?.getBoundingClientRect().top ?? 0
-      if (viewMode === 'preview') left.current.top = preview ? findPositionAbove(preview, edge + 1) : 0
-      else if (view) left.current = { top: findVisibleTop(view), hasFocus: view.hasFocus }
-      chooseLive(mode === 'live')
+      const visibleTop = scroller.current?.getBoundingClientRect().top ?? 0
+      if (viewMode === 'preview') previousView.current.top = preview ? findPositionAbove(preview, visibleTop + 1) : 0
+      else if (view) previousView.current = { top: findVisibleTop(view), hasFocus: view.hasFocus }
+      setLivePreviewOn(mode === 'live')
       setChosenMode(mode === 'live' ? 'source' : mode)
     },
     onTool: (kind: ToolKind) => void openTool(kind),
@@ -228,14 +232,14 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     >
       {editable ? (
         <>
-          <CompactToolbar {...toolbar} />
-          <ExpandedToolbar {...toolbar} />
+          <CompactToolbar {...toolbarProps} />
+          <ExpandedToolbar {...toolbarProps} />
         </>
       ) : (
-        <ViewBar {...toolbar} isCommenter={note.permission === 'comment'} />
+        <ReadOnlyToolbar {...toolbarProps} isCommenter={note.permission === 'comment'} />
       )}
       {/* The text scrolls together with its title, except in the split view, whose columns scroll separately. */}
-      <div ref={sheet} className={clsx('flex min-h-0 flex-1 flex-col', !isSplit && 'overflow-y-auto')}>
+      <div ref={scroller} className={clsx('flex min-h-0 flex-1 flex-col', !isSplit && 'overflow-y-auto')}>
         <div
           data-markdown-mobile-title
           className={clsx(
@@ -243,28 +247,28 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             { source: 'max-w-[768px]', live: 'max-w-[768px]', preview: 'max-w-[860px]', split: '' }[viewMode],
           )}
         >
-          <NoteHead inputs={inputs} title={title} current={current} isCompact={isCompact} />
+          <NoteHead inputs={inputs} title={title} noteView={noteView} isCompact={isCompact} />
         </div>
-        <div ref={area} className={clsx('flex flex-1', isSplit && 'min-h-0 border-t')}>
+        <div ref={columns} className={clsx('flex flex-1', isSplit && 'min-h-0 border-t')}>
           <div
-            ref={column}
+            ref={sourceColumn}
             style={isSplit ? { width: `${ratio}%` } : undefined}
             className={clsx(
               viewMode === 'preview' && 'hidden',
               isSplit ? 'min-w-0 overflow-y-auto px-6 pt-4' : 'mx-auto w-full max-w-[768px] px-6 max-md:px-[18px]',
             )}
           >
-            <div ref={host} className={clsx('sorna-md-editor min-h-full', isOneSheet && 'printed-source')} />
+            <div ref={container} className={clsx('sorna-md-editor min-h-full', isSingleColumn && 'printed-source')} />
           </div>
-          {isSplit && <SplitHandle area={area} ratio={ratio} onRatioChange={setRatio} />}
-          {!isOneSheet && previewText !== null && (
+          {isSplit && <SplitHandle container={columns} ratio={ratio} onRatioChange={setRatio} />}
+          {!isSingleColumn && previewText !== null && (
             <div style={isSplit ? { width: `${100 - ratio}%` } : undefined} className="min-w-0 flex-1">
               <LazyPreview
                 markdown={previewText}
                 compact={isSplit}
                 containerRef={setPreview}
-                scroller={isSplit ? undefined : sheet}
-                onTaskCheckboxChange={editable ? tick : undefined}
+                scroller={isSplit ? undefined : scroller}
+                onTaskCheckboxChange={editable ? toggleTask : undefined}
               />
             </div>
           )}
@@ -286,16 +290,18 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       {mediaSheet && <MediaSheet {...mediaSheet} onClose={closeMediaSheet} />}
       {view && editable && (
         <>
-          {openLink && <TypedLinkPicker view={view} link={openLink} note={note} onClose={() => setOpenLink(null)} />}
-          {slash.active && (
+          {typedLink && <TypedLinkPicker view={view} link={typedLink} note={note} onClose={() => setTypedLink(null)} />}
+          {slashQuery.active && (
             <MarkdownSlashMenu
-              state={slash}
+              state={slashQuery}
               items={slashItems}
               view={view}
-              onClose={() => setSlash(inactiveSlashQuery)}
+              onClose={() => setSlashQuery(inactiveSlashQuery)}
             />
           )}
-          {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} onTool={toolbar.onTool} />}
+          {bubblePosition && (
+            <SelectionBubble view={view} position={bubblePosition} isGuest={isGuest} onTool={toolbarProps.onTool} />
+          )}
           {assistant.panel}
         </>
       )}

@@ -5,10 +5,12 @@ import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate
 import { styleTags, tags } from '@lezer/highlight'
 import type { MarkdownExtension } from '@lezer/markdown'
 
-const code = { fontFamily: 'var(--mono-font-family)', fontSize: '0.92em' }
-const listMark = tags.standard(tags.processingInstruction)
+const codeStyle = { fontFamily: 'var(--mono-font-family)', fontSize: '0.92em' }
+const listMarkerTag = tags.standard(tags.processingInstruction)
 /** Highlights list markers differently from other syntax. */
-export const listMarkTags: MarkdownExtension = { props: [styleTags({ ListMark: listMark, TaskMarker: listMark })] }
+export const listMarkerStyle: MarkdownExtension = {
+  props: [styleTags({ ListMark: listMarkerTag, TaskMarker: listMarkerTag })],
+}
 
 const proseHighlighting = HighlightStyle.define(
   [
@@ -22,10 +24,10 @@ const proseHighlighting = HighlightStyle.define(
     { tag: tags.strikethrough, textDecoration: 'line-through' },
     { tag: tags.link, color: 'var(--color-accent-strong)', textDecoration: 'underline' },
     { tag: tags.url, color: 'var(--color-accent-strong)' },
-    { tag: tags.monospace, ...code },
+    { tag: tags.monospace, ...codeStyle },
     { tag: tags.quote, fontStyle: 'italic', color: 'var(--color-text-secondary)' },
     { tag: [tags.processingInstruction, tags.contentSeparator], color: 'var(--color-text-tertiary)' },
-    { tag: listMark, color: 'var(--color-accent-strong)' },
+    { tag: listMarkerTag, color: 'var(--color-accent-strong)' },
   ],
   { scope: markdownLanguage },
 )
@@ -40,7 +42,7 @@ const codeHighlighting = HighlightStyle.define([
 
 const codeLine = Decoration.line({ class: 'cm-code-line' })
 
-const sheetTheme = EditorView.theme({
+const noteTheme = EditorView.theme({
   '&': { fontSize: '15px' },
   // Like in rich text: phones zoom into the page for smaller fonts.
   '@media (max-width: 767.98px)': { '.cm-scroller': { fontSize: '16px' } },
@@ -48,7 +50,7 @@ const sheetTheme = EditorView.theme({
   // Wide rendered blocks, such as tables, scroll separately, so that the text keeps its width.
   '.cm-content': { minWidth: '0', padding: '0 0 40vh' },
   '.cm-line': { padding: '0' },
-  '.cm-code-line': code,
+  '.cm-code-line': codeStyle,
 })
 
 /** Adds the code style to visible lines of fenced code, which lose it when a language is highlighted. */
@@ -70,7 +72,7 @@ const codeLines = ViewPlugin.fromClass(
 )
 
 /** Styles of caret, selection and placeholder for all Markdown editors. */
-export const markTheme = EditorView.theme({
+export const baseTheme = EditorView.theme({
   '&': { height: '100%', color: 'var(--pm-text)', backgroundColor: 'transparent' },
   '&.cm-focused': { outline: 'none' },
   '.cm-content': { caretColor: 'var(--color-accent-primary)' },
@@ -86,7 +88,7 @@ export const markdownHighlighting: Extension = [
   syntaxHighlighting(codeHighlighting),
 ]
 
-export const appearance: Extension = [markTheme, sheetTheme, markdownHighlighting, codeLines]
+export const appearance: Extension = [baseTheme, noteTheme, markdownHighlighting, codeLines]
 
 /** Sets the dark mode of the editor component's own elements. Other colors are design tokens. */
 export const themeFor = (isDark: boolean) => EditorView.darkTheme.of(isDark)
@@ -98,10 +100,10 @@ function findCodeLines({ state, viewport }: EditorView): DecorationSet {
     to: viewport.to,
     enter({ name, from, to }) {
       if (name !== 'FencedCode') return name !== 'Paragraph' && name !== 'Table'
-      for (let at = Math.max(from, viewport.from); at <= Math.min(to, viewport.to); ) {
-        const line = state.doc.lineAt(at)
+      for (let position = Math.max(from, viewport.from); position <= Math.min(to, viewport.to); ) {
+        const line = state.doc.lineAt(position)
         lines.push(codeLine.range(line.from))
-        at = line.to + 1
+        position = line.to + 1
       }
       return false
     },

@@ -17,10 +17,10 @@ import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholde
 import type { SyntaxNode } from '@lezer/common'
 import { watchTabIndentation } from '@/lib/watchTabIndentation'
 import { isApplicationKey } from '@/shell/shortcuts'
-import { appearance, listMarkTags, themeFor } from './appearance'
-import { blockMarkerSet, markersIn } from './blockMarkerSet'
+import { appearance, listMarkerStyle, themeFor } from './appearance'
 import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
+import { hiddenBlockMarkers, initMarkers } from './hiddenBlockMarkers'
 import { lineClicks } from './lineClicks'
 import { listIndentation } from './listIndentation'
 import { pastedCell } from './pastedCell'
@@ -32,7 +32,7 @@ export interface TextSource {
   extensions: Extension
   undo: Command
   redo: Command
-  forget(view: EditorView): void
+  clearHistory(view: EditorView): void
 }
 
 /** Ignores shortcuts of the application. Otherwise, the one for the tree would also delete a line. */
@@ -44,27 +44,27 @@ const redoKey = { key: 'Mod-Shift-z', run: redo, preventDefault: true }
 /** Without the commands for comments, which would hide text. */
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
 
-const tabLeavesText = ViewPlugin.define((view) => ({
+const tabFocusMode = ViewPlugin.define((view) => ({
   destroy: watchTabIndentation(view.contentDOM, (isIndenting) => view.setTabFocusMode(!isIndenting)),
 }))
 
-const sourceSlot = new Compartment()
-const themeSlot = new Compartment()
-const editableSlot = new Compartment()
-const liveSlot = new Compartment()
+const sourceCompartment = new Compartment()
+const themeCompartment = new Compartment()
+const editableCompartment = new Compartment()
+const livePreviewCompartment = new Compartment()
 
-/** A text that isn't shared. `before` is the undo history of the previous editor. */
-export function localTextSource(text: string, before?: unknown): TextSource {
-  const past = before ? historyField.init(() => before) : []
-  const extensions = [past, history(), keymap.of([...historyKeymap, redoKey])]
+/** A text that isn't shared. `previousHistory` is the undo history of the previous editor. */
+export function createLocalTextSource(text: string, previousHistory?: unknown): TextSource {
+  const initialHistory = previousHistory ? historyField.init(() => previousHistory) : []
+  const extensions = [initialHistory, history(), keymap.of([...historyKeymap, redoKey])]
   return {
     text,
     extensions,
     undo,
     redo,
-    forget(view) {
+    clearHistory(view) {
       setTextSource(view, { extensions: [] })
-      setTextSource(view, localTextSource(text))
+      setTextSource(view, createLocalTextSource(text))
     },
   }
 }
@@ -73,12 +73,12 @@ export const markdownSyntax = markdown({
   base: markdownLanguage,
   codeLanguages: languages,
   completeHTMLTags: false,
-  extensions: [listMarkTags, frontMatter],
+  extensions: [listMarkerStyle, frontMatter],
 })
 
 /** Continues lists. An empty item ends its list, even if it is the second one. */
 const continueList = insertNewlineContinueMarkupCommand({ nonTightLists: false })
-const listEnd = Prec.high(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || continueList(view) }]))
+const listEnterKey = Prec.high(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || continueList(view) }]))
 const emptyItem = /^(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]*)?$/
 
 /** Ends a list with an empty line, because the next text would otherwise belong to the last item. */
@@ -95,7 +95,13 @@ const leaveList: Command = ({ state, dispatch }) => {
   return true
 }
 
-const sheetLook: Extension = [EditorView.lineWrapping, listEnd, markdownSyntax, indentOnInput(), appearance]
+const defaultPresentation: Extension = [
+  EditorView.lineWrapping,
+  listEnterKey,
+  markdownSyntax,
+  indentOnInput(),
+  appearance,
+]
 
 interface MarkdownViewOptions {
   parent: HTMLElement
@@ -106,39 +112,47 @@ interface MarkdownViewOptions {
   /** Label for screen readers. */
   label?: string
   /** Language, colors and line wrapping. Defaults to those for notes of ordinary size. */
-  look?: Extension
+  presentation?: Extension
   /** Extensions of the caller, which take precedence over the default keys. */
   extensions: Extension
 }
 
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
-  const { parent, source, editable, isDark, extensions, look = sheetLook, label = options.placeholder } = options
+  const {
+    parent,
+    source,
+    editable,
+    isDark,
+    extensions,
+    presentation = defaultPresentation,
+    label = options.placeholder,
+  } = options
   const view = new EditorView({
     parent,
     // Splitting here is three times faster, because the component would check for other line endings.
     doc: Text.of(source.text.split('\n')),
     extensions: [
       applicationKeys,
-      sourceSlot.of(source.extensions),
+      sourceCompartment.of(source.extensions),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       dropCursor(),
-      markersIn(source.text),
-      blockMarkerSet,
+      initMarkers(source.text),
+      hiddenBlockMarkers,
       lineClicks,
       pastedFootnotes,
       findInText,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),
       placeholder(options.placeholder),
-      look,
-      themeSlot.of(themeFor(isDark)),
-      editableSlot.of(editability(editable)),
-      liveSlot.of([]),
+      presentation,
+      themeCompartment.of(themeFor(isDark)),
+      editableCompartment.of(editability(editable)),
+      livePreviewCompartment.of([]),
       extensions,
       // Cells of other notes are handled by the caller.
       pastedCell,
       keymap.of([...proseKeymap, listIndentation, indentWithTab]),
-      tabLeavesText,
+      tabFocusMode,
     ],
   })
   view.setTabFocusMode(true)
@@ -156,20 +170,20 @@ function editability(editable: boolean): Extension {
 
 /** Changes the text source. The text must be equal; caret, scroll position and view mode are kept. */
 export function setTextSource(view: EditorView, { extensions }: Pick<TextSource, 'extensions'>): void {
-  view.dispatch({ effects: sourceSlot.reconfigure(extensions) })
+  view.dispatch({ effects: sourceCompartment.reconfigure(extensions) })
 }
 
 export function setDarkTheme(view: EditorView, isDark: boolean): void {
   if (view.state.facet(EditorView.darkTheme) === isDark) return
-  view.dispatch({ effects: themeSlot.reconfigure(themeFor(isDark)) })
+  view.dispatch({ effects: themeCompartment.reconfigure(themeFor(isDark)) })
 }
 
 export function setEditable(view: EditorView, editable: boolean): void {
   if (view.state.readOnly !== editable) return
-  view.dispatch({ effects: editableSlot.reconfigure(editability(editable)) })
+  view.dispatch({ effects: editableCompartment.reconfigure(editability(editable)) })
 }
 
 /** Enables live preview, or disables it with an empty extension. */
 export function setLivePreview(view: EditorView, extension: Extension): void {
-  view.dispatch({ effects: liveSlot.reconfigure(extension) })
+  view.dispatch({ effects: livePreviewCompartment.reconfigure(extension) })
 }

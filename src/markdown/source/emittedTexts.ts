@@ -5,10 +5,10 @@ import type { Text } from '@codemirror/state'
  * order, and must be ignored: only changes by others may change the text in the editor.
  */
 export function createEmittedTexts() {
-  let entries: { doc: Text; confirmedAt?: number; sentOn: number }[] = []
+  let entries: { doc: Text; confirmedVersion?: number; baseVersion: number }[] = []
   return {
     add(doc: Text, noteVersion: number): void {
-      if (entries.at(-1)?.doc !== doc) entries.push({ doc, sentOn: noteVersion })
+      if (entries.at(-1)?.doc !== doc) entries.push({ doc, baseVersion: noteVersion })
     },
 
     /** Whether a received text was saved here. An old text with a newer version was restored by a user: no echo. */
@@ -16,17 +16,17 @@ export function createEmittedTexts() {
       const index = entries.findLastIndex(({ doc }) => doc.length === content.length && doc.toString() === content)
       const entry = entries[index]
       if (!entry) return false
-      if (entry.confirmedAt !== undefined) return version <= entry.confirmedAt
-      if (version > entry.sentOn) {
-        for (const older of entries.slice(0, index + 1)) older.confirmedAt ??= version
+      if (entry.confirmedVersion !== undefined) return version <= entry.confirmedVersion
+      if (version > entry.baseVersion) {
+        for (const older of entries.slice(0, index + 1)) older.confirmedVersion ??= version
       }
       return true
     },
 
     /** The last saved text, or an empty list if a change by others was applied since. */
-    readLast: () => entries.slice(-1).map(({ doc }) => doc.toString()),
+    getLast: () => entries.slice(-1).map(({ doc }) => doc.toString()),
 
-    forget(): void {
+    clear(): void {
       entries = []
     },
   }

@@ -1,7 +1,7 @@
 import { findNext, openSearchPanel, replaceAll, SearchQuery, setSearchQuery } from '@codemirror/search'
 import { expect, it, vi } from 'vitest'
 import { startI18n } from '@/i18n'
-import { createMarkdownView, localTextSource } from './createView'
+import { createLocalTextSource, createMarkdownView } from './createView'
 
 startI18n()
 // jsdom has no layout.
@@ -9,7 +9,7 @@ Range.prototype.getClientRects = () => [] as unknown as DOMRectList
 
 it('ignores hidden text when finding and replacing', () => {
   const marker = '^blk_11111111-1111-4111-8111-111111111111'
-  const source = localTextSource(`1 one ${marker}\n\n1 two`)
+  const source = createLocalTextSource(`1 one ${marker}\n\n1 two`)
   const view = createMarkdownView({
     parent: document.body,
     source,
@@ -28,7 +28,7 @@ it('ignores hidden text when finding and replacing', () => {
 })
 
 function openPanel(editable = true) {
-  const source = localTextSource('one word, two words')
+  const source = createLocalTextSource('one word, two words')
   const view = createMarkdownView({
     parent: document.body,
     source,

@@ -17,23 +17,23 @@ import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { toast } from '@/shell/feedback'
-import { isShown } from './blockMarkerSet'
+import { isVisible } from './hiddenBlockMarkers'
 import '@/editor/texts'
 
 const countDelay = 100
 const maxCounted = 1000
 
-const isFindable: SearchQuery['test'] = (_match, state, from, to) => isShown(state, from, to)
+const isVisibleMatch: SearchQuery['test'] = (_match, state, from, to) => isVisible(state, from, to)
 
 /** Adds the filter for hidden text to queries that the component creates from the selection. */
-const findOnlyShown = EditorState.transactionExtender.of(({ effects }) => {
+const skipHiddenText = EditorState.transactionExtender.of(({ effects }) => {
   const query = effects.findLast((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined
-  if (!query || query.test === isFindable) return null
-  return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isFindable })) }
+  if (!query || query.test === isVisibleMatch) return null
+  return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isVisibleMatch })) }
 })
 
 /** Whether the selection was made by the search instead of the user. */
-const isFoundSelected = StateField.define<boolean>({
+const isMatchSelected = StateField.define<boolean>({
   create: () => false,
   update: (before, transaction) =>
     transaction.selection
@@ -45,15 +45,15 @@ const isFoundSelected = StateField.define<boolean>({
 function endSearch(view: EditorView): boolean {
   const { state } = view
   if (!searchPanelOpen(state)) return false
-  if (state.field(isFoundSelected)) view.dispatch({ selection: { anchor: state.selection.main.to } })
+  if (state.field(isMatchSelected)) view.dispatch({ selection: { anchor: state.selection.main.to } })
   return closeSearchPanel(view)
 }
 
 /** Search in the text. The browser's own search only finds visible lines, because others aren't in the page. */
 export const findInText: Extension = [
   search({ top: true, createPanel }),
-  findOnlyShown,
-  isFoundSelected,
+  skipHiddenText,
+  isMatchSelected,
   keymap.of([
     { key: 'Mod-f', run: openSearchPanel, preventDefault: true },
     { key: 'F3', run: findNext, shift: findPrevious, preventDefault: true },
@@ -68,49 +68,49 @@ export const findInText: Extension = [
 ]
 
 /** Scrolls to the first match of the query from which the note was opened. */
-export function showFoundWords(view: EditorView, text: string): void {
-  const query = queryFor(text.trim())
-  if (query.valid) showFirst(view, query)
+export function showSearchMatch(view: EditorView, text: string): void {
+  const query = createQuery(text.trim())
+  if (query.valid) selectFirstMatch(view, query)
 }
 
 /** The same, but places the caret after the match, so that typing doesn't replace it. */
-export function goToFoundWords(view: EditorView, text: string): void {
-  showFoundWords(view, text)
+export function goToSearchMatch(view: EditorView, text: string): void {
+  showSearchMatch(view, text)
   view.dispatch({ selection: { anchor: view.state.selection.main.to } })
   // On touch devices, the on-screen keyboard would cover the match.
   if (!isTouchDevice()) view.focus()
 }
 
-function queryFor(text: string, replace = ''): SearchQuery {
-  return new SearchQuery({ search: text, replace, literal: true, test: isFindable })
+function createQuery(text: string, replace = ''): SearchQuery {
+  return new SearchQuery({ search: text, replace, literal: true, test: isVisibleMatch })
 }
 
 function createPanel(view: EditorView): Panel {
-  const find = input(t('searchReplace.findPlaceholder'))
-  find.setAttribute('main-field', 'true')
-  find.value = getSearchQuery(view.state).search
+  const findField = input(t('searchReplace.findPlaceholder'))
+  findField.setAttribute('main-field', 'true')
+  findField.value = getSearchQuery(view.state).search
 
-  function seek(event: Event): void {
-    const query = queryFor(find.value)
+  function onFindInput(event: Event): void {
+    const query = createQuery(findField.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
     // Doesn't search for unfinished compositions.
-    if (query.valid && !(event as InputEvent).isComposing) showFirst(view, query)
+    if (query.valid && !(event as InputEvent).isComposing) selectFirstMatch(view, query)
   }
 
-  find.addEventListener('input', seek)
-  find.addEventListener('compositionend', seek)
+  findField.addEventListener('input', onFindInput)
+  findField.addEventListener('compositionend', onFindInput)
 
-  const replacement = input(t('searchReplace.replacePlaceholder'))
+  const replaceField = input(t('searchReplace.replacePlaceholder'))
 
-  function replaceBy(command: Command): boolean {
-    const query = queryFor(find.value, replacement.value)
+  function runReplaceCommand(command: Command): boolean {
+    const query = createQuery(findField.value, replaceField.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
     return query.valid && command(view)
   }
 
-  function replaceEach(): boolean {
-    return replaceBy(() => {
-      const { count } = countPlaces(view.state)
+  function replaceAllMatches(): boolean {
+    return runReplaceCommand(() => {
+      const { count } = countMatches(view.state)
       if (replaceAll(view)) toast.success(t('searchReplace.replacedCount', { count }))
       return true
     })
@@ -118,44 +118,44 @@ function createPanel(view: EditorView): Panel {
 
   const counter = document.createElement('output')
   counter.className = 'min-w-12 px-1 text-center text-sm text-tertiary tabular-nums'
-  let counting: ReturnType<typeof setTimeout> | undefined
+  let countTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Counts matches after a pause, because this searches the whole text. */
-  function countSoon(): void {
-    clearTimeout(counting)
-    counting = setTimeout(() => {
-      const { at, count } = countPlaces(view.state, maxCounted)
-      counter.textContent = `${at}/${count}${count === maxCounted ? '+' : ''}`
+  function scheduleCount(): void {
+    clearTimeout(countTimer)
+    countTimer = setTimeout(() => {
+      const { selectedNumber, count } = countMatches(view.state, maxCounted)
+      counter.textContent = `${selectedNumber}/${count}${count === maxCounted ? '+' : ''}`
     }, countDelay)
   }
 
-  const finding = row(
-    find,
+  const findRow = row(
+    findField,
     counter,
     iconButton('↑', t('searchReplace.prev'), () => findPrevious(view)),
     iconButton('↓', t('searchReplace.next'), () => findNext(view)),
     iconButton('×', t('searchReplace.close'), () => endSearch(view)),
   )
-  const replacing = row(
-    replacement,
-    textButton(t('searchReplace.replace'), () => replaceBy(replaceNext)),
-    textButton(t('searchReplace.replaceAll'), replaceEach),
+  const replaceRow = row(
+    replaceField,
+    textButton(t('searchReplace.replace'), () => runReplaceCommand(replaceNext)),
+    textButton(t('searchReplace.replaceAll'), replaceAllMatches),
   )
-  replacing.hidden = view.state.readOnly
+  replaceRow.hidden = view.state.readOnly
 
   const dom = document.createElement('div')
   dom.className = 'ui-panel mt-1 mr-2 ml-auto w-[340px] max-w-[calc(100%-1rem)] space-y-1 p-1'
-  dom.append(finding, replacing)
+  dom.append(findRow, replaceRow)
   dom.addEventListener('keydown', (event) => {
     if (isComposing(event)) return
     const isModified = event.ctrlKey || event.metaKey
-    const findOn = event.shiftKey ? findPrevious : findNext
-    const keys: Record<string, Command> = { Escape: endSearch, F3: findOn }
-    if (event.target === find) keys.Enter = findOn
-    if (event.target === replacement) keys.Enter = () => replaceBy(replaceNext)
-    const modified: Record<string, Command> = { f: openSearchPanel, g: findOn }
-    if (event.target === replacement) modified.enter = replaceEach
-    const command = isModified ? modified[event.key.toLowerCase()] : keys[event.key]
+    const findNextOrPrevious = event.shiftKey ? findPrevious : findNext
+    const keys: Record<string, Command> = { Escape: endSearch, F3: findNextOrPrevious }
+    if (event.target === findField) keys.Enter = findNextOrPrevious
+    if (event.target === replaceField) keys.Enter = () => runReplaceCommand(replaceNext)
+    const modifierKeys: Record<string, Command> = { f: openSearchPanel, g: findNextOrPrevious }
+    if (event.target === replaceField) modifierKeys.enter = replaceAllMatches
+    const command = isModified ? modifierKeys[event.key.toLowerCase()] : keys[event.key]
     if (!command) return
     event.preventDefault()
     event.stopPropagation()
@@ -165,38 +165,38 @@ function createPanel(view: EditorView): Panel {
     dom,
     top: true,
     mount() {
-      find.select()
-      countSoon()
+      findField.select()
+      scheduleCount()
     },
-    destroy: () => clearTimeout(counting),
+    destroy: () => clearTimeout(countTimer),
     update({ state, startState, docChanged, selectionSet }) {
-      if (docChanged || selectionSet || getSearchQuery(state) !== getSearchQuery(startState)) countSoon()
-      const { search: wanted } = getSearchQuery(state)
-      if (wanted !== find.value) find.value = wanted
-      replacing.hidden = state.readOnly
+      if (docChanged || selectionSet || getSearchQuery(state) !== getSearchQuery(startState)) scheduleCount()
+      const { search: queryText } = getSearchQuery(state)
+      if (queryText !== findField.value) findField.value = queryText
+      replaceRow.hidden = state.readOnly
     },
   }
 }
 
-/** Counts matches. `at` is the number of the selected one, starting with 1. */
-function countPlaces(state: EditorState, max = Number.POSITIVE_INFINITY): { at: number; count: number } {
+/** Counts matches. `selectedNumber` is the number of the selected one, starting with 1. */
+function countMatches(state: EditorState, max = Number.POSITIVE_INFINITY): { selectedNumber: number; count: number } {
   const query = getSearchQuery(state)
   const { from, to } = state.selection.main
-  const places = { at: 0, count: 0 }
-  if (!query.valid) return places
+  const result = { selectedNumber: 0, count: 0 }
+  if (!query.valid) return result
   const matches = query.getCursor(state)
-  for (let match = matches.next(); !match.done && places.count < max; match = matches.next()) {
-    places.count += 1
-    if (match.value.from === from && match.value.to === to) places.at = places.count
+  for (let match = matches.next(); !match.done && result.count < max; match = matches.next()) {
+    result.count += 1
+    if (match.value.from === from && match.value.to === to) result.selectedNumber = result.count
   }
-  return places
+  return result
 }
 
 /** Shows the first match from the current position, so that it stays the same while the query is typed. */
-function showFirst(view: EditorView, query: SearchQuery): void {
+function selectFirstMatch(view: EditorView, query: SearchQuery): void {
   const { from } = view.state.selection.main
-  const behind = query.getCursor(view.state, from).next()
-  const { value, done } = behind.done ? query.getCursor(view.state).next() : behind
+  const nextMatch = query.getCursor(view.state, from).next()
+  const { value, done } = nextMatch.done ? query.getCursor(view.state).next() : nextMatch
   if (done) return
   view.dispatch({
     selection: { anchor: value.from, head: value.to },

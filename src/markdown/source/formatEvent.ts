@@ -8,7 +8,7 @@ import {
   notifyEditorChanged,
   registerEditor,
 } from '@/editor/focusedEditor'
-import { followSearchKey } from '@/editor/search/searchKey'
+import { onSearchKey } from '@/editor/search/searchKey'
 import { on } from '@/lib/events'
 import { useLatest } from '@/lib/useLatest'
 import type { FormatAction } from '@/shell/shortcuts'
@@ -25,7 +25,7 @@ import {
   toggleUnderline,
 } from '../commands/formatting'
 
-const marks: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> = {
+const markCommands: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> = {
   bold: toggleBold,
   italic: toggleItalic,
   underline: toggleUnderline,
@@ -44,7 +44,7 @@ export function useFormatEvents(
   const latest = useLatest({ preview, showSource })
   useEffect(() => {
     if (!view) return
-    const leaveEditors = registerEditor(view, {
+    const unregister = registerEditor(view, {
       kind: 'markdown',
       root: view.contentDOM,
       title,
@@ -54,12 +54,12 @@ export function useFormatEvents(
         return latest.current.preview
       },
     })
-    const focused = () => markEditorFocused(view)
-    view.dom.addEventListener('focusin', focused)
+    const onFocusIn = () => markEditorFocused(view)
+    view.dom.addEventListener('focusin', onFocusIn)
     const stopFormats = on('sorna:format', (action) => {
       if (action && !view.state.readOnly && isEditCommandTarget(view)) applyFormat(view, action)
     })
-    const search = () => {
+    const openSearch = () => {
       if (view.dom.checkVisibility()) {
         openSearchPanel(view)
         return
@@ -67,13 +67,13 @@ export function useFormatEvents(
       latest.current.showSource()
       requestAnimationFrame(() => openSearchPanel(view))
     }
-    const stopSearchKey = followSearchKey(view, view.dom, search)
-    const stopSearch = on('sorna:open-search', () => isSearchCommandTarget(view) && search())
+    const stopSearchKey = onSearchKey(view, view.dom, openSearch)
+    const stopSearch = on('sorna:open-search', () => isSearchCommandTarget(view) && openSearch())
     return () => {
       stopSearchKey()
       stopSearch()
-      leaveEditors()
-      view.dom.removeEventListener('focusin', focused)
+      unregister()
+      view.dom.removeEventListener('focusin', onFocusIn)
       stopFormats()
     }
   }, [view, noteId, title])
@@ -83,7 +83,7 @@ export function useFormatEvents(
 }
 
 function applyFormat(view: EditorView, { mark, node, level }: FormatAction): void {
-  if (mark) marks[mark]?.(view)
+  if (mark) markCommands[mark]?.(view)
   else if (node === 'heading' && level) setHeadingPrefix(level)(view)
   else if (node === 'paragraph') removeHeadingPrefix(view)
   focusLater(view)

@@ -1,10 +1,10 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { createMarkdownView, localTextSource } from './createView'
+import { createLocalTextSource, createMarkdownView } from './createView'
 
 function open(text: string) {
   const view = createMarkdownView({
     parent: document.body,
-    source: localTextSource(text),
+    source: createLocalTextSource(text),
     editable: true,
     isDark: false,
     placeholder: '',

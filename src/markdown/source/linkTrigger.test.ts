@@ -1,9 +1,9 @@
 import { EditorView } from '@codemirror/view'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
+import { noteLinkTrigger, type TypedNoteLink } from './linkTrigger'
 
 it('keeps the link picker open while others edit the text or a field of the picker has the focus', async () => {
-  const seen: (OpenNoteLink | null)[] = []
+  const seen: (TypedNoteLink | null)[] = []
   const view = new EditorView({ extensions: noteLinkTrigger((link) => seen.push(link)), parent: document.body })
   onTestFinished(() => view.destroy())
   vi.spyOn(view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 0, right: 0 })

@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { findNoteLinkQuery, type NoteLinkQuery } from '@/content/noteLink'
 import { isInCode } from './isInCode'
 
-export interface OpenNoteLink extends NoteLinkQuery {
+export interface TypedNoteLink extends NoteLinkQuery {
   position: { top: number; left: number; lineTop: number }
 }
 
@@ -11,32 +11,32 @@ export interface OpenNoteLink extends NoteLinkQuery {
 export const dismissNoteLink = StateEffect.define<number>()
 
 /** Reports a typed `[[` before the caret, or `null` when there is none. Ignores code. */
-export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Extension {
+export function noteLinkTrigger(report: (link: TypedNoteLink | null) => void): Extension {
   let isOpen = false
-  let dismissed = -1
-  let position: OpenNoteLink['position'] | null = null
+  let dismissedPosition = -1
+  let position: TypedNoteLink['position'] | null = null
   const key = {}
   return EditorView.updateListener.of(({ view, docChanged, changes, state, transactions }) => {
     for (const effect of transactions.flatMap(({ effects }) => effects)) {
       if (!effect.is(dismissNoteLink)) continue
-      dismissed = effect.value
+      dismissedPosition = effect.value
       isOpen = false
       position = null
     }
     if (!docChanged) return
-    if (dismissed !== -1) dismissed = changes.mapPos(dismissed, 1)
+    if (dismissedPosition !== -1) dismissedPosition = changes.mapPos(dismissedPosition, 1)
     const { head } = state.selection.main
-    const query = queryAtCaret(state)
-    if (!query) dismissed = -1
+    const query = findQueryAtCaret(state)
+    if (!query) dismissedPosition = -1
     // Undo and other changes without typing don't open the picker.
     else if (!isOpen && !transactions.some((one) => one.isUserEvent('input') || one.isUserEvent('delete'))) {
-      dismissed = query.from
+      dismissedPosition = query.from
     }
     // While it is open, one of its fields may have the focus, and others may change the text.
-    const isTyped = query && query.from !== dismissed && (isOpen || view.hasFocus) && !isInCode(state, head)
-    if (!isTyped && !isOpen) return
-    isOpen = !!isTyped
-    if (!isTyped) {
+    const isActive = query && query.from !== dismissedPosition && (isOpen || view.hasFocus) && !isInCode(state, head)
+    if (!isActive && !isOpen) return
+    isOpen = !!isActive
+    if (!isActive) {
       position = null
       report(null)
       return
@@ -55,7 +55,7 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
   })
 }
 
-function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
+function findQueryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
   const { head } = selection.main
   const line = doc.lineAt(head)
   return findNoteLinkQuery(line.text.slice(0, head - line.from), head, line.from)
@@ -67,19 +67,19 @@ function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
  */
 export function insertNoteLink(view: EditorView, typed: Pick<NoteLinkQuery, 'from' | 'query'>, link: string): boolean {
   const { state } = view
-  const written = `[[${typed.query}`
+  const typedText = `[[${typed.query}`
   // The position may have changed, for example if the link has just added a block marker to this note.
-  const from = [typed.from, queryAtCaret(state)?.from].find(
-    (place) => place !== undefined && state.sliceDoc(place, place + written.length) === written,
+  const from = [typed.from, findQueryAtCaret(state)?.from].find(
+    (position) => position !== undefined && state.sliceDoc(position, position + typedText.length) === typedText,
   )
   if (from === undefined) return false
-  const to = from + written.length
+  const to = from + typedText.length
   // Places the caret after the link, unless it was moved elsewhere.
   const { head } = state.selection.main
-  const isCaretHere = from <= head && head <= to
+  const isCaretInside = from <= head && head <= to
   view.dispatch({
     changes: { from, to, insert: link },
-    ...(isCaretHere && { selection: { anchor: from + link.length } }),
+    ...(isCaretInside && { selection: { anchor: from + link.length } }),
     userEvent: 'input.insert',
   })
   return true

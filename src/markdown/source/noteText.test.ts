@@ -2,8 +2,8 @@ import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
 import { mergeIncoming } from '@/lib/mergeIncoming'
-import { blockMarkerSet } from './blockMarkerSet'
 import { createEmittedTexts } from './emittedTexts'
+import { hiddenBlockMarkers } from './hiddenBlockMarkers'
 import { insertNoteLink } from './linkTrigger'
 
 const M = ' ^blk_11111111-1111-4111-8111-111111111111'
@@ -18,7 +18,7 @@ describe('block markers', () => {
     const from = marked.search(/[[|]/)
     const to = marked.includes(']') ? marked.indexOf(']') - 1 : from
     const selection = EditorSelection.range(from, to)
-    const state = EditorState.create({ doc: text, selection, extensions: blockMarkerSet })
+    const state = EditorState.create({ doc: text, selection, extensions: hiddenBlockMarkers })
     const change = { from: from - remove, to, insert }
     return state.update({ changes: change, selection: { anchor: from - remove + insert.length } }).state
   }
@@ -36,7 +36,7 @@ describe('block markers', () => {
   })
 
   it('are kept when text is cut and pasted within the note, but not copied', () => {
-    const view = new EditorView({ doc: `## Mon${M}\n\nsix${N}\n\nlast\n\n`, extensions: blockMarkerSet })
+    const view = new EditorView({ doc: `## Mon${M}\n\nsix${N}\n\nlast\n\n`, extensions: hiddenBlockMarkers })
     const paste = (text: string) => {
       const pasted = view.state
         .facet(EditorView.clipboardInputFilter)
@@ -51,7 +51,7 @@ describe('block markers', () => {
   })
 
   it('are restored after text pasted before other text is separated by a line break', async () => {
-    const view = new EditorView({ doc: `one${N}\ntwo${M}`, extensions: blockMarkerSet })
+    const view = new EditorView({ doc: `one${N}\ntwo${M}`, extensions: hiddenBlockMarkers })
     view.dispatch({
       changes: { from: view.state.doc.length - M.length - 3, to: view.state.doc.length - M.length },
       userEvent: 'delete.cut',
@@ -69,7 +69,7 @@ describe('block markers', () => {
     const view = new EditorView({
       doc: `one${N}\ntwo${M}\n`,
       selection: { anchor: 6 + N.length },
-      extensions: blockMarkerSet,
+      extensions: hiddenBlockMarkers,
     })
     document.body.append(view.dom)
     view.focus()
@@ -94,7 +94,7 @@ describe('block markers', () => {
   })
 
   it('keeps the caret at the visible end of a line', () => {
-    const state = EditorState.create({ doc: `one${M}\n`, extensions: blockMarkerSet })
+    const state = EditorState.create({ doc: `one${M}\n`, extensions: hiddenBlockMarkers })
     expect(state.update({ selection: { anchor: 3 + M.length } }).state.selection.main.head).toBe(3)
   })
 })
@@ -106,7 +106,7 @@ describe('texts that come back', () => {
     const emitted = createEmittedTexts()
     emitted.add(text('one mine'), 1)
     const shown = 'one mine later'
-    const changes = mergeIncoming('one', shown, 'one mine theirs', emitted.readLast())
+    const changes = mergeIncoming('one', shown, 'one mine theirs', emitted.getLast())
     expect(changes.apply(text(shown)).toString()).toBe('one mine theirs later')
   })
 

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { createMarkdownView, localTextSource } from './createView'
+import { createLocalTextSource, createMarkdownView } from './createView'
 
 Range.prototype.getClientRects = () => [] as unknown as DOMRectList
 
@@ -8,7 +8,7 @@ const own = 'One[^1]\n\n[^1]: mine\n\n```\ncode\n```\n\nend'
 function paste(text: string, flavours: Record<string, string>, anchor = text.length, head = anchor): string {
   const view = createMarkdownView({
     parent: document.body,
-    source: localTextSource(text),
+    source: createLocalTextSource(text),
     editable: true,
     isDark: false,
     placeholder: '',

@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { Awareness } from 'y-protocols/awareness'
 import { applyUpdate, Doc, encodeStateAsUpdate } from 'yjs'
-import { createMarkdownView, localTextSource, setTextSource, type TextSource } from './createView'
+import { createLocalTextSource, createMarkdownView, setTextSource, type TextSource } from './createView'
 import { bindSharedText } from './sharedText'
 
 let mine: Doc
@@ -23,7 +23,7 @@ function join(stored: string, typed: string, incoming: string): TextSource {
   textOf(theirs).insert(0, incoming)
   applyUpdate(mine, encodeStateAsUpdate(theirs), 'server')
   const base = { parent: document.body, editable: true, isDark: false, placeholder: '', extensions: [] }
-  view = createMarkdownView({ ...base, source: localTextSource(typed) })
+  view = createMarkdownView({ ...base, source: createLocalTextSource(typed) })
   const text = { text: textOf(mine), awareness: new Awareness(mine) }
   const source = bindSharedText(view, { ...text, whenSafe: async () => true, editorClosed() {} }, stored)
   setTextSource(view, source)
@@ -86,11 +86,11 @@ it('clears the undo history when somebody restores an older version, which would
 
 it('clears the undo history of shared and unshared texts', () => {
   const shared = join('one', 'one', 'one')
-  for (const source of [shared, localTextSource('one')]) {
+  for (const source of [shared, createLocalTextSource('one')]) {
     setTextSource(view, source)
     write(0, 0, 'new ')
     const before = shown()
-    source.forget(view)
+    source.clearHistory(view)
     source.undo(view)
     expect(shown()).toBe(before)
     write(0, 0, 'newer ')

@@ -7,11 +7,11 @@ import { TitleDraft, type TitleDraftField } from '@/editor/titleDraft'
 import type { TextCounts } from '@/lib/countText'
 import { mergeIncoming } from '@/lib/mergeIncoming'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
-import { localTextSource, setTextSource, type TextSource } from './createView'
+import { createLocalTextSource, setTextSource, type TextSource } from './createView'
 import { createEmittedTexts } from './emittedTexts'
 import { openTextAnalyzer, type TextAnalyzer } from './textAnalyzer'
 
-type JoinSharedText = typeof import('./sharedText').bindSharedText
+type BindSharedText = typeof import('./sharedText').bindSharedText
 
 /** Access to the current inputs of the component. */
 export interface SourceSessionHost {
@@ -27,7 +27,7 @@ export interface SourceSessionHost {
   /** The undo history of the previous editor of the shared text. */
   getSharedHistory?(): unknown
   /** Whether the text may be connected to a shared document later. */
-  mayJoin?(): boolean
+  mayCollaborate?(): boolean
   /** Whether all saves have finished. */
   isIdle?(): boolean
   /** Called when the text is connected to or disconnected from a shared document. */
@@ -35,19 +35,19 @@ export interface SourceSessionHost {
 }
 
 /** Save delay and analyzer, which differ for ordinary and large notes. */
-export interface SessionPace {
+export interface SessionOptions {
   saveDelay: number
-  openReader(view: EditorView, host: SourceSessionHost): TextAnalyzer
+  openAnalyzer(view: EditorView, host: SourceSessionHost): TextAnalyzer
 }
 
 const saveDelay = 500
-const mirrorDelay = 200
+const settleDelay = 200
 /** Milliseconds after opening in which text isn't saved directly, because a shared document may be joined. */
 const joinTimeout = 2000
 /** Marks changes from the stored note, which aren't saved again. */
 const fromNote = Annotation.define<boolean>()
-const ordinaryPace: SessionPace = { saveDelay, openReader: openTextAnalyzer }
-let joinSharedText: JoinSharedText | null = null
+const defaultOptions: SessionOptions = { saveDelay, openAnalyzer: openTextAnalyzer }
+let bindSharedText: BindSharedText | null = null
 
 export function noteText(note: Note): string {
   const text = note.content ?? ''
@@ -56,15 +56,15 @@ export function noteText(note: Note): string {
 
 /** Synchronizes the text of an editor with the stored note. */
 export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
-  private readonly saves: SaveScheduler<ReturnType<SourceSessionHost['onUpdate']>>
-  private mirrorTimer: ReturnType<typeof setTimeout> | undefined
-  private readonly emitted = createEmittedTexts()
+  private readonly saveScheduler: SaveScheduler<ReturnType<SourceSessionHost['onUpdate']>>
+  private settleTimer: ReturnType<typeof setTimeout> | undefined
+  private readonly emittedTexts = createEmittedTexts()
   /** The last stored text that was applied to the editor. */
   private base: string
   private readonly title: TitleDraft
-  private readonly reader: TextAnalyzer
+  private readonly analyzer: TextAnalyzer
   private readonly openedAt = Date.now()
-  private source: Pick<TextSource, 'undo' | 'redo' | 'forget'> = localTextSource('')
+  private source: Pick<TextSource, 'undo' | 'redo' | 'clearHistory'> = createLocalTextSource('')
   /** The shared document, if connected. It is saved by the server, not from here. */
   private shared: SharedText | null = null
   private isOpen = true
@@ -72,18 +72,18 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   constructor(
     private readonly view: EditorView,
     private readonly host: SourceSessionHost,
-    pace = ordinaryPace,
+    options = defaultOptions,
   ) {
     const note = host.getNote()
     this.base = noteText(note)
     this.title = new TitleDraft(host.titleField, note.title)
-    this.reader = pace.openReader(view, host)
-    this.reader.read(this.base)
-    this.saves = new SaveScheduler({
-      pause: pace.saveDelay,
+    this.analyzer = options.openAnalyzer(view, host)
+    this.analyzer.analyze(this.base)
+    this.saveScheduler = new SaveScheduler({
+      pause: options.saveDelay,
       dom: view.contentDOM,
       isComposing: () => view.composing,
-      saveDraft: () => this.keep(),
+      saveDraft: () => this.emitDraft(),
       save: () => this.emitText(),
     })
   }
@@ -91,9 +91,9 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   /** Saves remaining text and ends the session. */
   close(): void {
     this.flushSave()
-    this.saves.end()
-    clearTimeout(this.mirrorTimer)
-    this.reader.close?.()
+    this.saveScheduler.destroy()
+    clearTimeout(this.settleTimer)
+    this.analyzer.close?.()
     this.isOpen = false
     this.shared?.editorClosed()
   }
@@ -102,17 +102,17 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
 
   textChanged({ transactions }: ViewUpdate): void {
     if (!this.isOpen) return
-    this.reader.textChanged?.()
-    clearTimeout(this.mirrorTimer)
-    this.mirrorTimer = setTimeout(() => this.textSettled(), mirrorDelay)
+    this.analyzer.textChanged?.()
+    clearTimeout(this.settleTimer)
+    this.settleTimer = setTimeout(() => this.textSettled(), settleDelay)
     if (transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromNote))) {
-      this.saveLater()
+      this.scheduleSave()
     }
   }
 
   private textSettled(): void {
     const { text } = this
-    if (this.shared) this.reader.read(text)
+    if (this.shared) this.analyzer.analyze(text)
     this.host.onTextSettled(text)
   }
 
@@ -120,22 +120,22 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     return this.view.state.doc.toString()
   }
 
-  private saveLater(): void {
+  private scheduleSave(): void {
     if (this.shared) return
-    const patience = this.host.mayJoin?.() ? this.openedAt + joinTimeout - Date.now() : 0
-    this.saves.changed(patience)
+    const minDelay = this.host.mayCollaborate?.() ? this.openedAt + joinTimeout - Date.now() : 0
+    this.saveScheduler.scheduleSave(minDelay)
   }
 
-  private keep(): void {
+  private emitDraft(): void {
     const { text, title } = this
-    const contentText = this.reader.plainText(text)
+    const contentText = this.analyzer.plainText(text)
     this.host.onSaveDraft?.({ content: text, contentText, title: title.text, _noteId: this.host.getNote().id })
   }
 
   /** Saves the whole note, even if it is unchanged. */
   async saveNow(): Promise<boolean> {
-    if (!this.shared) return (await this.saves.saveNow()) !== false
-    this.saves.cancel()
+    if (!this.shared) return (await this.saveScheduler.saveNow()) !== false
+    this.saveScheduler.cancel()
     this.saveTitle()
     return this.shared.whenSafe()
   }
@@ -143,10 +143,10 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   private emitText(): ReturnType<SourceSessionHost['onUpdate']> {
     const note = this.host.getNote()
     const text = this.text
-    this.reader.read(text)
-    const contentText = this.reader.plainText(text)
-    this.emitted.add(this.view.state.doc, note.version)
-    return this.host.onUpdate({ content: text, contentText, ...this.title.take(), _noteId: note.id })
+    this.analyzer.analyze(text)
+    const contentText = this.analyzer.plainText(text)
+    this.emittedTexts.add(this.view.state.doc, note.version)
+    return this.host.onUpdate({ content: text, contentText, ...this.title.takeUpdate(), _noteId: note.id })
   }
 
   /** Called when the title field loses the focus. */
@@ -154,8 +154,8 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     this.saveTitle({ isLeft: true })
   }
 
-  private saveTitle(place?: { isLeft: boolean }): void {
-    const typed = this.title.takeTyped(place)
+  private saveTitle(options?: { isLeft: boolean }): void {
+    const typed = this.title.takeChange(options)
     if (typed) void this.host.onUpdate({ ...typed, _noteId: this.host.getNote().id })
   }
 
@@ -164,34 +164,34 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   readonly undo: Command = (view) => this.source.undo(view)
   readonly redo: Command = (view) => this.source.redo(view)
 
-  joinText(shared: SharedText): boolean {
-    if (!joinSharedText) {
+  startCollaboration(shared: SharedText): boolean {
+    if (!bindSharedText) {
       loadSharedText().catch((error) => console.warn('[markdown] shared text not loaded:', error))
       return false
     }
     // Joining would interrupt the composition of an input method.
     if (!this.isOpen || this.view.composing || this.host.isIdle?.() === false) return false
-    this.saves.cancel()
+    this.saveScheduler.cancel()
     this.shared = shared
     const before = this.host.getSharedHistory?.()
-    this.takeSource(joinSharedText(this.view, shared, this.base, this.emitted.readLast(), before))
-    this.reader.read(this.text)
+    this.switchSource(bindSharedText(this.view, shared, this.base, this.emittedTexts.getLast(), before))
+    this.analyzer.analyze(this.text)
     this.host.onShared?.(true)
     return true
   }
 
-  leaveText(): void {
+  endCollaboration(): void {
     if (!this.shared) return
     this.shared = null
     this.base = this.text
-    this.takeSource(localTextSource(this.base))
+    this.switchSource(createLocalTextSource(this.base))
     this.host.onShared?.(false)
   }
 
-  private takeSource(source: TextSource): void {
+  private switchSource(source: TextSource): void {
     this.source = source
     setTextSource(this.view, source)
-    this.emitted.forget()
+    this.emittedTexts.clear()
   }
 
   // ---- from the note to the editor ----
@@ -201,16 +201,16 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     if (this.shared) return
     const content = noteText(note)
     // Also records the confirmation of the current text, to recognize it if it is restored later.
-    const isEcho = this.emitted.isEcho(content, note.version)
+    const isEcho = this.emittedTexts.isEcho(content, note.version)
     if (content === this.base) return
     if (!isEcho) {
-      const shown = this.text
-      const hasUnsaved = shown !== this.base && shown !== content
-      const changes = mergeIncoming(this.base, shown, content, this.emitted.readLast())
+      const currentText = this.text
+      const hasUnsaved = currentText !== this.base && currentText !== content
+      const changes = mergeIncoming(this.base, currentText, content, this.emittedTexts.getLast())
       this.view.dispatch({ changes, annotations: [fromNote.of(true), Transaction.addToHistory.of(false)] })
-      this.emitted.forget()
-      this.reader.read(this.text)
-      if (hasUnsaved) this.saveLater()
+      this.emittedTexts.clear()
+      this.analyzer.analyze(this.text)
+      if (hasUnsaved) this.scheduleSave()
     }
     this.base = content
   }
@@ -219,21 +219,21 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
 
   flushSave(): void {
     if (!this.isOpen) return
-    if (this.saves.isPending) void this.saveNow()
+    if (this.saveScheduler.isPending) void this.saveNow()
     else this.saveTitle()
   }
 
   discardPending(): void {
-    this.saves.cancel()
+    this.saveScheduler.cancel()
     // The next received text is applied, even if it was saved here before. The undo history wouldn't match it.
-    this.emitted.forget()
-    this.source.forget(this.view)
+    this.emittedTexts.clear()
+    this.source.clearHistory(this.view)
   }
 
   getSnapshot(): EditorSnapshot | null {
     if (!this.isOpen) return null
     const content = this.text
-    return { content, contentText: this.reader.plainText(content), title: this.title.text }
+    return { content, contentText: this.analyzer.plainText(content), title: this.title.text }
   }
 
   isReady(): boolean {
@@ -253,5 +253,5 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
 }
 
 async function loadSharedText(): Promise<void> {
-  joinSharedText = (await import('./sharedText')).bindSharedText
+  bindSharedText = (await import('./sharedText')).bindSharedText
 }

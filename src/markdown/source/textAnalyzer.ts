@@ -9,7 +9,7 @@ import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outli
 export interface TextAnalyzer {
   plainText(text: string): string
   /** Reports outline and counts, immediately or later. */
-  read(text: string): void
+  analyze(text: string): void
   textChanged?(): void
   close?(): void
 }
@@ -21,20 +21,20 @@ export interface TextListener {
 
 /** Analyzes the whole text whenever it is saved. */
 export function openTextAnalyzer(view: EditorView, listener: TextListener): TextAnalyzer {
-  let shown = ''
-  let known = { text: '', plain: '' }
+  let reportedHeadings = ''
+  let cached = { text: '', plain: '' }
   function plainText(text: string): string {
-    if (text !== known.text) known = { text, plain: markdownToPlainText(text, t('links.defaultLabel')) }
-    return known.plain
+    if (text !== cached.text) cached = { text, plain: markdownToPlainText(text, t('links.defaultLabel')) }
+    return cached.plain
   }
   return {
     plainText,
-    read(text) {
+    analyze(text) {
       listener.onCounts(countText(plainText(text)))
       const headings = mergeMarkdownHeadings(collectMarkdownOutline(view), text)
       const fingerprint = JSON.stringify(headings)
-      if (fingerprint !== shown) listener.onHeadingsChange(headings)
-      shown = fingerprint
+      if (fingerprint !== reportedHeadings) listener.onHeadingsChange(headings)
+      reportedHeadings = fingerprint
     },
   }
 }

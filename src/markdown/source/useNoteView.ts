@@ -19,13 +19,13 @@ import type { TextKey } from '@/i18n'
 import type { TextCounts } from '@/lib/countText'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
-import { keepSelectedText } from '@/shell/selectedText'
+import { rememberSelectedText } from '@/shell/selectedText'
 import { taskCaptureAttributes } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
 import { insertLinkTemplate } from '../commands/insertion'
 import type { SourceEditorInputs } from '../editorInputs'
-import { createMarkdownView, localTextSource, setDarkTheme, setEditable } from './createView'
-import { noteText, type SessionPace, SourceSession, type SourceSessionHost } from './sourceSession'
+import { createLocalTextSource, createMarkdownView, setDarkTheme, setEditable } from './createView'
+import { noteText, type SessionOptions, SourceSession, type SourceSessionHost } from './sourceSession'
 import '@/editor/texts'
 
 export interface NoteView {
@@ -34,49 +34,49 @@ export interface NoteView {
   source: Pick<SourceSession, 'undo' | 'redo'>
 }
 
-export interface LargeTextManner {
-  look: Extension
+export interface LargeTextOptions {
+  presentation: Extension
   label: string
-  pace: SessionPace
+  sessionOptions: SessionOptions
   /** Runs work after the first paint. The returned function cancels it. */
   afterPaint(work: () => void): () => void
 }
 
-interface Around {
-  host: RefObject<HTMLDivElement | null>
+interface NoteViewOptions {
+  container: RefObject<HTMLDivElement | null>
   title: TitleHandle
   /** Extensions of the surrounding component. Only the initial value is used. */
-  listeners: Extension
+  extensions: Extension
   /** Only the initial value is used. */
-  manner?: LargeTextManner
+  largeTextOptions?: LargeTextOptions
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
   onShared?(isShared: boolean): void
 }
 
 /** Creates the editor of a note when mounted and destroys it when unmounted. */
-export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteView | null {
+export function useNoteView(inputs: SourceEditorInputs, options: NoteViewOptions): NoteView | null {
   const { ref, note, editable } = inputs
   const { t } = useTranslation()
   const isDark = useTheme().resolvedTheme === 'dark'
-  const [current, setCurrent] = useState<NoteView | null>(null)
-  const [afterPaint] = useState(() => around.manner?.afterPaint ?? atOnce)
-  const opened = useRef<NoteView | null>(null)
-  const latest = useLatest({ inputs, around })
+  const [noteView, setNoteView] = useState<NoteView | null>(null)
+  const [afterPaint] = useState(() => options.largeTextOptions?.afterPaint ?? runNow)
+  const latestNoteView = useRef<NoteView | null>(null)
+  const latest = useLatest({ inputs, options })
 
-  const create = useEffectEvent((parent: HTMLDivElement): NoteView => {
-    const { listeners, manner } = around
-    const now = () => latest.current
+  const createNoteView = useEffectEvent((parent: HTMLDivElement): NoteView => {
+    const { extensions, largeTextOptions } = options
+    const getLatest = () => latest.current
     let session: SourceSession | undefined
     const view = createMarkdownView({
       parent,
-      source: localTextSource(noteText(note), inputs.handover?.getUndoHistory()),
+      source: createLocalTextSource(noteText(note), inputs.stateTransfer?.getUndoHistory()),
       editable,
       isDark,
       placeholder: t('tiptap.placeholder'),
-      ...(manner && { look: manner.look, label: manner.label }),
+      ...(largeTextOptions && { presentation: largeTextOptions.presentation, label: largeTextOptions.label }),
       extensions: [
-        EditorView.contentAttributes.of(() => taskCaptureAttributes(now().inputs.note)),
+        EditorView.contentAttributes.of(() => taskCaptureAttributes(getLatest().inputs.note)),
         EditorView.updateListener.of((update) => {
           if (!update.docChanged) return
           session?.textChanged(update)
@@ -86,76 +86,76 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
           { key: 'Mod-k', preventDefault: true, run: (view) => !view.state.readOnly && insertLinkTemplate(view) },
           { key: 'Mod-s', preventDefault: true, run: (view) => !!session && saveAndNotify({ view, session }, t) },
         ]),
-        listeners,
+        extensions,
       ],
     })
     const sessionHost: SourceSessionHost = {
-      getNote: () => now().inputs.note,
-      titleField: titleDraftField(around.title),
-      onUpdate: (update) => now().inputs.onUpdate(update),
-      onSaveDraft: (update) => now().inputs.onSaveDraft?.(update),
+      getNote: () => getLatest().inputs.note,
+      titleField: titleDraftField(options.title),
+      onUpdate: (update) => getLatest().inputs.onUpdate(update),
+      onSaveDraft: (update) => getLatest().inputs.onSaveDraft?.(update),
       onTextSettled: (content) => {
-        const { title, id } = now().inputs.note
-        now().inputs.onLocalUpdate?.({ title, content, _noteId: id })
-        now().around.onTextSettled(content)
+        const { title, id } = getLatest().inputs.note
+        getLatest().inputs.onLocalUpdate?.({ title, content, _noteId: id })
+        getLatest().options.onTextSettled(content)
       },
-      onCounts: (counts) => now().around.onCounts(counts),
-      onShared: (isShared) => now().around.onShared?.(isShared),
-      onHeadingsChange: (headings) => now().inputs.onHeadingsChange?.(headings),
-      getSharedHistory: () => now().inputs.handover?.getSharedHistory(),
-      mayJoin: () => !!now().inputs.mayJoin && realtimeClient.isOpen(),
-      isIdle: () => now().inputs.isIdle?.() ?? true,
+      onCounts: (counts) => getLatest().options.onCounts(counts),
+      onShared: (isShared) => getLatest().options.onShared?.(isShared),
+      onHeadingsChange: (headings) => getLatest().inputs.onHeadingsChange?.(headings),
+      getSharedHistory: () => getLatest().inputs.stateTransfer?.getSharedHistory(),
+      mayCollaborate: () => !!getLatest().inputs.mayCollaborate && realtimeClient.isOpen(),
+      isIdle: () => getLatest().inputs.isIdle?.() ?? true,
     }
-    session = new SourceSession(view, sessionHost, manner?.pace)
-    inputs.handover?.enter(view)
+    session = new SourceSession(view, sessionHost, largeTextOptions?.sessionOptions)
+    inputs.stateTransfer?.restore(view)
     return { view, session, source: session }
   })
 
   useLayoutEffect(() => {
-    if (!around.host.current) return
-    const created = create(around.host.current)
-    opened.current = created
-    const callOff = afterPaint(() => setCurrent(created))
+    if (!options.container.current) return
+    const created = createNoteView(options.container.current)
+    latestNoteView.current = created
+    const cancel = afterPaint(() => setNoteView(created))
     return () => {
-      callOff()
-      opened.current = null
+      cancel()
+      latestNoteView.current = null
       const { from, to } = created.view.state.selection.main
-      keepSelectedText(latest.current.inputs.note.id, created.view.state.sliceDoc(from, to))
+      rememberSelectedText(latest.current.inputs.note.id, created.view.state.sliceDoc(from, to))
       created.session.close()
       afterPaint(() => created.view.destroy())
-      setCurrent(null)
+      setNoteView(null)
     }
-  }, [around.host, afterPaint])
+  }, [options.container, afterPaint])
 
-  useEffect(() => current?.session.noteChanged(note), [current, note])
+  useEffect(() => noteView?.session.noteChanged(note), [noteView, note])
   useEffect(() => {
-    if (current) setEditable(current.view, editable)
-  }, [current, editable])
+    if (noteView) setEditable(noteView.view, editable)
+  }, [noteView, editable])
 
   useEffect(() => {
-    if (current) setDarkTheme(current.view, isDark)
-  }, [current, isDark])
+    if (noteView) setDarkTheme(noteView.view, isDark)
+  }, [noteView, isDark])
 
   useImperativeHandle(
     ref,
     (): EditorHandle => ({
       flushSave: () => {
-        opened.current?.session.flushSave()
+        latestNoteView.current?.session.flushSave()
         latest.current.inputs.onFlush?.()
       },
-      discardPending: () => opened.current?.session.discardPending(),
-      getSnapshot: () => opened.current?.session.getSnapshot() ?? null,
-      isReady: () => opened.current?.session.isReady() ?? false,
-      appendMarkdown: (markdown) => opened.current?.session.appendMarkdown(markdown) ?? false,
-      joinText: (shared) => opened.current?.session.joinText(shared) ?? false,
-      leaveText: () => opened.current?.session.leaveText(),
+      discardPending: () => latestNoteView.current?.session.discardPending(),
+      getSnapshot: () => latestNoteView.current?.session.getSnapshot() ?? null,
+      isReady: () => latestNoteView.current?.session.isReady() ?? false,
+      appendMarkdown: (markdown) => latestNoteView.current?.session.appendMarkdown(markdown) ?? false,
+      startCollaboration: (shared) => latestNoteView.current?.session.startCollaboration(shared) ?? false,
+      endCollaboration: () => latestNoteView.current?.session.endCollaboration(),
     }),
     [],
   )
-  return current
+  return noteView
 }
 
-function atOnce(work: () => void): () => void {
+function runNow(work: () => void): () => void {
   work()
   return () => {}
 }

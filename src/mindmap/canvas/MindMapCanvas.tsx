@@ -15,8 +15,8 @@ import { clamp } from '@/lib/clamp'
 import { useLongPress } from '@/ui/useLongPress'
 import { layoutOf, type MindMapViewport, nodeStyleOf } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
-import * as act from '../editor/operations'
-import { type EditorState, primaryOf } from '../editor/state'
+import * as operations from '../editor/operations'
+import { type EditorState, getPrimaryId } from '../editor/state'
 import { findNodeById, updateNodeById } from '../editor/tree'
 import type { Box, Size } from '../layout/bounds'
 import {
@@ -27,12 +27,12 @@ import {
   type MindMapLayoutNode,
   type MindMapLayoutResult,
 } from '../layout/layout'
-import { MindMapNodeToolbar, SeveralNodesBar } from '../nodes/MindMapNodeToolbar'
+import { MindMapNodeToolbar, MultiSelectionToolbar } from '../nodes/MindMapNodeToolbar'
 import { MindMapNodeView, type NodeActions } from '../nodes/MindMapNodeView'
+import { type CanvasView, minZoom, useCanvasView } from './canvasView'
 import { MindMapLines } from './MindMapLines'
 import { Minimap } from './Minimap'
 import { useCanvasGestures } from './useCanvasGestures'
-import { type CanvasView, minZoom, useCanvasView } from './view'
 import '../texts'
 
 interface MindMapCanvasProps {
@@ -55,54 +55,57 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   const search = useEditor(editor, ({ search }) => search)
   const isRelating = useEditor(editor, (state) => state.relation !== null)
   const { root } = document
-  const mode = layoutOf(document)
+  const layoutMode = layoutOf(document)
   // The layout doesn't depend on the view, so moving the map doesn't recalculate it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the root of the document matters
-  const layout = useMemo(() => computeMindMapLayout(document, focusId, mode), [root, focusId, mode])
+  const layout = useMemo(() => computeMindMapLayout(document, focusId, layoutMode), [root, focusId, layoutMode])
   const canvas = useRef<HTMLElement>(null)
-  const world = useRef<HTMLDivElement>(null)
+  const mapElement = useRef<HTMLDivElement>(null)
   const [dropTarget, setDropTarget] = useState<string | null>(null)
 
   const { marquee, isPanning, handlers } = useCanvasGestures({
     canvas,
     view,
     isSpaceHeld,
-    onFrame: (frame) => editor.run(act.select(...(frame ? nodesIn(frame) : []))),
+    onSelectBox: (selectionBox) => editor.run(operations.select(...(selectionBox ? findNodesIn(selectionBox) : []))),
   })
-  const nodesIn = (frame: Box) =>
+  const findNodesIn = (selectionBox: Box) =>
     layout.nodes
       .filter(
         ({ x, y, width, height }) =>
-          x <= frame.x + frame.width && x + width >= frame.x && y <= frame.y + frame.height && y + height >= frame.y,
+          x <= selectionBox.x + selectionBox.width &&
+          x + width >= selectionBox.x &&
+          y <= selectionBox.y + selectionBox.height &&
+          y + height >= selectionBox.y,
       )
       .map(({ id }) => id)
 
-  useTransform(world, view)
-  useEditedInPlace(view, layout, editingId)
-  useFitting(canvas, view, layout, isValidViewport(document.viewport) && document.viewport.userSet, fit)
+  useTransform(mapElement, view)
+  useKeepEditedNodeInPlace(view, layout, editingId)
+  useFitView(canvas, view, layout, isValidViewport(document.viewport) && document.viewport.userSet, fit)
   useEffect(() => canvas.current?.focus({ preventScroll: true }), [])
-  useMatchInSight(view, layout, search)
-  useEditedInSight(view, layout, editingId)
+  useScrollToMatch(view, layout, search)
+  useScrollToEditedNode(view, layout, editingId)
 
   const actions = useNodeActions(editor, view, setDropTarget, t)
-  const press = useLongPress((_x, _y, target) => {
+  const longPressHandlers = useLongPress((_x, _y, target) => {
     const id =
       target instanceof Element && target.closest('[data-mindmap-node-id]')?.getAttribute('data-mindmap-node-id')
-    if (id && editor.canWrite) editor.run(act.startEditing(id))
+    if (id && editor.canWrite) editor.run(operations.startEditing(id))
   })
 
   const selected = new Set(selection)
   const matches = new Set(search?.results)
-  const current = search?.results[search.at]
-  const primary = layout.byId.get(primaryOf({ selection }) ?? '')
-  const Bar = selection.length > 1 ? SeveralNodesBar : MindMapNodeToolbar
+  const currentMatchId = search?.results[search.currentIndex]
+  const primaryNode = layout.byId.get(getPrimaryId({ selection }) ?? '')
+  const Toolbar = selection.length > 1 ? MultiSelectionToolbar : MindMapNodeToolbar
   return (
     <section
       ref={canvas}
       // Receives the focus instead of the last pressed button.
       tabIndex={-1}
       {...handlers}
-      {...press}
+      {...longPressHandlers}
       data-swipe-blocker="mindmap-canvas"
       data-mindmap-style={nodeStyleOf(document)}
       className={clsx(
@@ -111,7 +114,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
         isPanning ? 'cursor-grabbing' : isRelating ? 'cursor-crosshair' : 'cursor-default',
       )}
     >
-      <div ref={world} className="absolute top-0 left-0 origin-top-left">
+      <div ref={mapElement} className="absolute top-0 left-0 origin-top-left">
         <MindMapLines layout={layout} relations={document.relations} boundaries={document.boundaries} />
         {layout.nodes.map((node) => (
           <MindMapNodeView
@@ -119,10 +122,10 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
             node={node}
             selected={selected.has(node.id)}
             isEditing={editingId === node.id}
-            match={node.id === current ? 'current' : matches.has(node.id) ? 'match' : undefined}
+            match={node.id === currentMatchId ? 'current' : matches.has(node.id) ? 'match' : undefined}
             isDropTarget={dropTarget === node.id}
             canWrite={editor.canWrite}
-            isOnTheLeft={node.parent !== null && node.x < node.parent.x}
+            isLeftOfParent={node.parent !== null && node.x < node.parent.x}
             actions={actions}
             t={t}
           />
@@ -135,34 +138,40 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
         />
       )}
       {isMinimapShown && <Minimap layout={layout} view={view} />}
-      {primary && editor.canWrite && editingId !== primary.id && !marquee && !isRelating && (
-        <Bar key={primary.id + selection.length} editor={editor} view={view} node={primary} layout={layout} />
+      {primaryNode && editor.canWrite && editingId !== primaryNode.id && !marquee && !isRelating && (
+        <Toolbar
+          key={primaryNode.id + selection.length}
+          editor={editor}
+          view={view}
+          node={primaryNode}
+          layout={layout}
+        />
       )}
     </section>
   )
 }
 
 /** Sets the transform directly, so that moving the map doesn't render components. */
-function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView): void {
+function useTransform(mapElement: RefObject<HTMLElement | null>, view: CanvasView): void {
   useLayoutEffect(() => {
     const apply = () => {
       const { x, y, zoom } = view.get()
-      if (world.current) world.current.style.transform = `translate(${x}px, ${y}px) scale(${zoom})`
+      if (mapElement.current) mapElement.current.style.transform = `translate(${x}px, ${y}px) scale(${zoom})`
     }
     apply()
     return view.subscribe(apply)
-  }, [world, view])
+  }, [mapElement, view])
 }
 
 /**
  * Fits the map into the view until the user moves it: completely, or at a readable size around the root. The button in the
  * header always shows it completely.
  */
-function useFitting(
+function useFitView(
   canvas: RefObject<HTMLElement | null>,
   view: CanvasView,
   { nodes }: MindMapLayoutResult,
-  isStored: boolean,
+  isViewStored: boolean,
   fit: RefObject<(persists: boolean) => void>,
 ): void {
   useLayoutEffect(() => {
@@ -171,25 +180,28 @@ function useFitting(
       const [root] = nodes
       if (size.width === 0 || size.height === 0 || !root) return
       const options = { padding: Math.min(120, size.width / 8), minZoom: minReadableZoom, maxZoom: 1 }
-      const readable = fitViewportToNodes(nodes, size, options)
-      const isWhole = readable.zoom > minReadableZoom
-      const whole = { padding: 24, minZoom, maxZoom: minReadableZoom }
+      const readableView = fitViewportToNodes(nodes, size, options)
+      const fitsReadably = readableView.zoom > minReadableZoom
+      const wholeMapOptions = { padding: 24, minZoom, maxZoom: minReadableZoom }
       if (persists) {
-        view.set({ ...(isWhole ? readable : fitViewportToNodes(nodes, size, whole)), userSet: true }, { persists })
-      } else view.set(isWhole ? readable : withRootInSight(readable, root, size))
+        view.set(
+          { ...(fitsReadably ? readableView : fitViewportToNodes(nodes, size, wholeMapOptions)), userSet: true },
+          { persists },
+        )
+      } else view.set(fitsReadably ? readableView : moveRootIntoView(readableView, root, size))
     }
-    if (!isStored && !view.get().userSet) fit.current(false)
-  }, [fit, view, nodes, isStored])
+    if (!isViewStored && !view.get().userSet) fit.current(false)
+  }, [fit, view, nodes, isViewStored])
 
-  const opened = useRef(nodes)
+  const initialNodes = useRef(nodes)
   useLayoutEffect(() => {
     const element = canvas.current
     if (!element) return
     const measure = () => {
       const isFirst = view.size().width === 0
       view.resize({ width: element.clientWidth, height: element.clientHeight })
-      const isLost = isFirst && isFromOtherScreen(view) && !isRootInSight(view, opened.current)
-      if (!view.get().userSet || isLost) fit.current(false)
+      const isOutOfSight = isFirst && isFromOtherScreen(view) && !isRootInSight(view, initialNodes.current)
+      if (!view.get().userSet || isOutOfSight) fit.current(false)
     }
     measure()
     const observer = new ResizeObserver(measure)
@@ -199,24 +211,24 @@ function useFitting(
 }
 
 /** Moves the view as little as necessary to show the root. */
-function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): MindMapViewport {
+function moveRootIntoView(viewport: MindMapViewport, root: Box, size: Size): MindMapViewport {
   const { x, y, zoom } = viewport
-  const room = size.width / 8
-  function moved(start: number, length: number, whole: number, edge: number): number {
-    return clamp(start, edge, whole - edge - length) - start
+  const margin = size.width / 8
+  function getShift(start: number, length: number, canvasLength: number, edge: number): number {
+    return clamp(start, edge, canvasLength - edge - length) - start
   }
   return {
     ...viewport,
-    x: x + moved(x + root.x * zoom, root.width * zoom, size.width, room),
-    y: y + moved(y + root.y * zoom, root.height * zoom, size.height, size.height / 4),
+    x: x + getShift(x + root.x * zoom, root.width * zoom, size.width, margin),
+    y: y + getShift(y + root.y * zoom, root.height * zoom, size.height, size.height / 4),
   }
 }
 
 /** Whether a view was saved on a screen of another size. Views without a width are treated as those of a desktop. */
 function isFromOtherScreen(view: CanvasView): boolean {
-  const here = view.size().width
+  const currentWidth = view.size().width
   const { width } = view.get()
-  return width === undefined ? here < 600 : Math.abs(width - here) > here / 4
+  return width === undefined ? currentWidth < 600 : Math.abs(width - currentWidth) > currentWidth / 4
 }
 
 function isRootInSight(view: CanvasView, [root]: readonly Box[]): boolean {
@@ -228,17 +240,17 @@ function isRootInSight(view: CanvasView, [root]: readonly Box[]): boolean {
 }
 
 /** Moves the view to a match when the user steps through the results, but not after edits. */
-function useMatchInSight(view: CanvasView, layout: MindMapLayoutResult, search: EditorState['search']): void {
-  const steps = search?.steps
+function useScrollToMatch(view: CanvasView, layout: MindMapLayoutResult, search: EditorState['search']): void {
+  const steps = search?.stepCount
   // biome-ignore lint/correctness/useExhaustiveDependencies: only stepping moves the view
   useEffect(() => {
-    const node = layout.byId.get(search?.results[search.at] ?? '')
+    const node = layout.byId.get(search?.results[search.currentIndex] ?? '')
     if (node) view.centerOn(node.x + node.width / 2, node.y + node.height / 2, { persists: false })
   }, [steps])
 }
 
 /** Keeps the edited node in place when changes by others move the layout. */
-function useEditedInPlace(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
+function useKeepEditedNodeInPlace(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
   const last = useRef<MindMapLayoutNode>(null)
   useLayoutEffect(() => {
     const node = (editingId !== null && layout.byId.get(editingId)) || null
@@ -251,7 +263,7 @@ function useEditedInPlace(view: CanvasView, layout: MindMapLayoutResult, editing
 }
 
 /** Brings the edited node into view, also when the on-screen keyboard reduces the canvas. */
-function useEditedInSight(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
+function useScrollToEditedNode(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
   const height = useCanvasView(view, ({ size }) => size().height)
   // biome-ignore lint/correctness/useExhaustiveDependencies: typing doesn't move the view
   useLayoutEffect(() => {
@@ -267,40 +279,41 @@ function useNodeActions(
   t: TFunction,
 ): NodeActions {
   return useMemo(() => {
-    let dragged: string | null = null
-    const mayDropOn = (id: string) => {
+    let draggedId: string | null = null
+    const canDropOn = (id: string) => {
       const { selection } = editor.getState()
-      const isOneOfMany = selection.length > 1 && dragged && selection.includes(dragged) && selection.includes(id)
-      return dragged !== null && dragged !== id && !isOneOfMany
+      const isWithinSelection =
+        selection.length > 1 && draggedId && selection.includes(draggedId) && selection.includes(id)
+      return draggedId !== null && draggedId !== id && !isWithinSelection
     }
     const endDrag = () => {
-      dragged = null
+      draggedId = null
       setDropTarget(null)
     }
     return {
       click: (id, { ctrlKey, metaKey, shiftKey }) => {
-        if (editor.getState().relation) editor.run(act.handleRelationClick(id))
-        else editor.run(ctrlKey || metaKey || shiftKey ? act.toggleSelected(id) : act.select(id))
+        if (editor.getState().relation) editor.run(operations.handleRelationClick(id))
+        else editor.run(ctrlKey || metaKey || shiftKey ? operations.toggleSelected(id) : operations.select(id))
       },
-      edit: (id) => editor.run(act.startEditing(id)),
-      fold: (id) => editor.look(act.toggleNodeCollapse(id)),
-      type: editor.type,
+      startEditing: (id) => editor.run(operations.startEditing(id)),
+      toggleCollapsed: (id) => editor.runViewOperation(operations.toggleNodeCollapse(id)),
+      changeText: editor.changeText,
       commit: editor.commit,
-      writeChild: (id) => {
+      commitAndAddChild: (id) => {
         editor.commit()
-        editor.run(act.addChildNode(id, t('mindMap.newNode')))
+        editor.run(operations.addChildNode(id, t('mindMap.newNode')))
       },
-      grow: view.bringInSight,
+      bringInSight: view.bringInSight,
       startResize: (id, width, event) => startResize(editor, view, id, width, event),
       dragStart: (id, event: DragEvent) => {
         event.stopPropagation()
-        if (!editor.getState().selection.includes(id)) editor.run(act.select(id))
-        dragged = id
+        if (!editor.getState().selection.includes(id)) editor.run(operations.select(id))
+        draggedId = id
         event.dataTransfer.effectAllowed = 'move'
         event.dataTransfer.setData('text/plain', id)
       },
       dragOver: (id, event: DragEvent) => {
-        if (!mayDropOn(id)) {
+        if (!canDropOn(id)) {
           setDropTarget(null)
           return
         }
@@ -311,7 +324,7 @@ function useNodeActions(
       drop: (id, event: DragEvent) => {
         event.preventDefault()
         event.stopPropagation()
-        if (dragged && dragged !== id) editor.run(act.moveNodesByDrop(dragged, id))
+        if (draggedId && draggedId !== id) editor.run(operations.moveNodesByDrop(draggedId, id))
         endDrag()
       },
       dragEnd: endDrag,
@@ -325,29 +338,29 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
   event.stopPropagation()
   const { clientX: startX, pointerId } = event
   const { zoom } = view.get()
-  const firstWidth = findNodeById(editor.getState().document.root, id)?.width
-  let last = clampMindMapNodeWidth(width)
+  const originalWidth = findNodeById(editor.getState().document.root, id)?.width
+  let lastWidth = clampMindMapNodeWidth(width)
 
-  function move(now: globalThis.PointerEvent): void {
-    if (now.pointerId !== pointerId) return
-    const next = clampMindMapNodeWidth(width + (now.clientX - startX) / zoom)
-    if (next !== last) editor.run(act.resizeNode(id, next))
-    last = next
+  function resize(pointerEvent: globalThis.PointerEvent): void {
+    if (pointerEvent.pointerId !== pointerId) return
+    const next = clampMindMapNodeWidth(width + (pointerEvent.clientX - startX) / zoom)
+    if (next !== lastWidth) editor.run(operations.resizeNode(id, next))
+    lastWidth = next
   }
 
-  function end(now: globalThis.PointerEvent): void {
-    if (now.pointerId !== pointerId) return
-    listening.abort()
-    if (last === clampMindMapNodeWidth(width)) return
+  function end(pointerEvent: globalThis.PointerEvent): void {
+    if (pointerEvent.pointerId !== pointerId) return
+    controller.abort()
+    if (lastWidth === clampMindMapNodeWidth(width)) return
     // Others may have changed the map since the drag started.
     const { document } = editor.getState()
-    const root = updateNodeById(document.root, id, (node) => ({ ...node, width: firstWidth }))
-    editor.record({ ...document, root })
+    const root = updateNodeById(document.root, id, (node) => ({ ...node, width: originalWidth }))
+    editor.recordStep({ ...document, root })
   }
 
-  const listening = new AbortController()
-  const { signal } = listening
-  window.addEventListener('pointermove', move, { signal })
+  const controller = new AbortController()
+  const { signal } = controller
+  window.addEventListener('pointermove', resize, { signal })
   window.addEventListener('pointerup', end, { signal })
   window.addEventListener('pointercancel', end, { signal })
 }

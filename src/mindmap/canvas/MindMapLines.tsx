@@ -14,7 +14,7 @@ interface Point {
   y: number
 }
 
-const gap = 3
+const lineGap = 3
 
 /** Branches, relations between nodes, and frames around several nodes, drawn below the nodes. */
 export const MindMapLines = memo(function MindMapLines({ layout, relations = [], boundaries = [] }: MindMapLinesProps) {
@@ -47,13 +47,13 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
         const [from, to] = [layout.byId.get(fromId), layout.byId.get(toId)]
         if (!from || !to) return null
         const [start, end] = [centerOf(from), centerOf(to)]
-        const bend = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 - 40 }
+        const controlPoint = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 - 40 }
         // Lines end at the border, because the node would hide the arrow.
-        const [a, b] = [borderPoint(from, bend), borderPoint(to, bend)]
+        const [a, b] = [borderPoint(from, controlPoint), borderPoint(to, controlPoint)]
         return (
           <g key={id}>
             <path
-              d={`M${a.x},${a.y} Q${bend.x},${bend.y} ${b.x},${b.y}`}
+              d={`M${a.x},${a.y} Q${controlPoint.x},${controlPoint.y} ${b.x},${b.y}`}
               fill="none"
               stroke="#f59e0b"
               strokeWidth="2"
@@ -61,7 +61,7 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
               markerEnd="url(#arrowhead)"
             />
             {label && (
-              <text x={bend.x} y={bend.y - 6} textAnchor="middle" fontSize="11" fill="#f59e0b">
+              <text x={controlPoint.x} y={controlPoint.y - 6} textAnchor="middle" fontSize="11" fill="#f59e0b">
                 {label}
               </text>
             )}
@@ -101,9 +101,13 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
 const centerOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x + width / 2, y: y + height / 2 })
 
 /** The point at which a line from the center of the box to another point crosses its border. */
-function borderPoint(box: MindMapLayoutNode, towards: Point): Point {
+function borderPoint(box: MindMapLayoutNode, target: Point): Point {
   const center = centerOf(box)
-  const [dx, dy] = [towards.x - center.x, towards.y - center.y]
-  const scale = Math.min((box.width / 2 + gap) / Math.abs(dx || 1e-9), (box.height / 2 + gap) / Math.abs(dy || 1e-9), 1)
+  const [dx, dy] = [target.x - center.x, target.y - center.y]
+  const scale = Math.min(
+    (box.width / 2 + lineGap) / Math.abs(dx || 1e-9),
+    (box.height / 2 + lineGap) / Math.abs(dy || 1e-9),
+    1,
+  )
   return { x: center.x + dx * scale, y: center.y + dy * scale }
 }

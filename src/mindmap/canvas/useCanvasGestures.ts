@@ -1,14 +1,14 @@
 import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { clamp } from '@/lib/clamp'
 import type { Box } from '../layout/bounds'
-import { type CanvasView, maxZoom, minZoom } from './view'
+import { type CanvasView, maxZoom, minZoom } from './canvasView'
 
 interface Gesture {
   mode: 'pan' | 'select'
   pointerId: number
   startX: number
   startY: number
-  from: { x: number; y: number }
+  startPosition: { x: number; y: number }
 }
 
 interface CanvasGestures {
@@ -16,20 +16,20 @@ interface CanvasGestures {
   view: CanvasView
   isSpaceHeld: RefObject<boolean>
   /** Called after drawing a selection frame on the empty canvas, in map units, or with `null` after a click. */
-  onFrame(frame: Box | null): void
+  onSelectBox(box: Box | null): void
 }
 
 /** Frames smaller than this are clicks. */
-const minFrame = 3
+const minBoxSize = 3
 
 /** Panning, zooming and drawing a selection frame. Events on nodes and the toolbar aren't handled here. */
-export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: CanvasGestures) {
+export function useCanvasGestures({ canvas, view, isSpaceHeld, onSelectBox }: CanvasGestures) {
   const gesture = useRef<Gesture>(null)
-  const frame = useRef(0)
+  const animationFrame = useRef(0)
   const [marquee, setMarquee] = useState<Box | null>(null)
   const [isPanning, setPanning] = useState(false)
   useWheelAndTouch(canvas, view)
-  useEffect(() => () => cancelAnimationFrame(frame.current), [])
+  useEffect(() => () => cancelAnimationFrame(animationFrame.current), [])
 
   const isOnEmptyCanvas = (target: EventTarget) =>
     target instanceof Element &&
@@ -38,7 +38,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
       '[data-mindmap-node-id], [data-mindmap-floating-toolbar], [data-sorna-mindmap-minimap], button, input',
     )
 
-  const frameTo = ({ startX, startY }: Gesture, { clientX, clientY }: PointerEvent): Box => {
+  const getSelectionBox = ({ startX, startY }: Gesture, { clientX, clientY }: PointerEvent): Box => {
     const box = canvas.current?.getBoundingClientRect()
     const [left, top] = [box?.left ?? 0, box?.top ?? 0]
     return {
@@ -61,44 +61,50 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
         const mode = event.button === 1 || isSpaceHeld.current ? 'pan' : 'select'
         const { clientX: startX, clientY: startY, pointerId } = event
         const { x, y } = view.get()
-        gesture.current = { mode, pointerId, startX, startY, from: { x, y } }
+        gesture.current = { mode, pointerId, startX, startY, startPosition: { x, y } }
         event.currentTarget.setPointerCapture(pointerId)
         setPanning(mode === 'pan')
       },
       onPointerMove: (event: PointerEvent) => {
-        const now = gesture.current
-        if (!now || now.pointerId !== event.pointerId) return
-        if (now.mode === 'select') {
-          setMarquee(frameTo(now, event))
+        const activeGesture = gesture.current
+        if (!activeGesture || activeGesture.pointerId !== event.pointerId) return
+        if (activeGesture.mode === 'select') {
+          setMarquee(getSelectionBox(activeGesture, event))
           return
         }
-        const place = { x: now.from.x + event.clientX - now.startX, y: now.from.y + event.clientY - now.startY }
-        cancelAnimationFrame(frame.current)
-        frame.current = requestAnimationFrame(() => view.set({ ...view.get(), ...place, userSet: true }))
+        const position = {
+          x: activeGesture.startPosition.x + event.clientX - activeGesture.startX,
+          y: activeGesture.startPosition.y + event.clientY - activeGesture.startY,
+        }
+        cancelAnimationFrame(animationFrame.current)
+        animationFrame.current = requestAnimationFrame(() => view.set({ ...view.get(), ...position, userSet: true }))
       },
       onPointerUp: (event: PointerEvent) => {
-        const now = gesture.current
-        if (!now || now.pointerId !== event.pointerId) return
+        const activeGesture = gesture.current
+        if (!activeGesture || activeGesture.pointerId !== event.pointerId) return
         gesture.current = null
         setPanning(false)
         setMarquee(null)
-        if (now.mode === 'pan') {
-          cancelAnimationFrame(frame.current)
-          const place = { x: now.from.x + event.clientX - now.startX, y: now.from.y + event.clientY - now.startY }
-          view.set({ ...view.get(), ...place, userSet: true }, { persists: true })
+        if (activeGesture.mode === 'pan') {
+          cancelAnimationFrame(animationFrame.current)
+          const position = {
+            x: activeGesture.startPosition.x + event.clientX - activeGesture.startX,
+            y: activeGesture.startPosition.y + event.clientY - activeGesture.startY,
+          }
+          view.set({ ...view.get(), ...position, userSet: true }, { persists: true })
           return
         }
-        const drawn = frameTo(now, event)
-        if (drawn.width <= minFrame && drawn.height <= minFrame) {
-          onFrame(null)
+        const selectionBox = getSelectionBox(activeGesture, event)
+        if (selectionBox.width <= minBoxSize && selectionBox.height <= minBoxSize) {
+          onSelectBox(null)
           return
         }
         const { x, y, zoom } = view.get()
-        onFrame({
-          x: (drawn.x - x) / zoom,
-          y: (drawn.y - y) / zoom,
-          width: drawn.width / zoom,
-          height: drawn.height / zoom,
+        onSelectBox({
+          x: (selectionBox.x - x) / zoom,
+          y: (selectionBox.y - y) / zoom,
+          width: selectionBox.width / zoom,
+          height: selectionBox.height / zoom,
         })
       },
       onPointerCancel: () => {
@@ -115,50 +121,53 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
   useEffect(() => {
     const element = canvas.current
     if (!element) return
-    const placeOf = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
+    const getPosition = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
       const { left, top } = element.getBoundingClientRect()
       return { x: clientX - left, y: clientY - top }
     }
-    const isField = ({ target }: Event) => target instanceof Element && target.closest('input, textarea') !== null
+    const isOnField = ({ target }: Event) => target instanceof Element && target.closest('input, textarea') !== null
     const zoom = (event: WheelEvent) => {
-      if (isField(event)) return
+      if (isOnField(event)) return
       event.preventDefault()
       const step = -Math.sign(event.deltaY) * Math.min(Math.abs(event.deltaY), 100) * 0.003
-      view.zoomBy(step, placeOf(event))
+      view.zoomBy(step, getPosition(event))
     }
-    let start: { distance: number; zoom: number; middle: { x: number; y: number }; x: number; y: number } | undefined
-    const touched = ({ touches }: TouchEvent) => {
+    let touchStart:
+      | { distance: number; zoom: number; middle: { x: number; y: number }; x: number; y: number }
+      | undefined
+    const readTouches = ({ touches }: TouchEvent) => {
       const [one, two] = [touches[0], touches[1]]
       if (!one) return null
-      const [a, b] = [placeOf(one), placeOf(two ?? one)]
+      const [a, b] = [getPosition(one), getPosition(two ?? one)]
       return { middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, distance: Math.hypot(a.x - b.x, a.y - b.y) }
     }
-    const begin = (event: TouchEvent) => {
-      const now = touched(event)
-      start = now && !isField(event) ? { ...now, ...view.get() } : undefined
+    const onTouchStart = (event: TouchEvent) => {
+      const currentTouch = readTouches(event)
+      touchStart = currentTouch && !isOnField(event) ? { ...currentTouch, ...view.get() } : undefined
     }
-    const move = (event: TouchEvent) => {
-      const now = touched(event)
-      if (!now || !start) return
+    const onTouchMove = (event: TouchEvent) => {
+      const currentTouch = readTouches(event)
+      if (!currentTouch || !touchStart) return
       event.preventDefault()
-      const ratio = start.distance > 0 && now.distance > 0 ? now.distance / start.distance : 1
-      const zoomed = clamp(start.zoom * ratio, minZoom, maxZoom)
-      const scale = zoomed / start.zoom
+      const ratio =
+        touchStart.distance > 0 && currentTouch.distance > 0 ? currentTouch.distance / touchStart.distance : 1
+      const nextZoom = clamp(touchStart.zoom * ratio, minZoom, maxZoom)
+      const scale = nextZoom / touchStart.zoom
       // Keeps the point between the fingers in place.
       view.set({
-        x: now.middle.x - (start.middle.x - start.x) * scale,
-        y: now.middle.y - (start.middle.y - start.y) * scale,
-        zoom: zoomed,
+        x: currentTouch.middle.x - (touchStart.middle.x - touchStart.x) * scale,
+        y: currentTouch.middle.y - (touchStart.middle.y - touchStart.y) * scale,
+        zoom: nextZoom,
         // Only while the map is open. Otherwise, it would be fitted again after each new node.
         userSet: true,
       })
     }
-    const listening = new AbortController()
-    const { signal } = listening
+    const controller = new AbortController()
+    const { signal } = controller
     element.addEventListener('wheel', zoom, { passive: false, signal })
-    element.addEventListener('touchstart', begin, { passive: true, signal })
-    element.addEventListener('touchmove', move, { passive: false, signal })
-    element.addEventListener('touchend', begin, { passive: true, signal })
-    return () => listening.abort()
+    element.addEventListener('touchstart', onTouchStart, { passive: true, signal })
+    element.addEventListener('touchmove', onTouchMove, { passive: false, signal })
+    element.addEventListener('touchend', onTouchStart, { passive: true, signal })
+    return () => controller.abort()
   }, [canvas, view])
 }

@@ -30,7 +30,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   const state = createObservableValue(createEditorState(stored ?? documentNamed(map.title)))
   /** Unreadable data is only replaced after the user has confirmed it. */
   let isUnreadable = stored === null && !!map.data
-  let typed: { id: string; text: string; isSaved: boolean } | null = null
+  let pendingEdit: { id: string; text: string; isSaved: boolean } | null = null
   const canWrite = mayWriteIn(map)
 
   function run(operation: Operation): void {
@@ -43,16 +43,16 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     const isContent = change.document !== undefined && change.document !== state.get().document && kind !== 'shown'
     if (!canWrite && isContent) return
     if (isUnreadable && isContent) {
-      if (kind === 'step') void askToReplace(change)
+      if (kind === 'step') void confirmReplacing(change)
       return
     }
     if (notice) toast[notice.kind](t(`mindMap.${notice.key}`))
     const before = state.get().document
     state.set(applyChange(state.get(), change))
-    if (isContent) saveAfter(before)
+    if (isContent) saveChange(before)
   }
 
-  async function askToReplace(change: Change): Promise<void> {
+  async function confirmReplacing(change: Change): Promise<void> {
     const question = { title: t('mindMap.unreadable'), confirmText: t('mindMap.replace'), danger: true }
     if (!(await showConfirmDialog(question))) return
     isUnreadable = false
@@ -60,27 +60,27 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   }
 
   /** Saves the document, and the title if the root was renamed. */
-  function saveAfter(before: MindMapDocument): void {
+  function saveChange(before: MindMapDocument): void {
     const { root } = state.get().document
     save(state.get().document, root.text === before.root.text ? undefined : root.text)
   }
 
-  function travel(way: 'past' | 'future'): void {
+  function stepHistory(direction: 'past' | 'future'): void {
     commit()
-    if (!canWrite || state.get()[way].length === 0) return
+    if (!canWrite || state.get()[direction].length === 0) return
     const before = state.get().document
-    state.set(stepThroughHistory(state.get(), way))
-    saveAfter(before)
+    state.set(stepThroughHistory(state.get(), direction))
+    saveChange(before)
   }
 
   /** Applies the text of the node being edited. */
   function commit(): void {
-    if (!typed) return
-    const { id, isSaved } = typed
+    if (!pendingEdit) return
+    const { id, isSaved } = pendingEdit
     const before = state.get().document
     // Others may have renamed the node while its field was open but unchanged.
-    const text = isSaved ? typed.text : (findNodeById(before.root, id)?.text ?? typed.text)
-    typed = null
+    const text = isSaved ? pendingEdit.text : (findNodeById(before.root, id)?.text ?? pendingEdit.text)
+    pendingEdit = null
     run(commitNodeEdit(id, text, t('mindMap.newNode')))
     // The text was changed and changed back, but the intermediate text was already sent.
     if (isSaved && state.get().document === before) save(before, id === before.root.id ? before.root.text : undefined)
@@ -91,12 +91,12 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     getState: state.get,
     subscribe: state.subscribe,
     run,
-    undo: () => travel('past'),
-    redo: () => travel('future'),
+    undo: () => stepHistory('past'),
+    redo: () => stepHistory('future'),
     /** Typed text isn't part of the state, so that typing only renders its field. */
-    type(id: string, text: string) {
-      const isOpening = typed?.id !== id
-      typed = { id, text, isSaved: !isOpening }
+    changeText(id: string, text: string) {
+      const isOpening = pendingEdit?.id !== id
+      pendingEdit = { id, text, isSaved: !isOpening }
       if (isOpening || !canWrite || isUnreadable || !text.trim()) return
       // Saves while typing, because the browser may be closed at any time.
       const { document } = state.get()
@@ -105,37 +105,37 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     },
     commit,
     /** Applies operations of the view, such as folding. Without the right to write, they aren't saved. */
-    look(operation: Operation) {
+    runViewOperation(operation: Operation) {
       const change = operation(state.get())
       if (change) apply(canWrite ? change : { ...change, kind: 'shown' })
     },
     /** Records all changes since `before` as one undo step, for example after dragging. */
-    record(before: MindMapDocument) {
+    recordStep(before: MindMapDocument) {
       if (before === state.get().document) return
       const { document } = state.get()
       if (isUnreadable) {
         state.set({ ...state.get(), document: before })
-        void askToReplace({ document })
+        void confirmReplacing({ document })
         return
       }
       state.set({ ...applyChange({ ...state.get(), document: before }, { document }) })
-      saveAfter(before)
+      saveChange(before)
     },
     /** Merges changes by others. Undo steps are updated, so that undoing keeps those changes. */
-    join(document: MindMapDocument) {
-      const now = state.get().document
-      const joined = { ...document, root: withLocalCollapsedState(document.root, now.root) }
-      function carry(steps: readonly MindMapDocument[]): MindMapDocument[] {
-        const carried: MindMapDocument[] = []
+    mergeRemote(document: MindMapDocument) {
+      const current = state.get().document
+      const merged = { ...document, root: withLocalCollapsedState(document.root, current.root) }
+      function rebaseSteps(steps: readonly MindMapDocument[]): MindMapDocument[] {
+        const rebasedSteps: MindMapDocument[] = []
         for (const step of [...steps].reverse()) {
-          const over = mergeMindMaps(now, step, joined)
-          if (!over) break
-          carried.unshift(over)
+          const rebasedStep = mergeMindMaps(current, step, merged)
+          if (!rebasedStep) break
+          rebasedSteps.unshift(rebasedStep)
         }
-        return carried
+        return rebasedSteps
       }
-      const [past, future] = [carry(state.get().past), carry(state.get().future)]
-      state.set({ ...applyChange(state.get(), { document: joined, kind: 'shown' }), past, future })
+      const [past, future] = [rebaseSteps(state.get().past), rebaseSteps(state.get().future)]
+      state.set({ ...applyChange(state.get(), { document: merged, kind: 'shown' }), past, future })
     },
   }
 }

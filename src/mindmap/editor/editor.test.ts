@@ -5,7 +5,7 @@ import { createMindMapEditor } from './createEditor'
 import * as act from './operations'
 import { planNodeMove } from './planNodeMove'
 import { applyChange, createEditorState, type EditorState, type Operation, stepThroughHistory } from './state'
-import { nodesOf } from './tree'
+import { flattenTree } from './tree'
 
 const node = (id: string, ...children: MindMapNode[]): MindMapNode => ({ id, text: id, children })
 const document: MindMapDocument = { root: node('root', node('a', node('a1', node('a2'))), node('b'), node('c')) }
@@ -18,7 +18,7 @@ function run(...operations: Operation[]): EditorState {
 }
 
 const ids = ({ document: { root } }: EditorState) =>
-  nodesOf(root)
+  flattenTree(root)
     .map(({ id }) => id)
     .join(' ')
 
@@ -31,7 +31,7 @@ it('moves a cut node with its current content, and never into itself', () => {
   const written = act.commitNodeEdit('a1', 'written since', 'New')
   const moved = run(act.cutNode('a1'), written, act.select('c'), act.pasteNode)
   expect(ids(moved)).toBe('root a b c a1 a2')
-  expect(nodesOf(moved.document.root)[4]).toMatchObject({ text: 'written since' })
+  expect(flattenTree(moved.document.root)[4]).toMatchObject({ text: 'written since' })
   expect(moved.clipboard).toBeNull()
   expect(ids(run(act.cutNode('a'), act.select('a2'), act.pasteNode))).toBe('root a a1 a2 b c')
   const copied = run(act.copyNode('a1'), act.select('b'), act.pasteNode, act.select('c'), act.pasteNode)
@@ -78,10 +78,10 @@ it('removes hidden nodes from the selection', () => {
 
 it('expands the path to a match, and stays there while others edit the map', () => {
   const folded = run(act.toggleNodeCollapse('a'), act.searchNodes('A'), act.stepToMatch(1))
-  expect(folded).toMatchObject({ selection: ['a1'], search: { results: ['a', 'a1', 'a2'], at: 1 } })
+  expect(folded).toMatchObject({ selection: ['a1'], search: { results: ['a', 'a1', 'a2'], currentIndex: 1 } })
   expect(folded.past).toHaveLength(1)
   const edited = applyChange(folded, act.commitNodeEdit('a', 'other', 'New')(folded)!)
-  expect(edited.search).toMatchObject({ results: ['a1', 'a2'], at: 0 })
+  expect(edited.search).toMatchObject({ results: ['a1', 'a2'], currentIndex: 0 })
 })
 
 it('sets, toggles and clears markers, links, notes and styles', () => {
@@ -90,13 +90,13 @@ it('sets, toggles and clears markers, links, notes and styles', () => {
     act.toggleNodeMarker('b', 'done'),
     act.setNodeLink('b', 'https://'),
   )
-  expect(nodesOf(twice.document.root).find(({ id }) => id === 'b')).toEqual(node('b'))
+  expect(flattenTree(twice.document.root).find(({ id }) => id === 'b')).toEqual(node('b'))
 })
 
 it('merges an unfinished note with changes made by others in the meantime', () => {
   const written = run(act.changeNodeNote('b', '', 'Ask Ann.'), act.changeNodeNote('b', 'Ask Ann.', 'Ask Ann. Ask Bo.'))
   const late = act.changeNodeNote('b', 'Ask Ann.', 'Please ask Ann.')(written)
-  expect(nodesOf(late!.document!.root).find(({ id }) => id === 'b')?.note).toBe('Please ask Ann. Ask Bo.')
+  expect(flattenTree(late!.document!.root).find(({ id }) => id === 'b')?.note).toBe('Please ask Ann. Ask Bo.')
 })
 
 it('generates the same ids each time for a map without ids', () => {
@@ -114,16 +114,16 @@ it.each([
   ['see page 5', 'see page 5'],
 ])('completes the link %s', (typed, link) => {
   const { root } = run(act.setNodeLink('b', typed)).document
-  expect(nodesOf(root).find(({ id }) => id === 'b')?.link).toBe(link)
+  expect(flattenTree(root).find(({ id }) => id === 'b')?.link).toBe(link)
 })
 
 it('keeps the new name by others when an open node was not changed', () => {
   const save = vi.fn()
   const editor = createMindMapEditor({ title: 'root', data: JSON.stringify(document) } as MindMap, save)
   editor.run(act.startEditing('b'))
-  editor.type('b', 'b')
-  editor.join({ root: node('root', node('a'), { ...node('b'), text: 'Theirs' }) })
+  editor.changeText('b', 'b')
+  editor.mergeRemote({ root: node('root', node('a'), { ...node('b'), text: 'Theirs' }) })
   editor.commit()
-  expect(nodesOf(editor.getState().document.root).map(({ text }) => text)).toEqual(['root', 'a', 'Theirs'])
+  expect(flattenTree(editor.getState().document.root).map(({ text }) => text)).toEqual(['root', 'a', 'Theirs'])
   expect([editor.getState().editingId, save.mock.calls]).toEqual([null, []])
 })

@@ -3,7 +3,7 @@ import { boundaryColors, mindMapThemes } from '../appearance'
 import { type MindMapColors, type MindMapNode, newBoundaryId, newMindMapNodeId, newRelationId } from '../document'
 import { completeLink, isLinkTyped } from '../links'
 import { planNodeMove } from './planNodeMove'
-import { type EditorState, type Operation, primaryOf, searchResults, withPathOpen } from './state'
+import { type EditorState, expandAncestors, findMatches, getPrimaryId, type Operation } from './state'
 import {
   appendChildrenTo,
   findNodeById,
@@ -42,8 +42,8 @@ export function addSiblingNode(id: string, text: string): Operation {
     const parent = findParentNode(root, id)
     if (!parent || id === state.focusId) return { notice: { kind: 'error', key: 'cannotAddSiblingToRoot' } }
     const node: MindMapNode = { id: newMindMapNodeId(), text, children: [] }
-    const place = parent.children.findIndex((child) => child.id === id) + 1
-    const children = [...parent.children.slice(0, place), node, ...parent.children.slice(place)]
+    const index = parent.children.findIndex((child) => child.id === id) + 1
+    const children = [...parent.children.slice(0, index), node, ...parent.children.slice(index)]
     return {
       ...changeNode(state, parent.id, (one) => ({ ...one, children })),
       selection: [node.id],
@@ -61,9 +61,9 @@ export function startEditing(id: string): Operation {
 }
 
 /** Applies the typed text. An empty text is replaced by the default one. */
-export function commitNodeEdit(id: string, typed: string, textOfNew: string): Operation {
+export function commitNodeEdit(id: string, typedText: string, defaultText: string): Operation {
   return (state) => {
-    const text = typed.trim() || textOfNew
+    const text = typedText.trim() || defaultText
     const editingId = state.editingId === id ? null : state.editingId
     if (findNodeById(state.document.root, id)?.text === text) return { editingId }
     return { ...changeNode(state, id, (node) => ({ ...node, text })), editingId }
@@ -92,12 +92,12 @@ export function toggleNodeMarker(id: string, key: string): Operation {
 function setField<T extends 'markers' | 'link' | 'note' | 'style'>(
   id: string,
   name: T,
-  read: (node: MindMapNode) => MindMapNode[T] | '' | undefined,
+  getValue: (node: MindMapNode) => MindMapNode[T] | '' | undefined,
 ): Operation {
   return (state) =>
     changeNode(state, id, (node) => {
       const { [name]: _, ...rest } = node
-      const value = read(node)
+      const value = getValue(node)
       const isEmpty = !value || (Array.isArray(value) && value.length === 0)
       return (isEmpty ? rest : { ...node, [name]: value }) as MindMapNode
     })
@@ -195,7 +195,7 @@ export function cutNode(id: string): Operation {
 }
 
 export const pasteNode: Operation = (state) => {
-  const targetId = primaryOf(state)
+  const targetId = getPrimaryId(state)
   if (!state.clipboard || !targetId) return null
   const { root } = state.document
   const { node, isCut } = state.clipboard
@@ -231,8 +231,8 @@ export function toggleSelected(id: string): Operation {
 /** Selects a node in the outline, which may be outside of the focused branch. */
 export function selectAnywhere(id: string): Operation {
   return ({ document, focusId }) => {
-    const focused = focusId && findNodeById(document.root, focusId)
-    return { selection: [id], editingId: null, ...(focused && !findNodeById(focused, id) && { focusId: null }) }
+    const focusedNode = focusId && findNodeById(document.root, focusId)
+    return { selection: [id], editingId: null, ...(focusedNode && !findNodeById(focusedNode, id) && { focusId: null }) }
   }
 }
 
@@ -242,29 +242,29 @@ export function focusNode(focusId: string | null): Operation {
 
 export function searchNodes(query: string): Operation {
   return (state) => {
-    const steps = (state.search?.steps ?? 0) + 1
-    const found = searchResults(state.document.root, { query, results: [], at: 0 })
-    return showMatch(state, { query, steps, ...found })
+    const stepCount = (state.search?.stepCount ?? 0) + 1
+    const matches = findMatches(state.document.root, { query, results: [], currentIndex: 0 })
+    return showMatch(state, { query, stepCount, ...matches })
   }
 }
 
-export function stepToMatch(by: 1 | -1): Operation {
+export function stepToMatch(direction: 1 | -1): Operation {
   return (state) => {
     const { search } = state
     if (!search || search.results.length === 0) return null
-    const at = (search.at + by + search.results.length) % search.results.length
-    return showMatch(state, { ...search, at, steps: search.steps + 1 })
+    const currentIndex = (search.currentIndex + direction + search.results.length) % search.results.length
+    return showMatch(state, { ...search, currentIndex, stepCount: search.stepCount + 1 })
   }
 }
 
 export const endSearch: Operation = () => ({ search: null })
 
 function showMatch(state: EditorState, search: NonNullable<EditorState['search']>) {
-  const id = search.results[search.at]
+  const id = search.results[search.currentIndex]
   if (!id) return { search }
-  const root = withPathOpen(state.document.root, id)
+  const root = expandAncestors(state.document.root, id)
   const document = root === state.document.root ? state.document : { ...state.document, root }
-  const focused = state.focusId && findNodeById(root, state.focusId)
-  const leavesFocus = focused && !findNodeById(focused, id)
-  return { document, search, selection: [id], kind: 'shown', ...(leavesFocus && { focusId: null }) } as const
+  const focusedNode = state.focusId && findNodeById(root, state.focusId)
+  const isOutsideFocus = focusedNode && !findNodeById(focusedNode, id)
+  return { document, search, selection: [id], kind: 'shown', ...(isOutsideFocus && { focusId: null }) } as const
 }

@@ -15,9 +15,9 @@ export function planNodeMove(
   selection: readonly string[],
 ): NodeMovePlan {
   if (draggedId === targetId) return { nodeIds: [], reason: 'self' }
-  const moving = new Set(selection.length > 1 && selection.includes(draggedId) ? selection : [draggedId])
-  if (moving.has(targetId)) return { nodeIds: [], reason: 'target-selected' }
-  moving.delete(root.id)
-  if ([...moving].some((id) => isDescendantNode(root, id, targetId))) return { nodeIds: [], reason: 'descendant' }
-  return { nodeIds: topmostNodes(root, moving).map(({ id }) => id) }
+  const movedIds = new Set(selection.length > 1 && selection.includes(draggedId) ? selection : [draggedId])
+  if (movedIds.has(targetId)) return { nodeIds: [], reason: 'target-selected' }
+  movedIds.delete(root.id)
+  if ([...movedIds].some((id) => isDescendantNode(root, id, targetId))) return { nodeIds: [], reason: 'descendant' }
+  return { nodeIds: topmostNodes(root, movedIds).map(({ id }) => id) }
 }

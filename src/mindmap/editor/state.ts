@@ -21,9 +21,9 @@ interface NodeSearch {
   query: string
   results: readonly string[]
   /** Index of the current match, or -1. */
-  at: number
+  currentIndex: number
   /** Increases when the user steps to another match, so that the canvas follows only then. */
-  steps: number
+  stepCount: number
 }
 
 /** The changes of an operation. Omitted fields keep their values. */
@@ -36,7 +36,7 @@ export type Change = Partial<Omit<EditorState, 'past' | 'future'>> & {
 /** Returns `null` if there is nothing to do. */
 export type Operation = (state: EditorState) => Change | null
 
-const maxUndone = 50
+const maxHistory = 50
 
 export function createEditorState(document: MindMapDocument): EditorState {
   return {
@@ -56,27 +56,27 @@ export function applyChange(state: EditorState, { kind = 'step', notice: _, ...c
   const next = { ...state, ...change }
   const isChanged = next.document !== state.document
   if (isChanged && kind === 'step') {
-    next.past = [...state.past, state.document].slice(1 - maxUndone)
+    next.past = [...state.past, state.document].slice(1 - maxHistory)
     next.future = []
   }
-  return isChanged || next.focusId !== state.focusId ? withoutLostNodes(next, state) : next
+  return isChanged || next.focusId !== state.focusId ? removeLostNodes(next, state) : next
 }
 
-export const primaryOf = (state: Pick<EditorState, 'selection'>) => state.selection.at(-1) ?? null
+export const getPrimaryId = (state: Pick<EditorState, 'selection'>) => state.selection.at(-1) ?? null
 
 /** Undoes or redoes one step. View, layout and style aren't part of the steps and stay unchanged. */
-export function stepThroughHistory(state: EditorState, way: 'past' | 'future'): EditorState {
-  const [from, to] = way === 'past' ? (['past', 'future'] as const) : (['future', 'past'] as const)
+export function stepThroughHistory(state: EditorState, direction: 'past' | 'future'): EditorState {
+  const [from, to] = direction === 'past' ? (['past', 'future'] as const) : (['future', 'past'] as const)
   const target = state[from].at(-1)
   if (!target) return state
   const { viewport, layout, appearance } = state.document
   const { viewport: _v, layout: _l, appearance: _a, ...content } = target
-  const document = { ...content, ...defined({ viewport, layout, appearance }) }
+  const document = { ...content, ...omitUndefined({ viewport, layout, appearance }) }
   const steps = { [from]: state[from].slice(0, -1), [to]: [...state[to], state.document] }
-  return withoutLostNodes({ ...state, document, editingId: null, ...steps }, state)
+  return removeLostNodes({ ...state, document, editingId: null, ...steps }, state)
 }
 
-function defined<T extends object>(fields: T): Partial<T> {
+function omitUndefined<T extends object>(fields: T): Partial<T> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<T>
 }
 
@@ -84,37 +84,37 @@ function defined<T extends object>(fields: T): Partial<T> {
  * Removes deleted and hidden nodes from selection, focus and editing. If nothing remains selected, a neighbor is selected,
  * so that shortcuts keep working.
  */
-function withoutLostNodes(state: EditorState, before: EditorState): EditorState {
+function removeLostNodes(state: EditorState, before: EditorState): EditorState {
   const { root } = state.document
   const focusId = state.focusId && findNodeById(root, state.focusId) ? state.focusId : null
-  const drawn = drawnIds((focusId && findNodeById(root, focusId)) || root)
-  const left = state.selection.filter((id) => drawn.has(id))
-  const lost = left.length === 0 ? primaryOf(state) : null
-  const heir = lost && neighbourOf(before.document.root, lost, drawn)
-  const selection = heir ? [heir] : left
+  const visibleIds = getVisibleIds((focusId && findNodeById(root, focusId)) || root)
+  const remaining = state.selection.filter((id) => visibleIds.has(id))
+  const lostId = remaining.length === 0 ? getPrimaryId(state) : null
+  const successorId = lostId && findVisibleNeighbor(before.document.root, lostId, visibleIds)
+  const selection = successorId ? [successorId] : remaining
   return {
     ...state,
     focusId,
-    selection: selection.length === state.selection.length && !heir ? state.selection : selection,
-    editingId: state.editingId && drawn.has(state.editingId) ? state.editingId : null,
-    search: state.search && { ...state.search, ...searchResults(root, state.search) },
+    selection: selection.length === state.selection.length && !successorId ? state.selection : selection,
+    editingId: state.editingId && visibleIds.has(state.editingId) ? state.editingId : null,
+    search: state.search && { ...state.search, ...findMatches(root, state.search) },
   }
 }
 
 /** The nearest visible node: the next sibling, the previous one, or the parent. */
-function neighbourOf(root: MindMapNode, id: string, drawn: ReadonlySet<string>): string | undefined {
+function findVisibleNeighbor(root: MindMapNode, id: string, visibleIds: ReadonlySet<string>): string | undefined {
   const path = pathTo(root, id)
   for (let depth = path.length - 1; depth > 0; depth -= 1) {
     const siblings = path[depth - 1]?.children.map(({ id }) => id) ?? []
-    const at = siblings.indexOf(path[depth]?.id ?? '')
-    const near = [...siblings.slice(at + 1), ...siblings.slice(0, at).reverse(), path[depth - 1]?.id ?? '']
-    const found = near.find((one) => drawn.has(one))
+    const index = siblings.indexOf(path[depth]?.id ?? '')
+    const candidates = [...siblings.slice(index + 1), ...siblings.slice(0, index).reverse(), path[depth - 1]?.id ?? '']
+    const found = candidates.find((one) => visibleIds.has(one))
     if (found) return found
   }
   return undefined
 }
 
-function drawnIds(start: MindMapNode): ReadonlySet<string> {
+function getVisibleIds(start: MindMapNode): ReadonlySet<string> {
   const ids = new Set<string>()
   function add(node: MindMapNode): void {
     ids.add(node.id)
@@ -125,38 +125,41 @@ function drawnIds(start: MindMapNode): ReadonlySet<string> {
 }
 
 /** Searches again and keeps the current match if it still matches. */
-export function searchResults(
+export function findMatches(
   root: MindMapNode,
-  { query, results: before, at }: Pick<NodeSearch, 'query' | 'results' | 'at'>,
-): Pick<NodeSearch, 'results' | 'at'> {
-  const sought = query.trim().toLowerCase()
-  if (!sought) return { results: [], at: -1 }
+  { query, results: before, currentIndex }: Pick<NodeSearch, 'query' | 'results' | 'currentIndex'>,
+): Pick<NodeSearch, 'results' | 'currentIndex'> {
+  const searchText = query.trim().toLowerCase()
+  if (!searchText) return { results: [], currentIndex: -1 }
   const results: string[] = []
-  function look(node: MindMapNode): void {
+  function visit(node: MindMapNode): void {
     const texts = [node.text, node.note, node.link]
-    if (texts.some((text) => text?.toLowerCase().includes(sought))) results.push(node.id)
-    node.children.forEach(look)
+    if (texts.some((text) => text?.toLowerCase().includes(searchText))) results.push(node.id)
+    node.children.forEach(visit)
   }
-  look(root)
-  const same = results.indexOf(before[at] ?? '')
-  return { results, at: same === -1 ? Math.min(Math.max(at, 0), results.length - 1) : same }
+  visit(root)
+  const sameIndex = results.indexOf(before[currentIndex] ?? '')
+  return {
+    results,
+    currentIndex: sameIndex === -1 ? Math.min(Math.max(currentIndex, 0), results.length - 1) : sameIndex,
+  }
 }
 
 /** Returns the tree with all ancestors of the node expanded. */
-export function withPathOpen(root: MindMapNode, id: string): MindMapNode {
-  const closed = new Set(
+export function expandAncestors(root: MindMapNode, id: string): MindMapNode {
+  const collapsedIds = new Set(
     pathTo(root, id)
       .slice(0, -1)
       .filter(({ collapsed }) => collapsed)
       .map(({ id }) => id),
   )
-  if (closed.size === 0) return root
-  function open(node: MindMapNode): MindMapNode {
+  if (collapsedIds.size === 0) return root
+  function expand(node: MindMapNode): MindMapNode {
     return {
       ...node,
-      ...(closed.has(node.id) && { collapsed: false }),
-      children: node.children.map(open),
+      ...(collapsedIds.has(node.id) && { collapsed: false }),
+      children: node.children.map(expand),
     }
   }
-  return open(root)
+  return expand(root)
 }

@@ -80,7 +80,7 @@ export function mapNodes(
   return { ...change(node, depth), children: node.children.map((child) => mapNodes(child, change, depth + 1)) }
 }
 
-export const nodesOf = (node: MindMapNode): MindMapNode[] => [node, ...node.children.flatMap(nodesOf)]
+export const flattenTree = (node: MindMapNode): MindMapNode[] => [node, ...node.children.flatMap(flattenTree)]
 
 /** The path from the root to the node, including both, or an empty list. */
 export function pathTo(node: MindMapNode, id: string): MindMapNode[] {
@@ -94,18 +94,18 @@ export function pathTo(node: MindMapNode, id: string): MindMapNode[] {
 
 /** Applies the collapsed state of this screen to a tree changed by others. Unchanged nodes keep their identity. */
 export function withLocalCollapsedState(root: MindMapNode, shown: MindMapNode): MindMapNode {
-  const known = new Map(nodesOf(shown).map((node) => [node.id, node]))
-  function settled(node: MindMapNode): MindMapNode {
-    const children = node.children.map(settled)
-    const before = known.get(node.id)
-    if (!before) return { ...node, children }
-    const { children: old, collapsed } = before
+  const shownById = new Map(flattenTree(shown).map((node) => [node.id, node]))
+  function mergeNode(node: MindMapNode): MindMapNode {
+    const children = node.children.map(mergeNode)
+    const shownNode = shownById.get(node.id)
+    if (!shownNode) return { ...node, children }
+    const { children: shownChildren, collapsed } = shownNode
     const next = { ...node, collapsed, children }
     const isSame =
-      children.length === old.length &&
-      children.every((child, index) => child === old[index]) &&
-      JSON.stringify({ ...next, children: [] }) === JSON.stringify({ ...before, children: [] })
-    return isSame ? before : next
+      children.length === shownChildren.length &&
+      children.every((child, index) => child === shownChildren[index]) &&
+      JSON.stringify({ ...next, children: [] }) === JSON.stringify({ ...shownNode, children: [] })
+    return isSame ? shownNode : next
   }
-  return settled(root)
+  return mergeNode(root)
 }

@@ -11,22 +11,22 @@ import '../texts'
 
 export type MindMapFormat = 'png' | 'svg' | 'xmind' | 'md'
 
-const writers: Record<MindMapFormat, (document: MindMapDocument, title: string) => Promise<Blob | null>> = {
+const exporters: Record<MindMapFormat, (document: MindMapDocument, title: string) => Promise<Blob | null>> = {
   png: (document) => renderPng(buildMindMapSvg(document)),
   svg: async (document) => new Blob([buildMindMapSvg(document).svgContent], { type: 'image/svg+xml;charset=utf-8' }),
   xmind: async (document, title) => new Blob([buildXmind(document, title)], { type: 'application/octet-stream' }),
   md: async (document) => new Blob([mindMapToMarkdown(document)], { type: 'text/markdown;charset=utf-8' }),
 }
 
-/** Exports a map. `read` returns the open document or the one on the server. */
+/** Exports a map. `readDocument` returns the open document or the one on the server. */
 export async function downloadMindMap(
   format: MindMapFormat,
   title: string,
-  read: () => Promise<MindMapDocument | null>,
+  readDocument: () => Promise<MindMapDocument | null>,
 ): Promise<void> {
   try {
-    const document = await read()
-    const blob = document && (await writers[format](document, title))
+    const document = await readDocument()
+    const blob = document && (await exporters[format](document, title))
     if (!blob) throw new Error()
     await saveBlob(blob, `${title || 'mindmap'}.${format}`)
   } catch (error) {

@@ -4,22 +4,22 @@ const scales = [2, 1.5, 1, 0.75, 0.5, 0.35, 0.25]
 
 /** Renders at double size, or smaller if the browser's canvas is limited. Returns `null` if no size works. */
 export async function renderPng({ svgContent, width, height }: MindMapPicture): Promise<Blob | null> {
-  const address = URL.createObjectURL(new Blob([svgContent], { type: 'image/svg+xml;charset=utf-8' }))
+  const url = URL.createObjectURL(new Blob([svgContent], { type: 'image/svg+xml;charset=utf-8' }))
   try {
     const picture = new Image()
-    picture.src = address
+    picture.src = url
     await picture.decode()
     for (const scale of scales) {
-      const blob = await draw(picture, Math.ceil(width * scale), Math.ceil(height * scale))
+      const blob = await drawPng(picture, Math.ceil(width * scale), Math.ceil(height * scale))
       if (blob) return blob
     }
     return null
   } finally {
-    URL.revokeObjectURL(address)
+    URL.revokeObjectURL(url)
   }
 }
 
-async function draw(picture: HTMLImageElement, width: number, height: number): Promise<Blob | null> {
+async function drawPng(picture: HTMLImageElement, width: number, height: number): Promise<Blob | null> {
   const canvas = document.createElement('canvas')
   canvas.width = width
   canvas.height = height

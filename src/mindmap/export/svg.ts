@@ -10,7 +10,7 @@ export interface MindMapPicture {
 }
 
 const padding = 40
-const besideText = 12
+const textPadding = 12
 /**
  * Character widths relative to the font size, from the widest common font. Text isn't measured, because images are also
  * opened on devices with other fonts.
@@ -23,20 +23,20 @@ const characterWidths: readonly [RegExp, number][] = [
   [/[mwMW@%—…]/, 1],
   [/[\p{Lu}+=<>~&]/u, 0.8],
 ]
-const otherWidth = 0.65
-const boldness = 1.1
+const defaultCharacterWidth = 0.65
+const boldWidthFactor = 1.1
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
 
 /** Draws the map on a white background, with the "right" layout and the colors of each depth. */
 export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
   const isMinimal = nodeStyleOf(document) === 'minimal'
-  const { nodes, edges } = computeMindMapLayout(document, null, 'right', sizeInPicture)
+  const { nodes, edges } = computeMindMapLayout(document, null, 'right', measureNodeInImage)
   const { minX, minY, width, height } = getLayoutBounds(nodes, padding)
   const lines = edges.map(({ from, to }) => {
     const [x1, y1, x2, y2] = [from.x + from.width, from.y + from.height / 2, to.x, to.y + to.height / 2]
     const mx = (x1 + x2) / 2
     const d = `M${x1},${y1} C${mx},${y1} ${mx},${y2} ${x2},${y2}`
-    return `  ${tag('path', { d, fill: 'none', stroke: 'rgb(203,213,225)', 'stroke-width': 2 })}/>`
+    return `  ${openTag('path', { d, fill: 'none', stroke: 'rgb(203,213,225)', 'stroke-width': 2 })}/>`
   })
   for (const { x, y, width: w, height: h, depth, text } of nodes) {
     const { bg, text: color, border } = mindMapDepthStyle(depth)
@@ -44,9 +44,9 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
     const box = isBoxed
       ? { fill: bg, stroke: border, 'stroke-width': 1.5 }
       : { fill: 'none', stroke: 'none', 'stroke-width': 0 }
-    lines.push(`  ${tag('rect', { x, y, width: w, height: h, rx: 8, ...box })}/>`)
-    const words = {
-      x: x + besideText,
+    lines.push(`  ${openTag('rect', { x, y, width: w, height: h, rx: 8, ...box })}/>`)
+    const textAttributes = {
+      x: x + textPadding,
       y: y + h / 2,
       'dominant-baseline': 'central',
       'font-family': 'system-ui,-apple-system,sans-serif',
@@ -54,40 +54,40 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
       'font-weight': depth === 0 ? 700 : 500,
       fill: isBoxed ? color : '#374151',
     }
-    lines.push(`  ${tag('text', words)}>${escapeXml(text)}</text>`)
+    lines.push(`  ${openTag('text', textAttributes)}>${escapeXml(text)}</text>`)
   }
-  const page = {
+  const svgAttributes = {
     xmlns: 'http://www.w3.org/2000/svg',
     width,
     height,
     viewBox: [minX, minY, width, height].join(' '),
     style: 'background:#fff',
   }
-  return { svgContent: [`${tag('svg', page)}>`, ...lines, '</svg>'].join('\n'), width, height }
+  return { svgContent: [`${openTag('svg', svgAttributes)}>`, ...lines, '</svg>'].join('\n'), width, height }
 }
 
 const fontSizeOf = (depth: number) => (depth === 0 ? 14 : 13)
 
 /** The size of a node in an image, where long text is shown completely. */
-function sizeInPicture({ text, width: ownWidth }: MindMapNode, depth: number): Size {
-  const { width, height } = mindMapNodeSize({ text, width: ownWidth })
+function measureNodeInImage({ text, width: customWidth }: MindMapNode, depth: number): Size {
+  const { width, height } = mindMapNodeSize({ text, width: customWidth })
   let ems = 0
   for (const character of text) {
-    ems += characterWidths.find(([pattern]) => pattern.test(character))?.[1] ?? otherWidth
+    ems += characterWidths.find(([pattern]) => pattern.test(character))?.[1] ?? defaultCharacterWidth
   }
-  const textWidth = ems * fontSizeOf(depth) * (depth === 0 ? boldness : 1)
-  return { width: Math.max(width, Math.ceil(textWidth) + 2 * besideText), height }
+  const textWidth = ems * fontSizeOf(depth) * (depth === 0 ? boldWidthFactor : 1)
+  return { width: Math.max(width, Math.ceil(textWidth) + 2 * textPadding), height }
 }
 
 /** Escapes text and removes control characters, which would make the file invalid. */
 function escapeXml(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are removed
-  const readable = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu, '')
-  return readable.replace(/[&<>"']/g, (character) => entities[character] ?? character)
+  const validText = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu, '')
+  return validText.replace(/[&<>"']/g, (character) => entities[character] ?? character)
 }
 
 /** Returns the start of a tag. The caller adds `>` or `/>`. */
-function tag(name: string, attributes: Record<string, string | number>): string {
+function openTag(name: string, attributes: Record<string, string | number>): string {
   return `<${name} ${Object.entries(attributes)
     .map(([key, value]) => `${key}="${value}"`)
     .join(' ')}`

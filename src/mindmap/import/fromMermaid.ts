@@ -6,7 +6,7 @@ import { parseMermaidMindmap } from './mermaid'
 import { sanitizeMindMapTree } from './sanitize'
 import '../texts'
 
-export async function makeMapOfMermaid(mermaid: string): Promise<string> {
+export async function createMapFromMermaid(mermaid: string): Promise<string> {
   let document: MindMapDocument
   try {
     document = sanitizeMindMapTree(parseMermaidMindmap(mermaid))

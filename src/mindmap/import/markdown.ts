@@ -1,12 +1,12 @@
 import { t } from '@/i18n'
 import type { MindMapDocument } from '../document'
-import { type ImportedNode, nodeCounter } from './sanitize'
+import { createNodeFactory, type ImportedNode } from './sanitize'
 import '../texts'
 
 interface ImportedOutline {
   document: MindMapDocument
   /** Number of lines omitted because of the size limit. */
-  leftOut: number
+  omittedLines: number
 }
 
 const maxNodes = 5000
@@ -18,57 +18,57 @@ const firstListLevel = 9
  * text has a list before any heading, the first line above that list is the root.
  */
 export function parseMarkdownMindmap(text: string): ImportedOutline {
-  const nodes = nodeCounter(maxNodes)
+  const nodeFactory = createNodeFactory(maxNodes)
   let root: ImportedNode | undefined
-  let open: { node: ImportedNode; level: number }[] = []
-  let noted: ImportedNode | undefined
-  let leftOut = 0
-  let above: string[] = []
+  let openBranch: { node: ImportedNode; level: number }[] = []
+  let quoteTarget: ImportedNode | undefined
+  let omittedLines = 0
+  let textBeforeRoot: string[] = []
   for (const line of text.split('\n')) {
     if (!line.trim()) continue
-    const entry = readEntry(line)
+    const entry = parseEntry(line)
     const [, quote] = /^\s*>\s?(.*)/.exec(line) ?? []
-    if (quote !== undefined && noted) {
-      noted.note = noted.note === undefined ? quote.trim() : `${noted.note}\n${quote.trimEnd()}`
+    if (quote !== undefined && quoteTarget) {
+      quoteTarget.note = quoteTarget.note === undefined ? quote.trim() : `${quoteTarget.note}\n${quote.trimEnd()}`
       continue
     }
-    const plain = (quote ?? line).trim()
-    const host = open.at(-1)?.node
-    if (entry ? !entry.text : !plain) continue
-    if (!entry && !host) {
-      above.push(plain)
+    const lineText = (quote ?? line).trim()
+    const parent = openBranch.at(-1)?.node
+    if (entry ? !entry.text : !lineText) continue
+    if (!entry && !parent) {
+      textBeforeRoot.push(lineText)
       continue
     }
-    if (nodes.isFull()) {
-      leftOut += 1
+    if (nodeFactory.isFull()) {
+      omittedLines += 1
       continue
     }
     if (!entry) {
-      host?.children.push(nodes.make(plain))
-      noted = undefined
+      parent?.children.push(nodeFactory.createNode(lineText))
+      quoteTarget = undefined
       continue
     }
-    if (!root && entry.level >= firstListLevel && above[0]) {
-      root = nodes.make(above[0])
-      open = [{ node: root, level: firstListLevel - 1 }]
-      above = above.slice(1)
+    if (!root && entry.level >= firstListLevel && textBeforeRoot[0]) {
+      root = nodeFactory.createNode(textBeforeRoot[0])
+      openBranch = [{ node: root, level: firstListLevel - 1 }]
+      textBeforeRoot = textBeforeRoot.slice(1)
     }
-    const node = nodes.make(entry.text)
+    const node = nodeFactory.createNode(entry.text)
     if (root) {
-      open = open.filter(({ level }) => level < entry.level)
-      ;(open.at(-1)?.node ?? root).children.push(node)
+      openBranch = openBranch.filter(({ level }) => level < entry.level)
+      ;(openBranch.at(-1)?.node ?? root).children.push(node)
     }
     root ??= node
-    root.children.unshift(...above.map((text) => nodes.make(text)))
-    above = []
-    noted = node
-    open.push({ node, level: entry.level })
+    root.children.unshift(...textBeforeRoot.map((text) => nodeFactory.createNode(text)))
+    textBeforeRoot = []
+    quoteTarget = node
+    openBranch.push({ node, level: entry.level })
   }
   if (!root) throw new Error(t('mindMap.notMarkdown'))
-  return { document: { root }, leftOut }
+  return { document: { root }, omittedLines }
 }
 
-function readEntry(line: string): { level: number; text: string } | null {
+function parseEntry(line: string): { level: number; text: string } | null {
   const heading = /^(#{1,6})\s+(.+)/.exec(line)
   if (heading) return { level: heading[1]?.length ?? 1, text: (heading[2] ?? '').trim() }
   const item = /^(\s*)(?:[-*+]|\d{1,9}[.)])\s+(.+)/.exec(line)

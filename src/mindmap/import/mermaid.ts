@@ -1,40 +1,40 @@
 import { t } from '@/i18n'
 import type { MindMapDocument } from '../document'
-import { type ImportedNode, nodeCounter } from './sanitize'
+import { createNodeFactory, type ImportedNode } from './sanitize'
 import '../texts'
 
-const shaped = /^[\w-]*(?:\(\((.*)\)\)|\)\)(.*)\(\(|\)(.*)\(|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
+const nodeShape = /^[\w-]*(?:\(\((.*)\)\)|\)\)(.*)\(\(|\)(.*)\(|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
 /** Icons, classes and comments, which are ignored. */
-const unshown = /^(?:::|%%)/
+const ignoredLine = /^(?:::|%%)/
 
 /** Parses a "mindmap" diagram, in which indentation determines the hierarchy. */
 export function parseMermaidMindmap(text: string): MindMapDocument {
   const lines = stripMermaidFence(text)
     .split('\n')
-    .filter((line) => line.trim() && !unshown.test(line.trim()))
+    .filter((line) => line.trim() && !ignoredLine.test(line.trim()))
   if (!lines[0]?.trim().startsWith('mindmap')) throw new Error(t('mindMap.notMermaid'))
-  const [, first, ...others] = lines
-  if (!first) throw new Error(t('mindMap.noRoot'))
-  const nodes = nodeCounter()
-  const rootText = nameOf(first.trim())
-  const root = nodes.make(rootText || t('mindMap.centralTopic'))
-  const open: { node: ImportedNode; indent: number }[] = [{ node: root, indent: -1 }]
-  for (const line of others) {
+  const [, rootLine, ...childLines] = lines
+  if (!rootLine) throw new Error(t('mindMap.noRoot'))
+  const nodeFactory = createNodeFactory()
+  const rootText = parseNodeText(rootLine.trim())
+  const root = nodeFactory.createNode(rootText || t('mindMap.centralTopic'))
+  const openBranch: { node: ImportedNode; indent: number }[] = [{ node: root, indent: -1 }]
+  for (const line of childLines) {
     const indent = line.length - line.trimStart().length
-    const name = nameOf(line.trim())
+    const name = parseNodeText(line.trim())
     if (!name) continue
-    while (open.length > 1 && (open.at(-1)?.indent ?? 0) >= indent) open.pop()
-    const node = nodes.make(name)
-    open.at(-1)?.node.children.push(node)
-    open.push({ node, indent })
+    while (openBranch.length > 1 && (openBranch.at(-1)?.indent ?? 0) >= indent) openBranch.pop()
+    const node = nodeFactory.createNode(name)
+    openBranch.at(-1)?.node.children.push(node)
+    openBranch.push({ node, indent })
   }
   return { root }
 }
 
 /** The text of a node without its id, shape and quotation marks. */
-function nameOf(line: string): string {
-  const [, ...names] = shaped.exec(line) ?? []
-  const name = names.find((one) => one !== undefined) ?? line
+function parseNodeText(line: string): string {
+  const [, ...texts] = nodeShape.exec(line) ?? []
+  const name = texts.find((one) => one !== undefined) ?? line
   return name
     .trim()
     .replace(/^"(.*)"$/, '$1')

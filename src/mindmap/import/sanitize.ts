@@ -7,23 +7,23 @@ export interface ImportedNode extends MindMapNode {
 }
 
 /** Creates nodes with increasing ids, starting with the root. */
-export function nodeCounter(most = Number.POSITIVE_INFINITY) {
-  let made = 0
+export function createNodeFactory(maxNodes = Number.POSITIVE_INFINITY) {
+  let nodeCount = 0
   return {
-    isFull: () => made >= most,
-    make: (text: string): ImportedNode => ({ id: `node-${++made}`, text, children: [] }),
+    isFull: () => nodeCount >= maxNodes,
+    createNode: (text: string): ImportedNode => ({ id: `node-${++nodeCount}`, text, children: [] }),
   }
 }
 
 /** Removes nodes without text, including their descendants. */
 export function sanitizeMindMapTree({ root }: { root: MindMapNode }): { root: MindMapNode } {
-  const kept = keep(root)
-  if (!kept) throw new Error(t('mindMap.invalidTree'))
-  return { root: kept }
+  const sanitized = sanitizeNode(root)
+  if (!sanitized) throw new Error(t('mindMap.invalidTree'))
+  return { root: sanitized }
 }
 
-function keep(node: MindMapNode): MindMapNode | null {
+function sanitizeNode(node: MindMapNode): MindMapNode | null {
   const text = typeof node?.text === 'string' ? node.text.trim() : ''
   if (!text) return null
-  return { ...node, text, children: (node.children ?? []).flatMap((child) => keep(child) ?? []) }
+  return { ...node, text, children: (node.children ?? []).flatMap((child) => sanitizeNode(child) ?? []) }
 }

@@ -57,9 +57,9 @@ export function fitViewportToBounds(
   canvas: Size,
   { padding = 120, minZoom = 0.6, maxZoom = 1 }: FitOptions = {},
 ): MindMapViewport {
-  const room = (length: number) => Math.max(1, length - 2 * padding)
-  const fitting = Math.min(room(canvas.width) / width, room(canvas.height) / height)
-  const zoom = clamp(fitting, minZoom, maxZoom)
+  const withoutPadding = (length: number) => Math.max(1, length - 2 * padding)
+  const fittingZoom = Math.min(withoutPadding(canvas.width) / width, withoutPadding(canvas.height) / height)
+  const zoom = clamp(fittingZoom, minZoom, maxZoom)
   return {
     x: (canvas.width - width * zoom) / 2 - minX * zoom,
     y: (canvas.height - height * zoom) / 2 - minY * zoom,

@@ -38,15 +38,15 @@ type SizedNode = Pick<MindMapNode, 'text' | 'width' | 'markers' | 'link' | 'note
 type SizeOf = (node: MindMapNode, depth: number) => Size
 
 const nodeHeight = 36
-const [narrowest, widest, widestByText] = [80, 520, 260]
-const [perCharacter, aroundText] = [14, 32]
+const [minNodeWidth, maxNodeWidth, maxAutomaticWidth] = [80, 520, 260]
+const [characterWidth, textPadding] = [14, 32]
 /** Width of an icon including its gap. */
-const perMark = 16
+const iconWidth = 16
 const levelGap = 50
 const siblingGap = 12
-const toolbarRoom = 36
+const toolbarHeight = 36
 
-export const clampMindMapNodeWidth = (width: number) => clamp(Math.round(width), narrowest, widest)
+export const clampMindMapNodeWidth = (width: number) => clamp(Math.round(width), minNodeWidth, maxNodeWidth)
 
 export function mindMapEdgeGeometry(
   from: MindMapLayoutNode,
@@ -64,15 +64,15 @@ export function computeMindMapLayout(
   mode: MindMapLayout,
   sizeOf: SizeOf = mindMapNodeSize,
 ): MindMapLayoutResult {
-  const start = buildMindMapLayoutNode((focusId && findNodeById(document.root, focusId)) || document.root, sizeOf)
-  placeTree(start, mode)
-  const nodes = flattenLayoutTree(start)
+  const topNode = buildMindMapLayoutNode((focusId && findNodeById(document.root, focusId)) || document.root, sizeOf)
+  placeTree(topNode, mode)
+  const nodes = flattenLayoutTree(topNode)
   return {
     nodes,
     byId: new Map(nodes.map((node) => [node.id, node])),
     edges: nodes.flatMap((from) => from.children.map((to) => ({ from, to }))),
     bounds: getLayoutBounds(
-      nodes.map(({ x, y, width, height }) => ({ x, y, width, height: height + toolbarRoom })),
+      nodes.map(({ x, y, width, height }) => ({ x, y, width, height: height + toolbarHeight })),
       80,
     ),
   }
@@ -121,37 +121,37 @@ function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
 const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
 
 /** The size of a node, including the icons beside its text. */
-export function mindMapNodeSize({ text, width, ...marks }: SizedNode): Size {
+export function mindMapNodeSize({ text, width, ...icons }: SizedNode): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }
   }
-  const forMarks = countMarks(marks) * perMark
-  const byText = text.length * perCharacter + aroundText + forMarks
-  return { width: clamp(byText, narrowest, widestByText + forMarks), height: nodeHeight }
+  const iconsWidth = countIcons(icons) * iconWidth
+  const automaticWidth = text.length * characterWidth + textPadding + iconsWidth
+  return { width: clamp(automaticWidth, minNodeWidth, maxAutomaticWidth + iconsWidth), height: nodeHeight }
 }
 
-function countMarks({ markers = [], link, note }: Omit<SizedNode, 'text' | 'width'>): number {
-  const known = markers.filter((marker) => mindMapMarkers.some(({ key }) => key === marker))
-  return known.length + (link ? 1 : 0) + (note ? 1 : 0)
+function countIcons({ markers = [], link, note }: Omit<SizedNode, 'text' | 'width'>): number {
+  const knownMarkers = markers.filter((marker) => mindMapMarkers.some(({ key }) => key === marker))
+  return knownMarkers.length + (link ? 1 : 0) + (note ? 1 : 0)
 }
 
 /** Sets the position of each node. With two sides, the children of the top node alternate between right and left. */
-function placeTree(start: MindMapLayoutNode, mode: MindMapLayout): void {
-  const { children } = start
-  const centerY = start.subtreeHeight / 2
+function placeTree(topNode: MindMapLayoutNode, mode: MindMapLayout): void {
+  const { children } = topNode
+  const centerY = topNode.subtreeHeight / 2
   if (mode === 'right' || children.length < 2) {
-    layoutRightBranch(start, 0, centerY)
+    layoutRightBranch(topNode, 0, centerY)
     return
   }
   const right = children.filter((_, index) => index % 2 === 0)
   const left = children.filter((_, index) => index % 2 === 1)
-  start.children = right
-  layoutRightBranch(start, 0, centerY)
-  stack(left, centerY, (child, y) => layoutLeftBranch(child, -levelGap, y))
-  start.children = [...right, ...left]
+  topNode.children = right
+  layoutRightBranch(topNode, 0, centerY)
+  stackVertically(left, centerY, (child, y) => layoutLeftBranch(child, -levelGap, y))
+  topNode.children = [...right, ...left]
 }
 
-function stack(
+function stackVertically(
   nodes: readonly MindMapLayoutNode[],
   centerY: number,
   place: (node: MindMapLayoutNode, centerY: number) => void,
@@ -167,14 +167,14 @@ function stack(
 function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centerY: number): void {
   node.x = rightX - node.width
   node.y = centerY - node.height / 2
-  stack(node.children, centerY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
+  stackVertically(node.children, centerY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
 }
 
 /** `x` is the left edge of the node. Its children are to the right, vertically centered. */
 function layoutRightBranch(node: MindMapLayoutNode, x: number, centerY: number): void {
   node.x = x
   node.y = centerY - node.height / 2
-  stack(node.children, centerY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
+  stackVertically(node.children, centerY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
 }
 
 export function isValidViewport(value: unknown): value is MindMapViewport {

@@ -6,7 +6,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { formatDay } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { useLongPress } from '@/ui/useLongPress'
-import type { ListedMap } from '../copies'
+import type { ListedMap } from '../localCopies'
 import '../texts'
 
 interface MindMapListItemProps {
@@ -33,13 +33,13 @@ export function MindMapListItem({
   onDragEnd,
 }: MindMapListItemProps) {
   const { t } = useTranslation()
-  const press = useLongPress(onMenu)
+  const longPressHandlers = useLongPress(onMenu)
   const { title, updatedAt, starred, creatorName, permission } = item
   const mayWrite = permission !== 'read' && permission !== 'comment'
   const author = getCurrentWorkspace() === personalWorkspace ? null : creatorName
   return (
     <li
-      {...press}
+      {...longPressHandlers}
       draggable={mayWrite}
       onContextMenu={(event) => {
         event.preventDefault()

@@ -12,7 +12,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
-import type { ListedMap } from '../copies'
+import type { ListedMap } from '../localCopies'
 import { MindMapListItem } from './MindMapListItem'
 import type { MindMapList } from './useMindMapList'
 import '../texts'
@@ -44,53 +44,55 @@ export function MindMapListPanel({
   const { t } = useTranslation()
   const { maps = [], folders, mayWrite } = list
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
-  const [isNaming, setNaming] = useState(false)
+  const [isCreatingFolder, setCreatingFolder] = useState(false)
   const [renamedId, setRenamedId] = useState<string | null>(null)
-  const [dragged, setDragged] = useState<string | null>(null)
-  const [target, setTarget] = useState<string | null>(null)
+  const [draggedId, setDraggedId] = useState<string | null>(null)
+  const [dropTargetId, setDropTargetId] = useState<string | null>(null)
   const { menu, menuRef, openMenu, closeMenu } = useContextMenu()
 
-  const sought = query.trim().toLowerCase()
-  const isKnown = new Set(folders.map(({ id }) => id))
+  const searchText = query.trim().toLowerCase()
+  const folderIds = new Set(folders.map(({ id }) => id))
   const visible = maps.filter(
-    ({ title, starred }) => (!sought || title.toLowerCase().includes(sought)) && (!isStarredOnly || starred),
+    ({ title, starred }) => (!searchText || title.toLowerCase().includes(searchText)) && (!isStarredOnly || starred),
   )
   const mapsIn = (folderId: string | null) =>
-    visible.filter((map) => (map.folderId && isKnown.has(map.folderId) ? map.folderId : null) === folderId)
+    visible.filter((map) => (map.folderId && folderIds.has(map.folderId) ? map.folderId : null) === folderId)
 
   const foldersIn = (parentId: string | null) =>
-    folders.filter((folder) => (folder.parentId && isKnown.has(folder.parentId) ? folder.parentId : null) === parentId)
+    folders.filter(
+      (folder) => (folder.parentId && folderIds.has(folder.parentId) ? folder.parentId : null) === parentId,
+    )
 
   /** A folder is shown if its name or anything in it matches. */
   const isShown = ({ id, name }: MindMapFolder): boolean =>
-    !sought || name.toLowerCase().includes(sought) || mapsIn(id).length > 0 || foldersIn(id).some(isShown)
+    !searchText || name.toLowerCase().includes(searchText) || mapsIn(id).length > 0 || foldersIn(id).some(isShown)
 
   const removeFolder = async (id: string) => {
     const question = { title: t('mindMap.confirmDeleteFolder'), confirmText: t('mindMap.deleteFolder'), danger: true }
     if (await showConfirmDialog(question)) await list.removeFolder(id)
   }
 
-  const dropZone = (id: string) => ({
+  const getDropHandlers = (id: string) => ({
     onDragOver: (event: DragEvent) => {
-      if (!dragged) return
+      if (!draggedId) return
       event.preventDefault()
       event.stopPropagation()
       event.dataTransfer.dropEffect = 'move'
-      setTarget(id)
+      setDropTargetId(id)
     },
-    onDragLeave: () => setTarget((before) => (before === id ? null : before)),
+    onDragLeave: () => setDropTargetId((before) => (before === id ? null : before)),
     onDrop: (event: DragEvent) => {
       event.preventDefault()
       event.stopPropagation()
-      if (dragged) void list.move(dragged, id === uncategorized ? null : id)
-      setDragged(null)
-      setTarget(null)
+      if (draggedId) void list.move(draggedId, id === uncategorized ? null : id)
+      setDraggedId(null)
+      setDropTargetId(null)
     },
   })
 
-  const ring = (id: string) => target === id && 'ring-2 ring-success ring-inset'
+  const getDropTargetClass = (id: string) => dropTargetId === id && 'ring-2 ring-success ring-inset'
 
-  const drawMap = (map: ListedMap, indent: number) => (
+  const renderMap = (map: ListedMap, indent: number) => (
     <MindMapListItem
       key={map.id}
       item={map}
@@ -109,27 +111,27 @@ export function MindMapListPanel({
       }}
       onToggleStar={() => void list.toggleStar(map.id)}
       onMenu={(x, y) => onMenu(map, x, y)}
-      onDragStart={() => setDragged(map.id)}
+      onDragStart={() => setDraggedId(map.id)}
       onDragEnd={() => {
-        setDragged(null)
-        setTarget(null)
+        setDraggedId(null)
+        setDropTargetId(null)
       }}
     />
   )
 
-  const drawFolder = ({ id, name }: MindMapFolder, depth: number) => {
-    const inside = mapsIn(id)
-    const isOpen = expanded.has(id) || (sought !== '' && (inside.length > 0 || foldersIn(id).some(isShown)))
+  const renderFolder = ({ id, name }: MindMapFolder, depth: number) => {
+    const folderMaps = mapsIn(id)
+    const isOpen = expanded.has(id) || (searchText !== '' && (folderMaps.length > 0 || foldersIn(id).some(isShown)))
     const Icon = isOpen ? FolderOpen : Folder
     return (
       <li key={id}>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: a drop target; the buttons inside handle the keyboard */}
         <div
-          {...dropZone(id)}
+          {...getDropHandlers(id)}
           onContextMenu={(event) => mayWrite && openMenu(event, id, 'mindmap-folder')}
           className={clsx(
             'ui-host mx-2 flex h-7 items-center rounded-button pr-1.5 hover:bg-hover pointer-coarse:h-9',
-            ring(id),
+            getDropTargetClass(id),
           )}
         >
           {renamedId === id ? (
@@ -157,7 +159,7 @@ export function MindMapListPanel({
               <ChevronRight className={clsx('size-3 text-faint transition-transform', isOpen && 'rotate-90')} />
               <Icon aria-hidden className={clsx('size-3.5', isOpen ? 'text-star' : 'text-faint')} />
               <span className="min-w-0 flex-1 truncate">{name}</span>
-              <span className="text-2xs text-quaternary tabular-nums">{inside.length}</span>
+              <span className="text-2xs text-quaternary tabular-nums">{folderMaps.length}</span>
             </button>
           )}
           {mayWrite && (
@@ -172,8 +174,8 @@ export function MindMapListPanel({
           <ul>
             {foldersIn(id)
               .filter(isShown)
-              .map((child) => drawFolder(child, depth + 1))}
-            {inside.map((map) => drawMap(map, (depth + 1) * 16))}
+              .map((child) => renderFolder(child, depth + 1))}
+            {folderMaps.map((map) => renderMap(map, (depth + 1) * 16))}
           </ul>
         )}
       </li>
@@ -181,15 +183,15 @@ export function MindMapListPanel({
   }
 
   if (list.hasFailed && !list.maps) {
-    const retry = <Button onClick={list.load}>{t('mindMap.retry')}</Button>
-    return <EmptyState failed icon={<CloudOff />} title={t('mindMap.listFailed')} action={retry} />
+    const retryButton = <Button onClick={list.load}>{t('mindMap.retry')}</Button>
+    return <EmptyState failed icon={<CloudOff />} title={t('mindMap.listFailed')} action={retryButton} />
   }
-  const top = foldersIn(null).filter(isShown)
-  const loose = mapsIn(null)
-  if (top.length === 0 && loose.length === 0 && visible.length === 0) {
-    if (sought || isStarredOnly) return <EmptyState icon={<Search />} title={t('mindMap.noResults')} />
-    const create = mayWrite && <Button onClick={onCreate}>{t('mindMap.createFirst')}</Button>
-    return <EmptyState icon={<Network />} title={t('mindMap.empty')} action={create} />
+  const topFolders = foldersIn(null).filter(isShown)
+  const uncategorizedMaps = mapsIn(null)
+  if (topFolders.length === 0 && uncategorizedMaps.length === 0 && visible.length === 0) {
+    if (searchText || isStarredOnly) return <EmptyState icon={<Search />} title={t('mindMap.noResults')} />
+    const createButton = mayWrite && <Button onClick={onCreate}>{t('mindMap.createFirst')}</Button>
+    return <EmptyState icon={<Network />} title={t('mindMap.empty')} action={createButton} />
   }
   const folder = folders.find(({ id }) => id === menu.targetId)
   return (
@@ -197,30 +199,35 @@ export function MindMapListPanel({
       {mayWrite && (
         <button
           type="button"
-          onClick={() => setNaming(true)}
+          onClick={() => setCreatingFolder(true)}
           className="mx-2 flex h-7 w-[calc(100%-16px)] items-center gap-2 rounded-button px-2 text-tertiary hover:bg-hover pointer-coarse:h-9"
         >
           <FolderPlus className="size-3.5 text-faint" />
           {t('mindMap.newFolder')}
         </button>
       )}
-      {isNaming && (
+      {isCreatingFolder && (
         <div className="mx-2">
           <FolderNameField
             name=""
             indent={8}
             staysOnBlur
             onEnd={async (name) => {
-              if (!name || (await list.createFolder(name))) setNaming(false)
+              if (!name || (await list.createFolder(name))) setCreatingFolder(false)
             }}
           />
         </div>
       )}
-      <ul>{top.map((one) => drawFolder(one, 0))}</ul>
-      {(loose.length > 0 || dragged) && (
-        <section {...dropZone(uncategorized)} className={clsx('min-h-12 rounded-button pb-2', ring(uncategorized))}>
-          {top.length > 0 && !sought && <h3 className="ui-caption px-4 pt-3 pb-1">{t('mindMap.uncategorized')}</h3>}
-          <ul>{loose.map((map) => drawMap(map, 0))}</ul>
+      <ul>{topFolders.map((one) => renderFolder(one, 0))}</ul>
+      {(uncategorizedMaps.length > 0 || draggedId) && (
+        <section
+          {...getDropHandlers(uncategorized)}
+          className={clsx('min-h-12 rounded-button pb-2', getDropTargetClass(uncategorized))}
+        >
+          {topFolders.length > 0 && !searchText && (
+            <h3 className="ui-caption px-4 pt-3 pb-1">{t('mindMap.uncategorized')}</h3>
+          )}
+          <ul>{uncategorizedMaps.map((map) => renderMap(map, 0))}</ul>
         </section>
       )}
       {folder && (

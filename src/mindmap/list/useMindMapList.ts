@@ -6,10 +6,10 @@ import { getCurrentWorkspace } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { toast } from '@/shell/feedback'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
-import { keepLists, type ListedMap, type MapLists, readLists } from '../copies'
+import { keepLists, type ListedMap, type MapLists, readLists } from '../localCopies'
 import { mindMapSaving } from '../saving'
 import '../texts'
 
@@ -20,69 +20,71 @@ export function useMindMapList() {
   const [maps, setMaps] = useState<readonly ListedMap[]>()
   const [folders, setFolders] = useState<readonly MindMapFolder[]>([])
   const [hasFailed, setFailed] = useState(false)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   const mayWrite = useMayWriteInSpace()
-  const space = useRef<string>(null)
+  const loadedSpace = useRef<string>(null)
 
   /** Loads the lists. Returns whether it succeeded. */
   const load = useCallback(async (): Promise<boolean> => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     const workspaceId = getCurrentWorkspace()
-    const take = ({ maps, folders }: MapLists) => {
+    const showLists = ({ maps, folders }: MapLists) => {
       if (!isLatest()) return
-      space.current = workspaceId
+      loadedSpace.current = workspaceId
       setFailed(false)
       setMaps(maps)
       if (folders) setFolders(folders)
     }
     try {
-      const { isCopy, ...lists } = await readLists(workspaceId, (coming) => coming.then(take, () => {}))
-      take(lists)
+      const { isCopy, ...lists } = await readLists(workspaceId, (lateResponse) =>
+        lateResponse.then(showLists, () => {}),
+      )
+      showLists(lists)
       return !isCopy && lists.folders !== undefined
     } catch {
       if (isLatest()) setFailed(true)
       return !isLatest()
     }
-  }, [ask])
+  }, [beginRequest])
 
   useEffect(() => {
-    if (maps && space.current) void keepLists(space.current, { maps, folders })
+    if (maps && loadedSpace.current) void keepLists(loadedSpace.current, { maps, folders })
   }, [maps, folders])
 
   useEffect(() => {
     void load()
     const stop = on('sorna:workspace-changed', () => {
-      space.current = null
+      loadedSpace.current = null
       setMaps(undefined)
       setFolders([])
       void load()
     })
     const stopFollowing = followList('mindmaps', load)
     return () => {
-      ask()
+      beginRequest()
       stop()
       stopFollowing()
     }
-  }, [ask, load])
+  }, [beginRequest, load])
 
-  const attempt = async (work: () => Promise<unknown>, failed: TextIn<'mindMap'>): Promise<boolean> => {
+  const runWithErrorToast = async (work: () => Promise<unknown>, errorKey: TextIn<'mindMap'>): Promise<boolean> => {
     try {
       await work()
       return true
     } catch (error) {
-      toast.error(messageOf(error, t(`mindMap.${failed}`)))
+      toast.error(messageOf(error, t(`mindMap.${errorKey}`)))
       return false
     }
   }
 
-  const change = (id: string, changes: Partial<ListedMap>) =>
+  const updateInList = (id: string, changes: Partial<ListedMap>) =>
     setMaps((before) => before?.map((map) => (map.id === id ? { ...map, ...changes } : map)))
 
-  const withReload = (work: () => Promise<unknown>, failed: TextIn<'mindMap'>) =>
-    attempt(async () => {
+  const withReload = (work: () => Promise<unknown>, errorKey: TextIn<'mindMap'>) =>
+    runWithErrorToast(async () => {
       await work()
       await load()
-    }, failed)
+    }, errorKey)
 
   return {
     maps,
@@ -90,15 +92,18 @@ export function useMindMapList() {
     hasFailed,
     mayWrite,
     load,
-    change,
-    add: (map: ListedMap) => setMaps((before = []) => [map, ...before.filter(({ id }) => id !== map.id)]),
+    updateInList,
+    addToList: (map: ListedMap) => setMaps((before = []) => [map, ...before.filter(({ id }) => id !== map.id)]),
     toggleStar: (id: string) =>
-      attempt(async () => change(id, { starred: (await api.toggleStarMindMap(id)).starred }), 'starFailed'),
+      runWithErrorToast(
+        async () => updateInList(id, { starred: (await api.toggleStarMindMap(id)).starred }),
+        'starFailed',
+      ),
     remove: (id: string) =>
-      attempt(async () => {
+      runWithErrorToast(async () => {
         await api.deleteMindMap(id)
         // Otherwise, its unsent changes would be saved as a new map.
-        mindMapSaving.forget(id)
+        mindMapSaving.discard(id)
         setMaps((before) => before?.filter((map) => map.id !== id))
       }, 'deleteFailed'),
     move: (id: string, folderId: string | null) => withReload(() => api.moveMindMap(id, folderId), 'moveFailed'),

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-const icons: Record<string, ReactNode> = {
+const markerIcons: Record<string, ReactNode> = {
   done: (
     <>
       <circle cx="8" cy="8" r="7" fill="#22c55e" />
@@ -41,13 +41,13 @@ const icons: Record<string, ReactNode> = {
 
 /** Shows markers in the order in which they were added. Unknown ones are ignored. */
 export function MindMapMarkerIcons({ markers }: { markers: readonly string[] | undefined }) {
-  const known = markers?.filter((marker) => Object.hasOwn(icons, marker)) ?? []
-  if (known.length === 0) return null
+  const knownMarkers = markers?.filter((marker) => Object.hasOwn(markerIcons, marker)) ?? []
+  if (knownMarkers.length === 0) return null
   return (
     <span className="mindmap-markers">
-      {known.map((marker) => (
+      {knownMarkers.map((marker) => (
         <svg key={marker} aria-hidden viewBox="0 0 16 16" className="size-3.5 shrink-0">
-          {icons[marker]}
+          {markerIcons[marker]}
         </svg>
       ))}
     </span>

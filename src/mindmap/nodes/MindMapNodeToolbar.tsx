@@ -20,10 +20,10 @@ import { showPromptDialog } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuLabel, MenuSeparator } from '@/ui/Menu'
 import { mindMapMarkers, mindMapSwatches, mindMapThemes } from '../appearance'
-import { type CanvasView, useCanvasView } from '../canvas/view'
+import { type CanvasView, useCanvasView } from '../canvas/canvasView'
 import type { MindMapNode } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
-import * as act from '../editor/operations'
+import * as operations from '../editor/operations'
 import type { Box } from '../layout/bounds'
 import type { MindMapLayoutNode, MindMapLayoutResult } from '../layout/layout'
 import { TextDialog } from '../TextDialog'
@@ -38,57 +38,61 @@ interface MindMapNodeToolbarProps {
   layout: MindMapLayoutResult
 }
 
-const foldWidth = 18
+const foldButtonWidth = 18
 
 /** The last two groups of the menu. Add further commands here. */
 const nodeCommands: readonly (readonly NodeCommand[])[] = [
   [
-    { labelKey: 'focusNode', icon: <Focus />, operation: act.focusNode },
-    { labelKey: 'copyNode', icon: <Copy />, shortcut: 'Ctrl+C', operation: act.copyNode },
-    { labelKey: 'cutNode', icon: <Scissors />, shortcut: 'Ctrl+X', operation: act.cutNode },
-    { labelKey: 'pasteNode', icon: <ClipboardPaste />, shortcut: 'Ctrl+V', operation: () => act.pasteNode },
+    { labelKey: 'focusNode', icon: <Focus />, operation: operations.focusNode },
+    { labelKey: 'copyNode', icon: <Copy />, shortcut: 'Ctrl+C', operation: operations.copyNode },
+    { labelKey: 'cutNode', icon: <Scissors />, shortcut: 'Ctrl+X', operation: operations.cutNode },
+    { labelKey: 'pasteNode', icon: <ClipboardPaste />, shortcut: 'Ctrl+V', operation: () => operations.pasteNode },
   ],
   [
-    { labelKey: 'addRelation', icon: <Spline />, operation: act.startRelation },
-    { labelKey: 'addBoundary', icon: <SquareDashed />, operation: () => act.createBoundary },
+    { labelKey: 'addRelation', icon: <Spline />, operation: operations.startRelation },
+    { labelKey: 'addBoundary', icon: <SquareDashed />, operation: () => operations.createBoundary },
   ],
 ]
 
 /** The toolbar of the selected node. It is placed near the node without covering others or leaving the canvas. */
 export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
-  const isTop = node.depth === 0
+  const isTopNode = node.depth === 0
   const rootId = useEditor(editor, (state) => state.document.root.id)
-  const add = (operation: typeof act.addChildNode) => editor.run(operation(node.id, t('mindMap.newNode')))
+  const add = (operation: typeof operations.addChildNode) => editor.run(operation(node.id, t('mindMap.newNode')))
   return (
-    <Floating view={view} node={node} layout={layout}>
-      <ToolButton label={t('mindMap.addChild')} icon={<Plus />} isFirst onClick={() => add(act.addChildNode)} />
-      {!isTop && (
-        <ToolButton label={t('mindMap.addSibling')} icon={<ListPlus />} onClick={() => add(act.addSiblingNode)} />
+    <FloatingToolbar view={view} node={node} layout={layout}>
+      <ToolButton label={t('mindMap.addChild')} icon={<Plus />} isFirst onClick={() => add(operations.addChildNode)} />
+      {!isTopNode && (
+        <ToolButton
+          label={t('mindMap.addSibling')}
+          icon={<ListPlus />}
+          onClick={() => add(operations.addSiblingNode)}
+        />
       )}
       <ToolButton
         label={t('mindMap.editNode')}
         icon={<Pencil />}
-        onClick={() => editor.run(act.startEditing(node.id))}
+        onClick={() => editor.run(operations.startEditing(node.id))}
       />
       {node.data.id !== rootId && <DeleteButton editor={editor} />}
       <span aria-hidden className="mx-1 h-4 border-line border-l" />
       <NodeMenu editor={editor} node={node.data} />
-    </Floating>
+    </FloatingToolbar>
   )
 }
 
-export function SeveralNodesBar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
+export function MultiSelectionToolbar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
   return (
-    <Floating view={view} node={node} layout={layout}>
+    <FloatingToolbar view={view} node={node} layout={layout}>
       <ToolButton
         label={t('mindMap.addBoundary')}
         icon={<SquareDashed />}
-        onClick={() => editor.run(act.createBoundary)}
+        onClick={() => editor.run(operations.createBoundary)}
       />
       <DeleteButton editor={editor} />
-    </Floating>
+    </FloatingToolbar>
   )
 }
 
@@ -100,48 +104,53 @@ function DeleteButton({ editor }: { editor: MindMapEditor }) {
       <ToolButton
         label={t('mindMap.deleteNode')}
         icon={<Trash2 />}
-        onClick={() => editor.run(act.deleteSelectedNodes)}
+        onClick={() => editor.run(operations.deleteSelectedNodes)}
       />
     </span>
   )
 }
 
-interface FloatingProps extends Pick<MindMapNodeToolbarProps, 'view' | 'node' | 'layout'> {
+interface FloatingToolbarProps extends Pick<MindMapNodeToolbarProps, 'view' | 'node' | 'layout'> {
   children: ReactNode
 }
 
-function Floating({ view, node, layout, children }: FloatingProps) {
-  const bar = useRef<HTMLDivElement>(null)
+function FloatingToolbar({ view, node, layout, children }: FloatingToolbarProps) {
+  const toolbar = useRef<HTMLDivElement>(null)
   const [size, setSize] = useState({ width: 320, height: 36 })
   useLayoutEffect(() => {
-    const { offsetWidth: width = 0, offsetHeight: height = 0 } = bar.current ?? {}
+    const { offsetWidth: width = 0, offsetHeight: height = 0 } = toolbar.current ?? {}
     setSize((before) => (before.width === width && before.height === height ? before : { width, height }))
   }, [])
 
-  const place = useCanvasView(view, (now) => {
-    const { x: left, y: top, zoom } = now.get()
-    const drawn = ({ x, y, width, height, data }: MindMapLayoutNode): Box => {
+  const position = useCanvasView(view, (currentView) => {
+    const { x: left, y: top, zoom } = currentView.get()
+    const toCanvasBox = ({ x, y, width, height, data }: MindMapLayoutNode): Box => {
       // The folding button is outside of the box.
-      const out = data.children.length > 0 ? foldWidth : 0
-      return { x: left + (x - out) * zoom, y: top + y * zoom, width: (width + 2 * out) * zoom, height: height * zoom }
+      const overhang = data.children.length > 0 ? foldButtonWidth : 0
+      return {
+        x: left + (x - overhang) * zoom,
+        y: top + y * zoom,
+        width: (width + 2 * overhang) * zoom,
+        height: height * zoom,
+      }
     }
-    const own = drawn(node)
-    const free = placeToolbar(own, layout.nodes.map(drawn), size, now.size())
-    if (free) return `${free.x}px, ${free.y}px`
-    return own.y > size.height + 8 ? 'top' : 'bottom'
+    const nodeBox = toCanvasBox(node)
+    const freePosition = placeToolbar(nodeBox, layout.nodes.map(toCanvasBox), size, currentView.size())
+    if (freePosition) return `${freePosition.x}px, ${freePosition.y}px`
+    return nodeBox.y > size.height + 8 ? 'top' : 'bottom'
   })
   // If there is no free place, the toolbar becomes a bar at the edge, which reduces the canvas.
-  const isEdge = place === 'top' || place === 'bottom'
+  const isAtEdge = position === 'top' || position === 'bottom'
   return (
     <div
-      ref={bar}
+      ref={toolbar}
       data-mindmap-floating-toolbar
-      style={isEdge ? undefined : { transform: `translate(${place})` }}
+      style={isAtEdge ? undefined : { transform: `translate(${position})` }}
       className={clsx(
         'absolute left-0 z-[2] flex h-9 items-center gap-px px-1 pointer-coarse:h-12',
-        isEdge ? 'right-0 justify-center border-line bg-elevated-solid' : 'ui-panel top-0',
-        place === 'top' && 'top-0 border-b',
-        place === 'bottom' && 'bottom-0 border-t',
+        isAtEdge ? 'right-0 justify-center border-line bg-elevated-solid' : 'ui-panel top-0',
+        position === 'top' && 'top-0 border-b',
+        position === 'bottom' && 'bottom-0 border-t',
       )}
     >
       {children}
@@ -177,18 +186,18 @@ interface NodeCommand {
   labelKey: 'focusNode' | 'copyNode' | 'cutNode' | 'pasteNode' | 'addRelation' | 'addBoundary'
   icon: ReactNode
   shortcut?: string
-  operation(id: string): ReturnType<typeof act.copyNode>
+  operation(id: string): ReturnType<typeof operations.copyNode>
 }
 
 function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }) {
   const { t } = useTranslation()
   const { id } = node
-  const [isWriting, setWriting] = useState(false)
+  const [isEditingNote, setEditingNote] = useState(false)
   const askForLink = async () => {
     const defaultValue = node.link ?? 'https://'
     const text = await showPromptDialog({ title: t('mindMap.enterLink'), defaultValue, allowEmpty: true })
     // An unchanged link isn't saved, because others may have changed it in the meantime.
-    if (text !== null && text !== defaultValue) editor.run(act.setNodeLink(id, text))
+    if (text !== null && text !== defaultValue) editor.run(operations.setNodeLink(id, text))
   }
   return (
     <>
@@ -207,7 +216,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
             <MenuItem
               key={key}
               icon={<MindMapMarkerIcons markers={[key]} />}
-              onSelect={() => editor.run(act.toggleNodeMarker(id, key))}
+              onSelect={() => editor.run(operations.toggleNodeMarker(id, key))}
               className="gap-1.5! pr-0! text-sm"
             >
               {t(labelKey)}
@@ -218,14 +227,14 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
         <MenuLabel>{t('mindMap.nodeColors')}</MenuLabel>
         <div className="flex flex-wrap gap-0.5 px-1 pb-1">
           {node.style?.bg && (
-            <Swatch label={t('mindMap.clearColor')} onSelect={() => editor.run(act.setNodeStyle(id, null))} />
+            <Swatch label={t('mindMap.clearColor')} onSelect={() => editor.run(operations.setNodeStyle(id, null))} />
           )}
           {mindMapSwatches.map((style) => (
             <Swatch
               key={style.bg}
               label={style.bg}
               color={style.bg}
-              onSelect={() => editor.run(act.setNodeStyle(id, style))}
+              onSelect={() => editor.run(operations.setNodeStyle(id, style))}
             />
           ))}
         </div>
@@ -233,7 +242,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
         <MenuItem icon={<Link />} onSelect={() => void askForLink()}>
           {t('mindMap.setLink')}
         </MenuItem>
-        <MenuItem icon={<StickyNote />} onSelect={() => setWriting(true)}>
+        <MenuItem icon={<StickyNote />} onSelect={() => setEditingNote(true)}>
           {t('mindMap.setNote')}
         </MenuItem>
         <MenuSeparator />
@@ -252,7 +261,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
                 ))}
               </span>
             }
-            onSelect={() => editor.run(act.applyMindMapTheme(index))}
+            onSelect={() => editor.run(operations.applyMindMapTheme(index))}
           >
             <span className="pl-1">{t(nameKey)}</span>
           </MenuItem>
@@ -268,20 +277,20 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
           </div>
         ))}
       </Menu>
-      {isWriting && (
+      {isEditingNote && (
         <TextDialog
           draftKey="mindmap-notes"
-          about={id}
+          subjectId={id}
           title={t('mindMap.enterNote')}
           label={t('mindMap.enterNote')}
           rows={5}
           text={node.note ?? ''}
           action={t('common.save')}
           onSend={(text, base) => {
-            setWriting(false)
-            if (text !== base) editor.run(act.changeNodeNote(id, base, text))
+            setEditingNote(false)
+            if (text !== base) editor.run(operations.changeNodeNote(id, base, text))
           }}
-          onClose={() => setWriting(false)}
+          onClose={() => setEditingNote(false)}
         />
       )}
     </>

@@ -10,11 +10,18 @@ afterEach(cleanup)
 it.each([
   ['to the right', false, 0],
   ['away from its parent', true, -180],
-])('a node grows %s with what is typed, as wide as it will be, and no other one moves', (_, isOnTheLeft, left) => {
+])('a node grows %s with what is typed, as wide as it will be, and no other one moves', (_, isLeftOfParent, left) => {
   const [node] = computeMindMapLayout(documentNamed('Hi'), null, 'right').nodes
   if (!node) throw new Error('no node')
-  const actions = { type: vi.fn(), grow: vi.fn(), commit: vi.fn() }
-  const flags = { selected: true, isEditing: true, match: undefined, isDropTarget: false, canWrite: true, isOnTheLeft }
+  const actions = { changeText: vi.fn(), bringInSight: vi.fn(), commit: vi.fn() }
+  const flags = {
+    selected: true,
+    isEditing: true,
+    match: undefined,
+    isDropTarget: false,
+    canWrite: true,
+    isLeftOfParent,
+  }
   render(
     <MindMapNodeView
       node={node}
@@ -28,8 +35,8 @@ it.each([
   expect(box?.style).toMatchObject({ left: '0px', width: '80px' })
   fireEvent.change(field, { target: { value: 'Quite a lot of words,\nand more of them' } })
   expect(box?.style).toMatchObject({ left: `${left}px`, width: '260px', height: '' })
-  expect(actions.grow).toHaveBeenCalledWith(expect.objectContaining({ x: left, width: 260 }))
-  expect(actions.type).toHaveBeenLastCalledWith(node.id, 'Quite a lot of words, and more of them')
+  expect(actions.bringInSight).toHaveBeenCalledWith(expect.objectContaining({ x: left, width: 260 }))
+  expect(actions.changeText).toHaveBeenLastCalledWith(node.id, 'Quite a lot of words, and more of them')
 })
 
 it('reserves space for markers beside short text', () => {

@@ -12,14 +12,14 @@ import '../texts'
 /** Callbacks of all nodes. Their identity is stable, so that unchanged nodes don't render again. */
 export interface NodeActions {
   click(id: string, event: Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>): void
-  edit(id: string): void
-  fold(id: string): void
-  type(id: string, text: string): void
+  startEditing(id: string): void
+  toggleCollapsed(id: string): void
+  changeText(id: string, text: string): void
   commit(): void
   /** Saves the text being edited and continues in a new child node. */
-  writeChild(id: string): void
+  commitAndAddChild(id: string): void
   /** Called when the edited text becomes wider. */
-  grow(box: Box): void
+  bringInSight(box: Box): void
   startResize(id: string, width: number, event: PointerEvent): void
   dragStart(id: string, event: DragEvent): void
   dragOver(id: string, event: DragEvent): void
@@ -34,19 +34,19 @@ interface MindMapNodeViewProps {
   match: 'match' | 'current' | undefined
   isDropTarget: boolean
   canWrite: boolean
-  isOnTheLeft: boolean
+  isLeftOfParent: boolean
   actions: NodeActions
   /** Passed down, because calling `useTranslation` in thousands of nodes is slow. */
   t: TFunction
 }
 
 /** Compares positions, because each change creates a new layout in which most nodes are unchanged. */
-export const MindMapNodeView = memo(NodeView, ({ node: one, ...flags }, { node: other, ...others }) => {
+export const MindMapNodeView = memo(NodeView, ({ node: one, ...flags }, { node: other, ...otherFlags }) => {
   const isSameBox = one.x === other.x && one.y === other.y && one.width === other.width && one.depth === other.depth
   return (
     isSameBox &&
     one.data === other.data &&
-    (Object.keys(flags) as (keyof typeof flags)[]).every((name) => flags[name] === others[name])
+    (Object.keys(flags) as (keyof typeof flags)[]).every((name) => flags[name] === otherFlags[name])
   )
 })
 
@@ -57,7 +57,7 @@ function NodeView({
   match,
   isDropTarget,
   canWrite,
-  isOnTheLeft,
+  isLeftOfParent,
   actions,
   t,
 }: MindMapNodeViewProps) {
@@ -66,19 +66,19 @@ function NodeView({
   const [typedWidth, setTypedWidth] = useState(0)
   // Other nodes don't move until editing is finished.
   const shownWidth = isEditing ? Math.max(width, typedWidth) : width
-  const leftOf = (shown: number) => (isOnTheLeft ? x + width - shown : x)
+  const getLeft = (shown: number) => (isLeftOfParent ? x + width - shown : x)
   const link = openableLink(data.link)
   // Links that can't be opened are shown as text.
-  const hint = [note, link ? undefined : data.link].filter(Boolean).join('\n')
+  const tooltip = [note, link ? undefined : data.link].filter(Boolean).join('\n')
   // Most nodes contain only text and need fewer elements.
   const isRich = isEditing || !!(markers || data.link || note)
-  const hasFold = !isEditing && (node.children.length > 0 || collapsed)
+  const hasFoldButton = !isEditing && (node.children.length > 0 || collapsed)
 
   const type = (text: string) => {
     const next = mindMapNodeSize({ ...data, text }).width
     setTypedWidth(next)
-    if (next > shownWidth) actions.grow({ x: leftOf(next), y, width: next, height })
-    actions.type(id, text)
+    if (next > shownWidth) actions.bringInSight({ x: getLeft(next), y, width: next, height })
+    actions.changeText(id, text)
   }
 
   return (
@@ -101,7 +101,7 @@ function NodeView({
         }}
         onDoubleClick={(event) => {
           event.stopPropagation()
-          if (canWrite) actions.edit(id)
+          if (canWrite) actions.startEditing(id)
         }}
         onContextMenu={(event) => event.preventDefault()}
         onDragStart={(event) => actions.dragStart(id, event)}
@@ -109,7 +109,7 @@ function NodeView({
         onDrop={(event) => actions.drop(id, event)}
         onDragEnd={actions.dragEnd}
         style={{
-          left: leftOf(shownWidth),
+          left: getLeft(shownWidth),
           top: y,
           width: shownWidth,
           [isEditing ? 'minHeight' : 'height']: height,
@@ -131,8 +131,8 @@ function NodeView({
             <ExternalLink className="size-3 opacity-70" />
           </a>
         )}
-        {hint && (
-          <span title={hint}>
+        {tooltip && (
+          <span title={tooltip}>
             <StickyNote className="size-3 opacity-70" />
           </span>
         )}
@@ -141,7 +141,7 @@ function NodeView({
             text={data.text}
             onType={type}
             onEnd={actions.commit}
-            onChild={() => actions.writeChild(id)}
+            onAddChild={() => actions.commitAndAddChild(id)}
             className="bg-transparent py-[7px] text-center outline-none"
           />
         ) : isRich ? (
@@ -161,7 +161,7 @@ function NodeView({
           />
         )}
       </div>
-      {hasFold && (
+      {hasFoldButton && (
         <button
           type="button"
           aria-expanded={!collapsed}
@@ -169,9 +169,9 @@ function NodeView({
           tabIndex={-1}
           onClick={(event) => {
             event.stopPropagation()
-            actions.fold(id)
+            actions.toggleCollapsed(id)
           }}
-          style={{ left: isOnTheLeft ? x - 18 : x + width - 2, top: y + height / 2 - 10 }}
+          style={{ left: isLeftOfParent ? x - 18 : x + width - 2, top: y + height / 2 - 10 }}
           className="mindmap-fold"
         >
           {collapsed ? `+${countDescendants(data)}` : '−'}

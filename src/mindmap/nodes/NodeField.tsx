@@ -9,18 +9,18 @@ interface NodeFieldProps {
   onType(text: string): void
   onEnd(): void
   /** Called for Tab. Without it, Tab leaves the field. */
-  onChild?(): void
+  onAddChild?(): void
   className: string
 }
 
 /** The text field of a node. Enter, Escape, Tab and leaving the field all save the text. */
-export function NodeField({ text, onType, onEnd, onChild, className }: NodeFieldProps) {
+export function NodeField({ text, onType, onEnd, onAddChild, className }: NodeFieldProps) {
   const [typed, setTyped] = useState<string | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const layer = useFieldLayer(true, onEnd)
-  const onMount = useRef({ onType, text })
+  const initialProps = useRef({ onType, text })
   useEffect(() => {
-    const { onType, text } = onMount.current
+    const { onType, text } = initialProps.current
     onType(text)
     field.current?.focus({ preventScroll: true })
     field.current?.select()
@@ -47,11 +47,11 @@ export function NodeField({ text, onType, onEnd, onChild, className }: NodeField
         onEnd()
       }}
       onKeyDown={(event) => {
-        const work = { Enter: onEnd, Tab: onChild }[event.key]
-        if (!work || isComposing(event.nativeEvent)) return
+        const action = { Enter: onEnd, Tab: onAddChild }[event.key]
+        if (!action || isComposing(event.nativeEvent)) return
         event.preventDefault()
         event.stopPropagation()
-        if (!event.repeat) work()
+        if (!event.repeat) action()
       }}
       className={clsx('field-sizing-content min-w-0 flex-1 resize-none overflow-hidden leading-5', className)}
     />

@@ -1,7 +1,7 @@
 import { clamp } from '@/lib/clamp'
 import type { Box, Size } from '../layout/bounds'
 
-const edge = 8
+const canvasMargin = 8
 const gap = 4
 const rowStep = 8
 
@@ -15,22 +15,22 @@ export function placeToolbar(
   bar: Size,
   canvas: Size,
 ): { x: number; y: number } | null {
-  const within = (value: number, room: number) => Math.round(clamp(value, edge, room - edge))
-  const wanted = {
-    x: within(node.x + (node.width - bar.width) / 2, canvas.width - bar.width),
-    y: within(node.y + node.height + gap, canvas.height - bar.height),
+  const clampToCanvas = (value: number, length: number) => Math.round(clamp(value, canvasMargin, length - canvasMargin))
+  const preferred = {
+    x: clampToCanvas(node.x + (node.width - bar.width) / 2, canvas.width - bar.width),
+    y: clampToCanvas(node.y + node.height + gap, canvas.height - bar.height),
   }
   const visible = nodes.filter(
     ({ x, y, width, height }) => x + width > 0 && y + height > 0 && x < canvas.width && y < canvas.height,
   )
   // Directly beside the node, it is clear which node it belongs to.
-  const middle = within(node.y + (node.height - bar.height) / 2, canvas.height - bar.height)
-  const beside = [
-    wanted,
-    { x: Math.round(node.x + node.width + gap), y: middle },
-    { x: Math.round(node.x - gap - bar.width), y: middle },
+  const middleY = clampToCanvas(node.y + (node.height - bar.height) / 2, canvas.height - bar.height)
+  const candidates = [
+    preferred,
+    { x: Math.round(node.x + node.width + gap), y: middleY },
+    { x: Math.round(node.x - gap - bar.width), y: middleY },
   ]
-  const isInside = ({ x }: { x: number }) => x >= edge && x + bar.width <= canvas.width - edge
+  const isInside = ({ x }: { x: number }) => x >= canvasMargin && x + bar.width <= canvas.width - canvasMargin
 
   function isFree({ x, y }: { x: number; y: number }): boolean {
     return !visible.some(
@@ -38,30 +38,31 @@ export function placeToolbar(
     )
   }
 
-  const nearest = beside.find((place) => isInside(place) && isFree(place))
+  const nearest = candidates.find((place) => isInside(place) && isFree(place))
   if (nearest) return nearest
 
-  let best = { ...wanted, distance: Number.POSITIVE_INFINITY }
+  let best = { ...preferred, distance: Number.POSITIVE_INFINITY }
 
   function tryRow(y: number): void {
-    const away = 1.5 * Math.abs(y - wanted.y)
-    if (away >= best.distance || y < edge || y + bar.height > canvas.height - edge) return
-    const taken = visible
+    const rowDistance = 1.5 * Math.abs(y - preferred.y)
+    if (rowDistance >= best.distance || y < canvasMargin || y + bar.height > canvas.height - canvasMargin) return
+    const blockedRanges = visible
       .filter((box) => box.y < y + bar.height + gap && box.y + box.height > y - gap)
       .map((box) => [box.x - gap - bar.width, box.x + box.width + gap] as const)
-    for (const x of [wanted.x, ...taken.flat()]) {
-      const distance = away + Math.abs(x - wanted.x)
-      if (!isInside({ x }) || distance >= best.distance || taken.some(([from, to]) => x > from && x < to)) continue
+    for (const x of [preferred.x, ...blockedRanges.flat()]) {
+      const distance = rowDistance + Math.abs(x - preferred.x)
+      if (!isInside({ x }) || distance >= best.distance || blockedRanges.some(([from, to]) => x > from && x < to))
+        continue
       best = { x: Math.round(x), y, distance }
     }
   }
 
-  tryRow(wanted.y)
+  tryRow(preferred.y)
   // Above the node, then at increasing distances.
   tryRow(Math.round(node.y - gap - bar.height))
   for (let away = rowStep; away < canvas.height && 1.5 * away < best.distance; away += rowStep) {
-    tryRow(wanted.y + away)
-    tryRow(wanted.y - away)
+    tryRow(preferred.y + away)
+    tryRow(preferred.y - away)
   }
   return best.distance === Number.POSITIVE_INFINITY ? null : { x: best.x, y: best.y }
 }

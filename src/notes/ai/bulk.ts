@@ -8,7 +8,7 @@ import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { sliceText } from '@/lib/sliceText'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from '../commands/context'
-import { noteChanged } from '../commands/noteChanged'
+import { updateNoteOnPage } from '../commands/updateNoteOnPage'
 import { reloadTags } from '../useNoteRows'
 import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
 import { tagNote } from './tagNote'
@@ -17,7 +17,7 @@ import '../texts'
 /* AI actions on several selected notes. A failure for one note doesn't stop the others. */
 
 const maxNotes = 20
-const atOnce = 3
+const maxConcurrent = 3
 const minConfidence = 0.6
 const maxTaggedLength = 2000
 
@@ -27,7 +27,7 @@ export async function generateTags(
   onProgress: (done: number, total: number) => void,
 ): Promise<void> {
   const notes = selected.filter(({ isLocked, contentText }) => !isLocked && contentText)
-  if (!isFitting(notes)) return
+  if (!checkNoteCount(notes)) return
   onProgress(0, notes.length)
   const { done, failed } = await forEachNote(
     notes,
@@ -37,7 +37,7 @@ export async function generateTags(
       const text = await plainTextWithLinkTitles(await api.getNote(note.id))
       const names = parseTagList(await api.aiChat('tags', sliceText(text, 0, maxTaggedLength)))
       if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
-      noteChanged(context, { id: note.id, tags: await tagNote(note, names) })
+      updateNoteOnPage(context, { id: note.id, tags: await tagNote(note, names) })
       return true
     },
   )
@@ -47,7 +47,7 @@ export async function generateTags(
   else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, count: done, fail: failed }))
 }
 
-function isFitting(notes: readonly NoteListItem[]): boolean {
+function checkNoteCount(notes: readonly NoteListItem[]): boolean {
   if (notes.length === 0) toast.warning(t('noteList.bulkAiNoEligible'))
   else if (notes.length > maxNotes) toast.warning(t('noteList.bulkAiTooMany', { limit: maxNotes }))
   else return true
@@ -61,23 +61,23 @@ async function forEachNote<T>(
   items: readonly T[],
   onProgress: OnProgress,
   work: (item: T) => Promise<boolean | undefined>,
-): Promise<{ done: number; passed: number; failed: number }> {
-  const counts = { done: 0, passed: 0, failed: 0 }
+): Promise<{ done: number; skipped: number; failed: number }> {
+  const counts = { done: 0, skipped: 0, failed: 0 }
   let firstFailure: unknown
   await forEachConcurrent(
     items,
     async (item) => {
       try {
-        if ((await work(item)) === false) counts.passed += 1
+        if ((await work(item)) === false) counts.skipped += 1
         else counts.done += 1
       } catch (error) {
         console.error('[NoteList] AI action failed:', error)
         firstFailure ??= error
         counts.failed += 1
       }
-      onProgress(counts.done + counts.passed + counts.failed)
+      onProgress(counts.done + counts.skipped + counts.failed)
     },
-    atOnce,
+    maxConcurrent,
   )
   // When every note failed, the reason is more useful than a number.
   if (counts.failed === items.length) toast.error(aiFailureText(firstFailure))
@@ -91,7 +91,7 @@ export async function planClassification(
   onProgress: (done: number, total: number) => void,
 ): Promise<AiClassifyPlanEntry[]> {
   const notes = selected.filter(({ isLocked }) => !isLocked)
-  if (!isFitting(notes)) return []
+  if (!checkNoteCount(notes)) return []
   if (new Set(notes.map(({ workspaceId }) => workspaceId ?? '')).size > 1) {
     toast.warning(t('noteList.bulkAiCrossWs'))
     return []
@@ -99,7 +99,7 @@ export async function planClassification(
   const plan: AiClassifyPlanEntry[] = []
   const { notebooks } = getState()
   onProgress(0, notes.length)
-  const { passed: skipped, failed } = await forEachNote(
+  const { skipped, failed } = await forEachNote(
     notes,
     (count) => onProgress(count, notes.length),
     async ({ id, title, notebookId }) => {
@@ -138,7 +138,7 @@ export async function applyClassification(
     (count) => onProgress(count, entries.length),
     async ({ noteId, toNotebookId }) => {
       await api.updateNote(noteId, { notebookId: toNotebookId })
-      noteChanged(context, { id: noteId, notebookId: toNotebookId })
+      updateNoteOnPage(context, { id: noteId, notebookId: toNotebookId })
       return true
     },
   )

@@ -26,7 +26,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
   const [job, setJob] = useState<Job | null>(null)
   const [plan, setPlan] = useState<readonly AiClassifyPlanEntry[]>([])
 
-  const work = async (
+  const runJob = async (
     kind: Job['kind'],
     run: (
       bulk: Awaited<ReturnType<typeof loadBulk>>,
@@ -69,7 +69,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
           <Tags />,
           t('noteList.bulkAiTags'),
           t('noteList.bulkAiTagsTip'),
-          () => void work('tags', ({ generateTags }, onProgress) => generateTags(context, getSelected(), onProgress)),
+          () => void runJob('tags', ({ generateTags }, onProgress) => generateTags(context, getSelected(), onProgress)),
         )}
         {button(
           ['scan', 'move'],
@@ -77,7 +77,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
           t(job?.kind === 'scan' ? 'noteList.bulkAiClassifyScanning' : 'noteList.bulkAiClassify'),
           t('noteList.bulkAiClassifyTip'),
           () =>
-            void work('scan', async ({ planClassification }, onProgress) =>
+            void runJob('scan', async ({ planClassification }, onProgress) =>
               setPlan(await planClassification(context, getSelected(), onProgress)),
             ),
         )}
@@ -90,7 +90,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
         onCancel={() => setPlan([])}
         onConfirm={() => {
           setPlan([])
-          void work('move', ({ applyClassification }, onProgress) => applyClassification(context, plan, onProgress))
+          void runJob('move', ({ applyClassification }, onProgress) => applyClassification(context, plan, onProgress))
         }}
       />
     ),

@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { openNotes } from '@/shell/openNotes'
 import type { NoteContext } from './context'
-import { type NoteFlag, noteChanged } from './noteChanged'
+import { type NoteFlag, updateNoteOnPage } from './updateNoteOnPage'
 import { type WriteOutcome, writeNotes } from './writeNotes'
 
 type NoteFields = Partial<Pick<Note, NoteFlag | 'notebookId' | 'isTrashed'>>
@@ -20,12 +20,12 @@ export async function changeNotes(
   noteIds: readonly string[],
   fields: NoteFields,
 ): Promise<ChangeOutcome> {
-  const settled = noteIds.map((id) => openNotes.flushEdits(id))
+  const textSaves = noteIds.map((id) => openNotes.flushEdits(id))
   // Locked and trashed notes reject text, so the open text has to be saved before. Other changes needn't wait.
-  if (fields.isLocked || fields.isTrashed) await Promise.all(settled)
+  if (fields.isLocked || fields.isTrashed) await Promise.all(textSaves)
   const outcome = await writeNotes(noteIds, fields)
   const failed = new Set(outcome.errors.map((error) => (error as { noteId?: string }).noteId))
   const changedIds = noteIds.filter((id) => !failed.has(id))
-  for (const id of changedIds) noteChanged(context, { id, ...fields })
+  for (const id of changedIds) updateNoteOnPage(context, { id, ...fields })
   return { ...outcome, changedIds }
 }

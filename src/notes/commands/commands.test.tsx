@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { on, type SornaEvents } from '@/lib/events'
-import { setSharedHere } from '@/offline'
+import { setEditedInDocument } from '@/offline'
 import { ancestryOf, descendsFrom } from '@/offline/mergeBase/ancestry'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
-import { noteCommandItems, runNoteCommand, useNoteContext } from '.'
+import { getNoteCommandItems, runNoteCommand, useNoteContext } from '.'
 import { createNote } from './createNote'
 import { closeNote, openNote } from './openNote'
 import { renameNote } from './renameNote'
@@ -153,10 +153,10 @@ it('shows a changed flag and title everywhere, and no refused change', async () 
     { id: 'a', title: 'Renamed', version: 2 },
   ])
   // The text of a note that is edited together comes from its shared document, which may not have arrived yet.
-  setSharedHere('a', true)
+  setEditedInDocument('a', true)
   update.mockResolvedValue(note('a', { title: 'Again', version: 3 }))
   await act(() => renameNote(page.current.context, note('a'), 'Again'))
-  setSharedHere('a', false)
+  setEditedInDocument('a', false)
   expect(page.current.state.activeNote).toMatchObject({ title: 'Again', version: 2 })
   update.mockRejectedValue(new Error('no'))
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -169,7 +169,7 @@ it('shows a changed flag and title everywhere, and no refused change', async () 
 it('offers only commands that the notes allow', () => {
   const ids = ['toggle_pin', 'convert_format', 'unknown']
   const offered = (more: Partial<Note>) =>
-    noteCommandItems(ids, [note('a', more)]).map(({ id, disabled }) => (disabled ? `(${id})` : id))
+    getNoteCommandItems(ids, [note('a', more)]).map(({ id, disabled }) => (disabled ? `(${id})` : id))
   expect(offered({})).toEqual(['toggle_pin', 'convert_format'])
   expect(offered({ isLocked: 1 })).toEqual(['toggle_pin', '(convert_format)'])
   expect(runNoteCommand('unknown', {} as never, [])).toBe(false)

@@ -5,18 +5,18 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { findPlace } from '@/shell/store'
+import { findPane } from '@/shell/store'
 import type { NoteCommand } from './command'
-import { noteChanged } from './noteChanged'
+import { updateNoteOnPage } from './updateNoteOnPage'
 
 export const convertFormat: NoteCommand = {
   id: 'convert_format',
   label: ([note]) => t(isMarkdown(note) ? 'tree.menu.toRichText' : 'tree.menu.toMarkdown'),
   icon: () => <ArrowLeftRight />,
   isOffered: ([note]) => (note?.isLocked ? 'disabled' : note !== undefined),
-  async run(context, [listed]) {
-    if (!listed) return
-    const targetFormat: ContentFormat = isMarkdown(listed) ? 'tiptap-json' : 'markdown'
+  async run(context, [listedNote]) {
+    if (!listedNote) return
+    const targetFormat: ContentFormat = isMarkdown(listedNote) ? 'tiptap-json' : 'markdown'
     const format = t(targetFormat === 'markdown' ? 'tree.convert.markdown' : 'tree.convert.richText')
     const isAgreed = await showConfirmDialog({
       title: t('tree.convert.title', { format }),
@@ -24,13 +24,13 @@ export const convertFormat: NoteCommand = {
       confirmText: t('tree.convert.confirm'),
     })
     if (!isAgreed) return
-    if (findPlace(context.getState(), listed.id)) {
+    if (findPane(context.getState(), listedNote.id)) {
       // The open editor has the latest text, so it does the conversion.
-      announce('sorna:request-note-format-conversion', { noteId: listed.id, targetFormat })
+      announce('sorna:request-note-format-conversion', { noteId: listedNote.id, targetFormat })
       return
     }
     try {
-      const note: Note = 'content' in listed ? listed : await api.getNote(listed.id)
+      const note: Note = 'content' in listedNote ? listedNote : await api.getNote(listedNote.id)
       const { convertNoteText } = await import('../convertNote')
       const converted = await convertNoteText(note, targetFormat)
       if (!converted) return
@@ -40,7 +40,7 @@ export const convertFormat: NoteCommand = {
         ...(targetFormat === 'markdown' && { syncToYjs: true }),
       })
       const { id, contentText, contentFormat, updatedAt, version } = saved
-      noteChanged(context, { id, contentText, contentFormat, updatedAt, version })
+      updateNoteOnPage(context, { id, contentText, contentFormat, updatedAt, version })
       toast.success(t('tree.convert.done', { format }))
       announce('sorna:knowledge-tree-changed', { reason: 'note-format-converted', noteId: id })
       context.app.refreshNotes()

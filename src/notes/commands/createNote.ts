@@ -20,68 +20,68 @@ import { renameNote } from './renameNote'
 export type NoteCreateKind = 'normal' | 'markdown' | 'word'
 
 interface CreateNoteOptions {
-  showsFolder?: boolean
+  showsFolderInList?: boolean
   /** The note already has its text, so the caret isn't placed for writing. */
-  isWritten?: boolean
+  hasText?: boolean
   failureKey?: TextKey
 }
 
 /** Without `notebookId`, the default notebook is used. */
-type FieldsOfNew = Omit<NewNote, 'notebookId'> & { notebookId?: string }
+type NewNoteFields = Omit<NewNote, 'notebookId'> & { notebookId?: string }
 
 /** The note being created. Pressing again before it opens, without having typed, doesn't create another one. */
-let awaited: { wanted: string; heard: CapturedTyping; made: Promise<Note | null> } | null = null
+let pendingCreation: { requestKey: string; typing: CapturedTyping; promise: Promise<Note | null> } | null = null
 
 /** Creates a note, adds it to the list and opens it. Returns `null` after a failure that was shown to the user. */
 export async function createNote(
   context: NoteContext,
-  fields: FieldsOfNew,
+  fields: NewNoteFields,
   options: CreateNoteOptions = {},
 ): Promise<Note | null> {
-  if (options.isWritten) return makeNote(context, fields, options, null)
-  const wanted = JSON.stringify([getCurrentWorkspace(), fields])
-  if (awaited?.wanted === wanted && !awaited.heard.value) return awaited.made
-  const heard = captureTyping()
-  const made = makeNote(context, fields, options, heard)
-  awaited = { wanted, heard, made }
-  const note = await made
-  if (awaited?.heard === heard) awaited = null
+  if (options.hasText) return createAndOpenNote(context, fields, options, null)
+  const requestKey = JSON.stringify([getCurrentWorkspace(), fields])
+  if (pendingCreation?.requestKey === requestKey && !pendingCreation.typing.value) return pendingCreation.promise
+  const typing = captureTyping()
+  const promise = createAndOpenNote(context, fields, options, typing)
+  pendingCreation = { requestKey, typing, promise }
+  const note = await promise
+  if (pendingCreation?.typing === typing) pendingCreation = null
   return note
 }
 
-async function makeNote(
+async function createAndOpenNote(
   context: NoteContext,
-  fields: FieldsOfNew,
-  { showsFolder = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions,
-  heard: CapturedTyping | null,
+  fields: NewNoteFields,
+  { showsFolderInList = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions,
+  typing: CapturedTyping | null,
 ): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
-    const chosen = chosenNote(context)
+    const previousNoteId = getOpenNoteId(context)
     const notebookId = fields.notebookId ?? (await resolveDefaultNotebook(context))
     if (!notebookId) {
-      if (heard) keepTypingForRetry(heard)
+      if (typing) keepTypingForRetry(typing)
       return null
     }
-    const created = await api.createNote({ ...fields, notebookId }, heard ? newNoteTimeout : undefined)
-    const isHere = getCurrentWorkspace() === workspaceId
-    if (heard) {
-      if (!isHere || !shouldOpenNewNote(heard, chosenNote(context) !== chosen)) {
-        await finishUnopenedNote(context, created, heard)
+    const created = await api.createNote({ ...fields, notebookId }, typing ? newNoteTimeout : undefined)
+    const isSameWorkspace = getCurrentWorkspace() === workspaceId
+    if (typing) {
+      if (!isSameWorkspace || !shouldOpenNewNote(typing, getOpenNoteId(context) !== previousNoteId)) {
+        await finishUnopenedNote(context, created, typing)
         return created
       }
-      registerNewNote(created.id, 'title', heard)
+      registerNewNote(created.id, 'title', typing)
     }
-    return isHere ? await showNewNote(context, created, showsFolder) : created
+    return isSameWorkspace ? await showNewNote(context, created, showsFolderInList) : created
   } catch (error) {
-    if (heard) keepTypingForRetry(heard)
+    if (typing) keepTypingForRetry(typing)
     console.error('创建笔记失败:', error)
     toast.error(messageOf(error, t(failureKey)))
     return null
   }
 }
 
-function chosenNote({ getState }: NoteContext): string | undefined {
+function getOpenNoteId({ getState }: NoteContext): string | undefined {
   const { activeNote, noteLoadingState } = getState()
   return noteLoadingState.pendingNoteId ?? activeNote?.id
 }
@@ -103,22 +103,22 @@ export async function finishUnopenedNote(
 }
 
 /** Adds a note that was just created on the server to the list, and opens it. */
-export async function showNewNote(context: NoteContext, created: Note, showsFolder = false): Promise<Note> {
+export async function showNewNote(context: NoteContext, created: Note, showsFolderInList = false): Promise<Note> {
   const { app, getState } = context
-  const note = getState().viewMode === 'favorites' ? await asFavorite(created) : created
-  app.addNoteToList(rowOf(note))
-  openNote(context, note.id, { note, showsFolder })
+  const note = getState().viewMode === 'favorites' ? await saveAsFavorite(created) : created
+  app.addNoteToList(toNoteListItem(note))
+  openNote(context, note.id, { note, showsFolderInList })
   void app.refreshNotebooks()
   return note
 }
 
-export function newNote(kind: Exclude<NoteCreateKind, 'word'>): FieldsOfNew {
+export function getNewNoteFields(kind: Exclude<NoteCreateKind, 'word'>): NewNoteFields {
   if (kind === 'normal') return { title: t('common.untitledNote') }
   const title = t('notes.newMarkdownTitle')
   return { title, contentFormat: 'markdown', content: `# ${title}\n\n`, contentText: title }
 }
 
-async function asFavorite(note: Note): Promise<Note> {
+async function saveAsFavorite(note: Note): Promise<Note> {
   if (note.isFavorite) return note
   try {
     return await api.updateNote(note.id, { isFavorite: 1 })
@@ -128,7 +128,7 @@ async function asFavorite(note: Note): Promise<Note> {
 }
 
 /** The list row of a note. Notes created offline lack some fields, which get defaults. */
-export function rowOf({ content: _, ...note }: Note): NoteListItem {
+export function toNoteListItem({ content: _, ...note }: Note): NoteListItem {
   return {
     ...note,
     contentText: note.contentText || '',

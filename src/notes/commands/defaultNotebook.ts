@@ -3,16 +3,16 @@ import { isWritableNote, type Notebook } from '@/api/records'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { isServerOffline } from '@/lib/serverOffline'
-import { isServerSilent } from '@/offline'
+import { isServerSlow } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
-import { findDefaultNotebook, warnOfNoPlace } from '../lockedNotebooks'
+import { findDefaultNotebook, warnNoNotebook } from '../lockedNotebooks'
 import { spaceNotebookId } from '../notebookPaths'
 import { notifyKnowledgeTreeChanged } from '../refreshSpace'
 import type { NoteContext } from './context'
 
 /** The notebook being created, so that pressing twice doesn't create two. */
-let making: { workspaceId: string; made: Promise<Notebook> } | null = null
+let pendingCreation: { workspaceId: string; promise: Promise<Notebook> } | null = null
 
 /**
  * The folder of a note for which none was chosen: the current folder, or the first one. A space that has none yet
@@ -22,33 +22,33 @@ export async function resolveDefaultNotebook({
   app,
   getState,
 }: Pick<NoteContext, 'app' | 'getState'>): Promise<string | null> {
-  const atHand = () => findDefaultNotebook(getState())?.id
-  const known = atHand()
+  const findLoadedId = () => findDefaultNotebook(getState())?.id
+  const known = findLoadedId()
   if (known) return known
   // Right after the start, the folders are still loading.
   const workspaceId = getCurrentWorkspace()
-  const coming = app.refreshNotebooks()
-  const isSilent = await isServerSilent(coming)
-  if (isSilent && getCurrentWorkspace() === workspaceId && mayWriteInSpace()) return atHand() ?? spaceNotebookId()
-  const areKnown = await coming
+  const refreshing = app.refreshNotebooks()
+  const isSlow = await isServerSlow(refreshing)
+  if (isSlow && getCurrentWorkspace() === workspaceId && mayWriteInSpace()) return findLoadedId() ?? spaceNotebookId()
+  const areLoaded = await refreshing
   if (getCurrentWorkspace() !== workspaceId) return null
-  const loaded = atHand()
+  const loaded = findLoadedId()
   if (loaded) return loaded
   // This device may know no folders although the server has some, so it doesn't create a first one.
   if (isServerOffline.get() && mayWriteInSpace()) return spaceNotebookId()
-  if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
-    warnOfNoPlace()
+  if (!areLoaded || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
+    warnNoNotebook()
     return null
   }
-  if (making?.workspaceId !== workspaceId) {
+  if (pendingCreation?.workspaceId !== workspaceId) {
     const isPersonal = workspaceId === personalWorkspace
-    making = {
+    pendingCreation = {
       workspaceId,
-      made: api.createNotebook({ name: t(isPersonal ? 'notes.firstNotebook' : 'notes.firstOfTeam'), icon: '📒' }),
+      promise: api.createNotebook({ name: t(isPersonal ? 'notes.firstNotebook' : 'notes.firstOfTeam'), icon: '📒' }),
     }
   }
   try {
-    const notebook = await making!.made
+    const notebook = await pendingCreation!.promise
     if (getCurrentWorkspace() !== workspaceId) return null
     app.addNotebook(notebook)
     notifyKnowledgeTreeChanged('folder-created')
@@ -57,6 +57,6 @@ export async function resolveDefaultNotebook({
     toast.error(refusalText(error, t('noteList.createFailed')))
     return null
   } finally {
-    making = null
+    pendingCreation = null
   }
 }

@@ -42,28 +42,29 @@ function mayExport([note]: readonly CommandNote[]): boolean {
   return note !== undefined && rightsOn(note).mayDownload && !note.isTrashed
 }
 
-const inList = (entry: (typeof formats)[number]) => exportCommand(`export_${entry.format}`, entry, false)
+const createListCommand = (entry: (typeof formats)[number]) =>
+  createExportCommand(`export_${entry.format}`, entry, false)
 
-function exportCommand(
+function createExportCommand(
   id: string,
   { format, name, icon: Icon }: (typeof formats)[number],
-  isTree: boolean,
+  isInTree: boolean,
 ): NoteCommand {
   return {
     id,
-    label: () => (isTree ? name : t('noteList.exportAs', { name })),
+    label: () => (isInTree ? name : t('noteList.exportAs', { name })),
     icon: () => <Icon />,
     isOffered: mayExport,
     async run(_, [note]) {
-      if (note) await (await loadExports())?.exportNote(note, format, isTree)
+      if (note) await (await loadExports())?.exportNote(note, format, isInTree)
     },
   }
 }
 
-const ofList = formats.map(inList)
-const ofTree = formats.map((entry) => exportCommand(`export_note_${entry.format}`, entry, true))
+const listCommands = formats.map(createListCommand)
+const treeCommands = formats.map((entry) => createExportCommand(`export_note_${entry.format}`, entry, true))
 /** One command per format, with separate labels for the list and the tree. */
-export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
-export const exportIdsOfList = ofList.map(({ id }) => id)
-export const exportsOfOpenNote = formats.filter((entry) => !('isLeftOutOfOpenNote' in entry)).map(inList)
-export const exportIdsOfTree = ofTree.map(({ id }) => id)
+export const exportCommands: readonly NoteCommand[] = [...listCommands, ...treeCommands]
+export const listExportIds = listCommands.map(({ id }) => id)
+export const openNoteExports = formats.filter((entry) => !('isLeftOutOfOpenNote' in entry)).map(createListCommand)
+export const treeExportIds = treeCommands.map(({ id }) => id)

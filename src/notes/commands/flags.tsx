@@ -6,24 +6,24 @@ import { toast } from '@/shell/feedback'
 import { isInCurrentSpace } from '../notebookPaths'
 import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'
-import type { NoteFlag } from './noteChanged'
+import type { NoteFlag } from './updateNoteOnPage'
 
 type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
-export const pin = flagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
-export const favorite = flagCommand(
+export const pin = createFlagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
+export const favorite = createFlagCommand(
   'toggle_favorite',
   'isFavorite',
   ['noteList.favorite', Star],
   ['noteList.unfavorite', StarOff],
 )
-export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
+export const lock = createFlagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
 
 /**
  * A command that toggles a flag; with several notes, the first one decides. Notes shared by other people carry their
  * owner's flags, which can't be changed here.
  */
-function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {
+function createFlagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {
   const isOn = ([note]: readonly CommandNote[]) => !!note?.[flag]
   const stateOf = (notes: readonly CommandNote[]) => (isOn(notes) ? on : off)
   return {

@@ -14,7 +14,7 @@ const commands = new Map<string, NoteCommand>(
   [setIcon, pin, favorite, lock, convertFormat, ...exportCommands].map((command) => [command.id, command]),
 )
 
-export function noteCommandItems(ids: readonly string[], notes: readonly CommandNote[]): ContextMenuItem[] {
+export function getNoteCommandItems(ids: readonly string[], notes: readonly CommandNote[]): ContextMenuItem[] {
   return ids.flatMap((id) => {
     const command = commands.get(id)
     const offer = command?.isOffered(notes)

@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { statusOf } from '@/lib/errors'
-import { waitingTextOf } from '@/offline'
+import { findUnsentText } from '@/offline'
 import { openNotes } from '@/shell/openNotes'
 
 /**
@@ -9,14 +9,14 @@ import { openNotes } from '@/shell/openNotes'
  * can't reach the server is included as well.
  */
 export async function loadLatestNote(noteId: string): Promise<Note> {
-  const open = await openNotes.flushEdits(noteId)
-  if (open && !open.isSaved) return open.note
+  const editorState = await openNotes.flushEdits(noteId)
+  if (editorState && !editorState.isSaved) return editorState.note
   try {
     const note = await api.getNote(noteId)
-    return { ...note, ...waitingTextOf(noteId) }
+    return { ...note, ...findUnsentText(noteId) }
   } catch (error) {
     const isRefused = (statusOf(error) ?? 0) >= 400
-    if (!open || isRefused) throw error
-    return open.note
+    if (!editorState || isRefused) throw error
+    return editorState.note
   }
 }

@@ -22,22 +22,22 @@ interface OpenNoteOptions {
   summary?: Partial<PendingNoteSummary>
   /** The complete note, if it is already available. Nothing is loaded then. */
   note?: Note
-  showsFolder?: boolean
+  showsFolderInList?: boolean
   /** The previously open note has already saved its text. */
-  hasLeft?: boolean
+  isPreviousSaved?: boolean
   onError?(error: unknown): void
 }
 
 /** Opens a note. For a note in a locked folder, the user enters the folder password first. */
 export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
   const { app, getState, loader, hasTabs } = context
-  const { summary, note, showsFolder = false, hasLeft = false, onError } = options
-  function show(opened: Note): void {
-    if (showsFolder) {
+  const { summary, note, showsFolderInList = false, isPreviousSaved = false, onError } = options
+  function showFolderAndTab(opened: Note): void {
+    if (showsFolderInList) {
       app.clearSelectedTags()
-      showFolderOf(app, opened)
+      showFolderInList(app, opened)
     }
-    if (hasTabs()) app.openNoteTab(tabOfNote(opened))
+    if (hasTabs()) app.openNoteTab(toNoteTab(opened))
   }
 
   const { activeNote, notes, noteLoadingState } = getState()
@@ -45,25 +45,25 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
   if (activeNote?.id === noteId) {
     // The note is already open. Loading it again could replace what was typed.
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
-    show(activeNote)
+    showFolderAndTab(activeNote)
     return
   }
-  if (!hasLeft) announce('sorna:before-note-switch')
-  const beside = findShownNote(getState(), noteId)
-  if (beside) {
+  if (!isPreviousSaved) announce('sorna:before-note-switch')
+  const noteInSecondPane = findShownNote(getState(), noteId)
+  if (noteInSecondPane) {
     // The second pane has the latest text.
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
-    app.setActiveNote(applyLargeRichTextPolicy(beside))
-    show(beside)
+    app.setActiveNote(applyLargeRichTextPolicy(noteInSecondPane))
+    showFolderAndTab(noteInSecondPane)
     return
   }
-  const known = note ?? notes.find(({ id }) => id === noteId)
-  const contentFormat = summary?.contentFormat ?? known?.contentFormat
+  const listedNote = note ?? notes.find(({ id }) => id === noteId)
+  const contentFormat = summary?.contentFormat ?? listedNote?.contentFormat
   void loader.loadNote({
     noteId,
     summary: {
-      title: summary?.title || known?.title || t('common.untitledNote'),
-      notebookId: summary?.notebookId ?? known?.notebookId ?? '',
+      title: summary?.title || listedNote?.title || t('common.untitledNote'),
+      notebookId: summary?.notebookId ?? listedNote?.notebookId ?? '',
       ...(contentFormat && { contentFormat }),
     },
     async request() {
@@ -75,13 +75,15 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     async onSuccess(opened) {
       const { notebooks, sharedNotebooks } = getState()
       const { workspaceId } = opened
-      const isElsewhere = (workspaceId ?? personalWorkspace) !== getCurrentWorkspace()
+      const isInOtherWorkspace = (workspaceId ?? personalWorkspace) !== getCurrentWorkspace()
       // Links can lead to other workspaces, whose folders aren't in the store.
-      const others = isElsewhere ? await api.getNotebooks(workspaceId ?? personalWorkspace).catch(() => []) : []
-      const folder = findLockedFolder([...notebooks, ...sharedNotebooks, ...others], opened.notebookId)
+      const otherNotebooks = isInOtherWorkspace
+        ? await api.getNotebooks(workspaceId ?? personalWorkspace).catch(() => [])
+        : []
+      const folder = findLockedFolder([...notebooks, ...sharedNotebooks, ...otherNotebooks], opened.notebookId)
       if (!folder) {
         app.setActiveNote(opened)
-        show(opened)
+        showFolderAndTab(opened)
         return
       }
       if (!getState().activeNote) app.setMobileView('list')
@@ -92,7 +94,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
   })
 }
 
-export function showFolderOf(app: NoteContext['app'], note: Parameters<typeof isOutsideFolders>[0]): void {
+export function showFolderInList(app: NoteContext['app'], note: Parameters<typeof isOutsideFolders>[0]): void {
   const isOutside = isOutsideFolders(note)
   app.setSelectedNotebook(isOutside ? null : note.notebookId)
   app.setViewMode(isOutside ? 'all' : 'notebook')
@@ -129,7 +131,7 @@ export function useOpenNote(): (noteId: string, options?: OpenNoteOptions) => vo
   return useCallback((noteId, options) => openNote(context, noteId, options), [context])
 }
 
-export function tabOfNote({
+export function toNoteTab({
   id,
   title,
   notebookId,

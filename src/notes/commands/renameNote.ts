@@ -4,11 +4,11 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { mergeTexts } from '@/lib/threeWayMerge'
-import { isSharedHere, mergeTitleWithUnsent, rememberNewTitle } from '@/offline'
+import { isEditedInDocument, mergeTitleWithUnsent, rememberNewTitle } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { findPlace } from '@/shell/store'
+import { findPane } from '@/shell/store'
 import type { NoteContext } from './context'
-import { noteChanged } from './noteChanged'
+import { updateNoteOnPage } from './updateNoteOnPage'
 import { isQueuedWrite } from './writeNotes'
 
 /** Saves a title and shows it everywhere. Returns an error message, or `null`. */
@@ -16,25 +16,25 @@ export async function renameNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
   note: Pick<Note, 'id' | 'version' | 'title'>,
   typed: string,
-  doneText = t('notes.rename.success'),
+  successText = t('notes.rename.success'),
 ): Promise<string | null> {
   // An open editor saves its text together with its title. Saving later would restore the old title.
   announce('sorna:before-note-switch')
   rememberNewTitle(note.id, note.version, note.title, typed)
   const title = mergeTitleWithUnsent(note, typed)
   const state = context.getState()
-  const shown = findPlace(state, note.id)?.read(state)
+  const openNote = findPane(state, note.id)?.getNote(state)
   // The open note may have received a newer title: both changes are merged.
-  const shownTitle = shown && shown.version > note.version ? mergeTexts(note.title, title, shown.title) : title
-  noteChanged(context, { id: note.id, title: shownTitle })
+  const shownTitle = openNote && openNote.version > note.version ? mergeTexts(note.title, title, openNote.title) : title
+  updateNoteOnPage(context, { id: note.id, title: shownTitle })
   let saved: Partial<Note> = {}
   try {
     saved = await api.updateNote(note.id, { title, version: note.version })
-    toast.success(doneText)
+    toast.success(successText)
   } catch (error) {
     if (!isQueuedWrite(error)) {
       console.error('Failed to rename note:', error)
-      noteChanged(context, { id: note.id, title: note.title })
+      updateNoteOnPage(context, { id: note.id, title: note.title })
       const message = messageOf(error, t('notes.rename.failed'))
       toast.error(message)
       return message
@@ -45,12 +45,12 @@ export async function renameNote(
   }
   const { updatedAt, version } = saved
   // A shared document brings its version together with its text. With the version alone, a save would revert the text.
-  const isTextKnown = typeof version === 'number' && !isSharedHere(note.id)
-  noteChanged(context, {
+  const hasCurrentText = typeof version === 'number' && !isEditedInDocument(note.id)
+  updateNoteOnPage(context, {
     id: note.id,
     title: saved.title ?? shownTitle,
     ...(updatedAt && { updatedAt }),
-    ...(isTextKnown && { version }),
+    ...(hasCurrentText && { version }),
   })
   if (saved.id) context.app.refreshNotes()
   return null

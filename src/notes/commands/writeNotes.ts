@@ -7,7 +7,7 @@ import { toast } from '@/shell/feedback'
 export interface WriteOutcome {
   errors: unknown[]
   /** Some changes are stored on this device until the server is reachable. */
-  waits: boolean
+  hasQueued: boolean
 }
 
 /** Writes each note separately, a few at a time. Changes that wait for the server are reported once, not as errors. */
@@ -23,7 +23,7 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
     }
   })
   if (notice) toast.info(notice)
-  return { errors, waits: notice !== undefined }
+  return { errors, hasQueued: notice !== undefined }
 }
 
 /** The change is stored on this device and will be sent later. */

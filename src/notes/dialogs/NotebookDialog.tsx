@@ -32,12 +32,12 @@ export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
   )
 }
 
-function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps) {
+function NotebookDialog({ open, onPick, onClose, ...currentProps }: NotebookDialogProps) {
   const { t } = useTranslation()
   /** The last props while open, so that the dialog keeps its content while it fades out. */
-  const asked = useRef(given)
-  if (open) asked.current = given
-  const props = asked.current
+  const lastOpenProps = useRef(currentProps)
+  if (open) lastOpenProps.current = currentProps
+  const props = lastOpenProps.current
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const tree = useMemo(() => buildNotebookTree(props.notebooks), [props.notebooks])
   useEffect(() => {

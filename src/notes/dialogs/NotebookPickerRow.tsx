@@ -6,7 +6,7 @@ import { IconText } from '@/ui/IconText'
 import { type NotebookNode, notebookIconOrDefault } from '../notebookPaths'
 
 /** Levels opened initially. Opening hundreds of nested levels at once would block the page. */
-const maxOpened = 12
+const maxExpandedDepth = 12
 
 interface NotebookPickerRowProps {
   notebook: NotebookNode
@@ -20,7 +20,7 @@ interface NotebookPickerRowProps {
 
 export function NotebookPickerRow({ notebook, depth, ...rest }: NotebookPickerRowProps) {
   const { t } = useTranslation()
-  const [isExpanded, setExpanded] = useState(depth < maxOpened)
+  const [isExpanded, setExpanded] = useState(depth < maxExpandedDepth)
   const { id, name, icon, children } = notebook
   const { selectedId, currentNotebookId, onSelect } = rest
   const isCurrent = id === currentNotebookId

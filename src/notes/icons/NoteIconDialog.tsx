@@ -19,8 +19,8 @@ const noteIconPresets =
 
 export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose(): void }) {
   const { t } = useTranslation()
-  const [first, setFirst] = useState(() => getCachedNoteIcon(noteId) ?? '')
-  const [value, setValue] = useState(first)
+  const [storedIcon, setStoredIcon] = useState(() => getCachedNoteIcon(noteId) ?? '')
+  const [value, setValue] = useState(storedIcon)
   const [isLoading, setLoading] = useState(true)
   const { isBusy: isSaving, error, setError, send } = useSending(t('noteIcon.failed'))
   const isBusy = isLoading || isSaving
@@ -32,7 +32,7 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
     void loadNoteIcons([noteId]).then(() => {
       if (!isCurrent) return
       const icon = getCachedNoteIcon(noteId) ?? ''
-      setFirst(icon)
+      setStoredIcon(icon)
       setValue(icon)
       setLoading(false)
     })
@@ -48,7 +48,7 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
   const icon = value.trim()
   const isPicture = isDataImageIcon(icon)
   const isInvalid = !isPicture && !isShortIcon(icon)
-  const isUnchanged = icon === first
+  const isUnchanged = icon === storedIcon
   const choose = (next: string) => {
     setValue(next)
     setError('')
@@ -80,7 +80,7 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
           <Button
             variant="ghost"
             icon={<Trash2 />}
-            disabled={isBusy || !first}
+            disabled={isBusy || !storedIcon}
             onClick={() => void save('')}
             className="mr-auto text-danger"
           >

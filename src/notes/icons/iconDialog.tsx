@@ -5,7 +5,7 @@ import { lazyDialog } from '@/ui/lazyComponent'
 import type { NoteCommand } from '../commands/command'
 
 const NoteIconDialog = lazyDialog(async () => (await import('./NoteIconDialog')).NoteIconDialog)
-const askedFor = createObservableValue<string | null>(null)
+const dialogNoteId = createObservableValue<string | null>(null)
 
 /** Icons belong to the user, so reading rights are enough to set one. */
 export const setIcon: NoteCommand = {
@@ -14,10 +14,10 @@ export const setIcon: NoteCommand = {
   icon: () => <SmilePlus />,
   isOffered: ([note, ...more]) =>
     note !== undefined && more.length === 0 && !note.isTrashed && (note.isLocked ? 'disabled' : true),
-  run: (_, [note]) => askedFor.set(note?.id ?? null),
+  run: (_, [note]) => dialogNoteId.set(note?.id ?? null),
 }
 
 export function NoteIconDialogHost() {
-  const noteId = useObservableValue(askedFor)
-  return noteId && <NoteIconDialog key={noteId} noteId={noteId} onClose={() => askedFor.set(null)} />
+  const noteId = useObservableValue(dialogNoteId)
+  return noteId && <NoteIconDialog key={noteId} noteId={noteId} onClose={() => dialogNoteId.set(null)} />
 }

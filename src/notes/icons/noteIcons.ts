@@ -12,23 +12,23 @@ import { on } from '@/lib/events'
 
 /** Milliseconds in which requests are combined, so that scrolling doesn't render the list again in every frame. */
 const batchDelay = 50
-const maxAtOnce = 200
-const firstRetry = 2000
-const maxRetry = 5 * 60_000
+const maxBatchSize = 200
+const firstRetryDelay = 2000
+const maxRetryDelay = 5 * 60_000
 /** `null` for notes without an icon. */
 const icons = new Map<string, string | null>()
 /** For each note, the number of the request or change that set its icon. Responses to earlier ones are ignored. */
-const knownSince = new Map<string, number>()
+const requestNumbers = new Map<string, number>()
 const pending = new Set<string>()
 /** Notes that will soon be visible. */
-let expected: readonly string[] = []
+let prefetchedIds: readonly string[] = []
 const listenersByNote = new Map<string, Set<() => void>>()
-let moment = 0
+let lastRequestNumber = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 let isLoading = false
 let failures = 0
 let account: string | null = null
-let isFollowing = false
+let isListening = false
 
 export const getCachedNoteIcon = (noteId: string) => icons.get(noteId) ?? null
 
@@ -39,7 +39,7 @@ export function useNoteIcon(noteId: string): string | null {
 }
 
 function subscribeNoteIcon(noteId: string, listener: () => void): () => void {
-  followChanges()
+  listenForChanges()
   const listeners = listenersByNote.get(noteId) ?? new Set()
   listenersByNote.set(noteId, listeners.add(listener))
   queueNoteIconLoad([noteId])
@@ -56,40 +56,40 @@ function queueNoteIconLoad(noteIds: Iterable<string>): void {
 
 /** Loads icons before their cards are rendered, because icons that arrive later render the list again. */
 export function prefetchNoteIcons(noteIds: readonly string[]): void {
-  expected = noteIds.filter((id) => !icons.has(id))
+  prefetchedIds = noteIds.filter((id) => !icons.has(id))
   loadPendingSoon()
 }
 
 function loadPendingSoon(): void {
-  if (pending.size + expected.length === 0 || isLoading || timer !== undefined) return
-  const pause = failures === 0 ? batchDelay : Math.min(maxRetry, firstRetry * 2 ** (failures - 1))
+  if (pending.size + prefetchedIds.length === 0 || isLoading || timer !== undefined) return
+  const pause = failures === 0 ? batchDelay : Math.min(maxRetryDelay, firstRetryDelay * 2 ** (failures - 1))
   timer = setTimeout(loadPending, pause)
 }
 
 async function loadPending(): Promise<void> {
   timer = undefined
   // Cards that were scrolled past request their icon when they are visible again.
-  const inSight = [...pending].filter((id) => listenersByNote.has(id))
-  const wanted = [...inSight, ...expected].filter((id) => !icons.has(id)).slice(0, maxAtOnce)
+  const visibleIds = [...pending].filter((id) => listenersByNote.has(id))
+  const missingIds = [...visibleIds, ...prefetchedIds].filter((id) => !icons.has(id)).slice(0, maxBatchSize)
   pending.clear()
-  expected = []
+  prefetchedIds = []
   isLoading = true
-  await loadNoteIcons(wanted)
+  await loadNoteIcons(missingIds)
   isLoading = false
   queueNoteIconLoad(listenersByNote.keys())
 }
 
 /** Loads the icons again, even if they are in the cache. */
 export async function loadNoteIcons(noteIds: Iterable<string>): Promise<void> {
-  const asked = [...new Set(noteIds)].filter(Boolean).slice(0, maxAtOnce)
-  if (asked.length === 0) return
-  const askedAt = ++moment
-  const askedFor = enterAccount()
+  const ids = [...new Set(noteIds)].filter(Boolean).slice(0, maxBatchSize)
+  if (ids.length === 0) return
+  const requestNumber = ++lastRequestNumber
+  const requestAccount = refreshAccount()
   try {
-    const { icons: found } = await api.getNoteIcons(asked)
-    if (enterAccount() !== askedFor) return
+    const { icons: found } = await api.getNoteIcons(ids)
+    if (refreshAccount() !== requestAccount) return
     failures = 0
-    for (const id of asked) take(id, found[id], askedAt)
+    for (const id of ids) storeIcon(id, found[id], requestNumber)
   } catch (error) {
     failures += 1
     console.warn('[note-icons] batch load failed:', error)
@@ -98,43 +98,43 @@ export async function loadNoteIcons(noteIds: Iterable<string>): Promise<void> {
 
 /** Saves an icon. Rejects with the server's error. */
 export async function saveNoteIcon(noteId: string, icon: string | null): Promise<string | null> {
-  const savedFor = enterAccount()
+  const requestAccount = refreshAccount()
   const { icon: saved } = await api.setNoteIcon(noteId, icon)
-  if (enterAccount() === savedFor) setCachedNoteIcon(noteId, saved)
+  if (refreshAccount() === requestAccount) setCachedNoteIcon(noteId, saved)
   return saved
 }
 
 function setCachedNoteIcon(noteId: string, icon: string | null): void {
-  take(noteId, icon, ++moment)
+  storeIcon(noteId, icon, ++lastRequestNumber)
 }
 
-function take(noteId: string, icon: unknown, since: number): void {
-  if (!noteId || since < (knownSince.get(noteId) ?? 0)) return
-  knownSince.set(noteId, since)
+function storeIcon(noteId: string, icon: unknown, requestNumber: number): void {
+  if (!noteId || requestNumber < (requestNumbers.get(noteId) ?? 0)) return
+  requestNumbers.set(noteId, requestNumber)
   const value = (typeof icon === 'string' && icon.trim()) || null
-  const isNews = value !== getCachedNoteIcon(noteId)
+  const hasChanged = value !== getCachedNoteIcon(noteId)
   icons.set(noteId, value)
-  if (isNews) for (const listener of listenersByNote.get(noteId) ?? []) listener()
+  if (hasChanged) for (const listener of listenersByNote.get(noteId) ?? []) listener()
 }
 
 /** Returns the current account and clears the cache after a change of the account. */
-function enterAccount(): string {
+function refreshAccount(): string {
   const current = `${getServerUrl()} ${getTokenUserId()}`
   if (account === current) return current
   account = current
   failures = 0
   icons.clear()
-  knownSince.clear()
+  requestNumbers.clear()
   for (const listeners of listenersByNote.values()) for (const listener of listeners) listener()
   return current
 }
 
 /** Starts to follow icon changes, once per page. */
-function followChanges(): void {
-  if (isFollowing) return
-  isFollowing = true
+function listenForChanges(): void {
+  if (isListening) return
+  isListening = true
   on('sorna:token-changed', () => {
-    enterAccount()
+    refreshAccount()
     queueNoteIconLoad(listenersByNote.keys())
   })
   realtimeClient.on('note:list-updated', ({ note }) => {

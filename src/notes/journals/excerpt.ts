@@ -1,4 +1,4 @@
-const blocks = ['paragraph', 'heading', 'blockquote', 'listItem', 'taskItem', 'codeBlock']
+const blockTypes = ['paragraph', 'heading', 'blockquote', 'listItem', 'taskItem', 'codeBlock']
 
 export function notePlainText(content: string, contentText = ''): string {
   let text = contentText.trim()
@@ -32,7 +32,7 @@ function collectDocText(node: unknown, out: string[]): void {
   const { type, text, content } = node as DocNode
   if (typeof text === 'string') out.push(text)
   if (Array.isArray(content)) for (const child of content) collectDocText(child, out)
-  if (blocks.includes(String(type))) out.push('\n')
+  if (blockTypes.includes(String(type))) out.push('\n')
 }
 
 export function excerptNoteContent(content: string, contentText = '', limit = 800): string {

@@ -1,5 +1,5 @@
 import { type TextIn, t } from '@/i18n'
-import { clockOf, dateKeyFromToday, isDayWithinReach, toDateKey } from '@/lib/dateKeys'
+import { dateKeyFromToday, isSupportedDay, toDateKey, toLocalTime } from '@/lib/dateKeys'
 import { showPromptDialog } from '@/shell/feedback'
 import './texts'
 
@@ -69,8 +69,12 @@ export const JOURNAL_SLASH_ITEMS: readonly JournalSlashItem[] = [
 ]
 
 export function journalItemTexts({ text }: JournalSlashItem): { label: string; description: string; category: string } {
-  const say = (key: TextIn<'journal'>) => t(`journal.${key}`)
-  return { label: say(`${text}.label`), description: say(`${text}.description`), category: say('category') }
+  const translate = (key: TextIn<'journal'>) => t(`journal.${key}`)
+  return {
+    label: translate(`${text}.label`),
+    description: translate(`${text}.description`),
+    category: translate('category'),
+  }
 }
 
 /** The day of an entry, with weeks starting on Monday. `null` for entries without a day. */
@@ -81,7 +85,7 @@ export function resolveJournalItemDateKey(item: JournalSlashItem, now = new Date
   return dateKeyFromToday((item.isoWeekday ?? 1) - weekday + 7 * (item.weekOffset ?? 0), now)
 }
 
-export const formatLocalDateTime = (date = new Date()) => `${toDateKey(date)} ${clockOf(date)}`
+export const formatLocalDateTime = (date = new Date()) => `${toDateKey(date)} ${toLocalTime(date)}`
 
 /** Asks the user for a date. Returns `null` when they cancel. */
 export async function askForJournalDate(): Promise<string | null> {
@@ -91,7 +95,7 @@ export async function askForJournalDate(): Promise<string | null> {
     type: 'date',
     defaultValue: dateKeyFromToday(),
     confirmText: t('journal.prompt.confirm'),
-    validate: (typed) => (isDayWithinReach(typed.trim()) ? null : t('journal.prompt.invalid')),
+    validate: (typed) => (isSupportedDay(typed.trim()) ? null : t('journal.prompt.invalid')),
   })
   return answer?.trim() || null
 }

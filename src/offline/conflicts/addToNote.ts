@@ -13,30 +13,30 @@ import { readNoteFromServer } from '../reading/serverNote'
 export async function addToNote(noteId: string, copyId: string): Promise<void> {
   try {
     const copy = await readNoteFromServer(copyId)
-    await changeNoteText(noteId, (note) => withRest(note, copy))
+    await changeNoteText(noteId, (note) => addMissingText(note, copy))
     toast.success(t('offline.conflict.added'))
   } catch (error) {
     toast.error(messageOf(error, t('offline.conflict.failed')))
   }
 }
 
-function withRest(note: Note, copy: Note): Pick<Note, 'content' | 'contentText'> | null {
+function addMissingText(note: Note, copy: Note): Pick<Note, 'content' | 'contentText'> | null {
   if ((copy.contentFormat ?? 'tiptap-json') !== (note.contentFormat ?? 'tiptap-json')) return null
   if (note.contentFormat === 'markdown') {
-    const rest = copy.content.split(/\n{2,}/).filter((block) => block.trim() && !note.content.includes(block.trim()))
-    if (rest.length === 0) return null
-    const content = [note.content.trimEnd(), ...rest].join('\n\n')
+    const missing = copy.content.split(/\n{2,}/).filter((block) => block.trim() && !note.content.includes(block.trim()))
+    if (missing.length === 0) return null
+    const content = [note.content.trimEnd(), ...missing].join('\n\n')
     return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
   }
   const blocksOf = (content: string) => (JSON.parse(content) as RichTextDocument).content ?? []
-  const known = new Set(blocksOf(note.content).map(richTextToPlainText))
-  const rest = blocksOf(copy.content).filter((block) => !known.has(richTextToPlainText(block)))
+  const noteTexts = new Set(blocksOf(note.content).map(richTextToPlainText))
+  const missing = blocksOf(copy.content).filter((block) => !noteTexts.has(richTextToPlainText(block)))
   // New block ids: the note may contain another version of the block under the old id.
   const content = appendNodes(
     note.content,
-    rest.map((block) => ({ ...block, attrs: { ...block.attrs, blockId: null } })),
+    missing.map((block) => ({ ...block, attrs: { ...block.attrs, blockId: null } })),
   )
-  return rest.length > 0 && content
+  return missing.length > 0 && content
     ? { content, contentText: richTextToPlainText(JSON.parse(content) as RichTextDocument) }
     : null
 }

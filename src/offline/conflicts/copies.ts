@@ -17,7 +17,7 @@ import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
  * append only what they have written themselves.
  */
 
-export interface LocalSide {
+export interface LocalText {
   title: string
   content: string
   contentText: string
@@ -28,7 +28,7 @@ interface UnmergedEdit {
   item: OfflineQueueItem
   /** null: the author can no longer read the note. */
   note: Note | null
-  local: LocalSide
+  local: LocalText
 }
 
 /** Empty if the note and the shared copy already contain all of the text. */
@@ -38,42 +38,42 @@ interface CopyResult {
 }
 
 /** A copy that was last changed longer ago (ms) isn't extended: nobody would look for new text in it. */
-const maxDelay = 3_600_000
+const maxCopyAge = 3_600_000
 /** Per note and day. The next copy is created when the previous one can't be extended. */
 const maxSharedCopies = 5
 const maxAttempts = 5
 
-export async function keepInCopy(edit: UnmergedEdit): Promise<CopyResult> {
+export async function storeInCopy(edit: UnmergedEdit): Promise<CopyResult> {
   const { item, note } = edit
   const result = item.copy && (await extendOwnCopy(item.copy, edit))
   if (result) return result
   if (note && isWritableNote(note)) {
     const { notebookId, workspaceId } = note
     try {
-      return await keepAt({ notebookId, workspaceId }, item.noteId, edit)
+      return await storeInCopyAt({ notebookId, workspaceId }, item.noteId, edit)
     } catch (error) {
       if (!isNoteInaccessible(error)) throw error
     }
   }
-  return keepAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, edit)
+  return storeInCopyAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, edit)
 }
 
-type Place = Pick<Note, 'notebookId'> & Partial<Pick<Note, 'workspaceId'>>
+type CopyLocation = Pick<Note, 'notebookId'> & Partial<Pick<Note, 'workspaceId'>>
 
-async function keepAt(place: Place, key: string, edit: UnmergedEdit): Promise<CopyResult> {
+async function storeInCopyAt(location: CopyLocation, key: string, edit: UnmergedEdit): Promise<CopyResult> {
   for (const id of listSharedIds(key)) {
     let copy = await readCopy(id)
     if (!copy) {
-      const created = await makeCopy(place, id, edit)
+      const created = await createCopy(location, id, edit)
       if (created) return created
       // Another client has created it at the same moment.
       copy = await readCopy(id)
     }
-    const result = copy && canBeExtended(copy, place) && (await extendCopy(copy, edit))
+    const result = copy && canBeExtended(copy, location) && (await extendCopy(copy, edit))
     if (result) return result
   }
   const id = deriveConflictCopyId(edit.item.id)
-  const created = await makeCopy(place, id, edit)
+  const created = await createCopy(location, id, edit)
   if (created) return created
   // Created by an earlier attempt that was interrupted afterwards.
   const conflictCopy = await readNoteFromServer(id)
@@ -98,8 +98,8 @@ export function isContinuationOf({ noteId, ancestry, ...other }: OfflineQueueIte
 
 /** Stores the copy with the queued texts, so that later text finds it even if the response is lost. */
 export function recordConflictCopy(item: OfflineQueueItem, copy: ConflictCopy): void {
-  const isMeant = (other: OfflineQueueItem) => other.id === item.id || isContinuationOf(other, item)
-  changeQueue((items) => items.map((other) => (isMeant(other) ? { ...other, copy } : other)))
+  const belongsToCopy = (other: OfflineQueueItem) => other.id === item.id || isContinuationOf(other, item)
+  changeQueue((items) => items.map((other) => (belongsToCopy(other) ? { ...other, copy } : other)))
 }
 
 async function readCopy(id: string): Promise<Note | null> {
@@ -112,14 +112,18 @@ async function readCopy(id: string): Promise<Note | null> {
 }
 
 /** Whether the copy is still in its original place and was changed recently. */
-function canBeExtended({ notebookId, workspaceId, updatedAt }: Note, place: Place): boolean {
-  const isInPlace = !place.notebookId || notebookId === place.notebookId
-  const isInSpace = (workspaceId ?? null) === (place.workspaceId ?? null)
-  return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxDelay
+function canBeExtended({ notebookId, workspaceId, updatedAt }: Note, location: CopyLocation): boolean {
+  const isInPlace = !location.notebookId || notebookId === location.notebookId
+  const isInSpace = (workspaceId ?? null) === (location.workspaceId ?? null)
+  return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxCopyAge
 }
 
 /** Returns null if the id belongs to another user's note. */
-async function makeCopy(place: Place, id: string, { item, note, local }: UnmergedEdit): Promise<CopyResult | null> {
+async function createCopy(
+  location: CopyLocation,
+  id: string,
+  { item, note, local }: UnmergedEdit,
+): Promise<CopyResult | null> {
   const { content, contentText, contentFormat = note?.contentFormat } = local
   const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
   const made = [fingerprintsOf(copy)]
@@ -127,7 +131,7 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unmerge
   keepSent(id, content)
   recordConflictCopy(item, { id, made })
   try {
-    const conflictCopy = await api.createNoteConfirmed({ ...copy, ...place, copyOf: item.noteId })
+    const conflictCopy = await api.createNoteConfirmed({ ...copy, ...location, copyOf: item.noteId })
     return { conflictCopy, copy: { id, made, kept: 0 } }
   } catch (error) {
     // Browsers repeat a request when the connection breaks: the existing note may be this very copy.
@@ -162,35 +166,39 @@ interface OwnVersion {
 }
 
 /** Returns null if the copy can't be extended. Never overwrites another user's changes to it. */
-async function extendCopy(found: Note, edit: UnmergedEdit, ownVersion?: OwnVersion): Promise<CopyResult | null> {
+async function extendCopy(copyNote: Note, edit: UnmergedEdit, ownVersion?: OwnVersion): Promise<CopyResult | null> {
   const { item, note, local } = edit
   const { base, sent } = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
-  const inCopy = await recallTexts(found.id, { passed: item.copy?.made ?? [] })
-  const mergeBase = { base, sent: [...sent, ...inCopy.sent] }
+  const copyTexts = await recallTexts(copyNote.id, { passed: item.copy?.made ?? [] })
+  const mergeBase = { base, sent: [...sent, ...copyTexts.sent] }
   const { countBlocks, extendConflictCopy } = await import('./extendConflictCopy')
   const { noteId, page = '' } = item
-  const typed = { noteId, page, own: local.content, note: note?.content ?? '', mergeBase }
-  let stored = found
+  const unmerged = { noteId, page, own: local.content, note: note?.content ?? '', mergeBase }
+  let stored = copyNote
   for (let attempt = 1; attempt <= maxAttempts && acceptsText(stored, edit); attempt += 1) {
     const { id, version, contentFormat } = stored
-    const baseVersion = ownVersion ?? {
+    const previousVersion = ownVersion ?? {
       text: stored.content,
       precedingBlockCount: countBlocks(stored),
       sentFingerprints: [fingerprintsOf(stored)],
     }
-    const title = titleFor(stored, edit, baseVersion)
+    const title = titleFor(stored, edit, previousVersion)
     const next =
       ownVersion?.precedingBlockCount === 0
         ? local
-        : extendConflictCopy({ ...stored, content: baseVersion.text }, baseVersion.precedingBlockCount, typed)
+        : extendConflictCopy(
+            { ...stored, content: previousVersion.text },
+            previousVersion.precedingBlockCount,
+            unmerged,
+          )
     const merged =
-      next && (baseVersion.text === stored.content ? next : await mergeWithStored(stored, baseVersion, next))
+      next && (previousVersion.text === stored.content ? next : await mergeWithStored(stored, previousVersion, next))
     if (title === null || !merged) return null
-    const mark = fingerprintsOf({ title, content: next.content })
-    const copy = { id, made: [mark], kept: baseVersion.precedingBlockCount }
+    const fingerprints = fingerprintsOf({ title, content: next.content })
+    const copy = { id, made: [fingerprints], kept: previousVersion.precedingBlockCount }
     if (merged.content === stored.content) return ownVersion || item.copy ? { conflictCopy: stored, copy } : {}
     for (const text of [stored, next]) keepSent(id, text.content)
-    recordConflictCopy(item, { ...copy, made: [...baseVersion.sentFingerprints, mark] })
+    recordConflictCopy(item, { ...copy, made: [...previousVersion.sentFingerprints, fingerprints] })
     const { content, contentText } = merged
     traceStep(id, 'copy.grows', { own: local, joined: merged, copy: stored })
     try {
@@ -218,19 +226,20 @@ const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-
 function titleFor(
   { title }: Note,
   { note, local }: UnmergedEdit,
-  { precedingBlockCount: kept, sentFingerprints: made }: OwnVersion,
+  { precedingBlockCount, sentFingerprints }: OwnVersion,
 ): string | null {
   if (title.includes(local.title) || local.title === note?.title) return title
-  const isOwn = kept === 0 && made.some((mark) => mark.title === fingerprintsOf({ title }).title)
+  const isOwn =
+    precedingBlockCount === 0 && sentFingerprints.some((mark) => mark.title === fingerprintsOf({ title }).title)
   return isOwn ? conflictCopyTitle(local.title, new Date()) : null
 }
 
 async function mergeWithStored(
   stored: Note,
-  { sentFingerprints: made }: OwnVersion,
+  { sentFingerprints }: OwnVersion,
   { content, contentText }: Pick<Note, 'content' | 'contentText'>,
 ): Promise<MergedText | null> {
-  const [base, ...passed] = made
+  const [base, ...passed] = sentFingerprints
   const merge = await prepareMerge(stored.id, { base, passed })
   return merge({ content, contentText, contentFormat: stored.contentFormat }, stored)
 }

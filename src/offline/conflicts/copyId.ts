@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
-import { clockOf, toDateKey } from '@/lib/dateKeys'
-import { formatUuid } from '@/lib/randomUuid'
+import { toDateKey, toLocalTime } from '@/lib/dateKeys'
+import { toVersion4Uuid } from '@/lib/randomUuid'
 
 /**
  * Derives the copy's id from a text, so that a repeated attempt finds the existing copy instead of creating another.
@@ -19,10 +19,10 @@ export function deriveConflictCopyId(text: string): string {
     h2 = Math.imul(h2 ^ (h2 >>> 15), 668265261)
     bytes[k] = (k % 2 === 0 ? h1 : h2) >>> (8 * (k % 4))
   }
-  return formatUuid(bytes)
+  return toVersion4Uuid(bytes)
 }
 
 export function conflictCopyTitle(title: string, date: Date): string {
-  const time = `${toDateKey(date)} ${clockOf(date)}`
+  const time = `${toDateKey(date)} ${toLocalTime(date)}`
   return t('offline.conflict.copyTitle', { title: title || t('offline.conflict.untitled'), time })
 }

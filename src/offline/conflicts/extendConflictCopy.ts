@@ -17,54 +17,54 @@ import type { MergeBaseTexts } from '../mergeBase/ancestryRecords'
 type Text = Pick<Note, 'content' | 'contentFormat'>
 
 /** Node types that are only valid inside a list or table. */
-const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
+const nestedTypes = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
 /** Splits text into words. Each Chinese or Japanese character is one, and letters after a number begin a new one. */
-const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
+const wordPattern = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
 /** Matches the line with the user name above the text of each further author. */
 const nameLine = /^(\*\*)?[\w.-]+:\1$/
 
 export function countBlocks({ content, contentFormat }: Text): number {
-  return contentFormat === 'markdown' ? piecesOf(content).length : (readBlocks(content)?.length ?? 0)
+  return contentFormat === 'markdown' ? splitMarkdown(content).length : (readBlocks(content)?.length ?? 0)
 }
 
 /** Whether the copy is `text`, unchanged except for blocks appended to it. */
 export function beginsWith({ content, contentFormat }: Text, text: string): boolean {
-  const read = (from: string) =>
+  const readTexts = (from: string) =>
     contentFormat === 'markdown'
-      ? piecesOf(from).map((piece) => piece.text.trimEnd())
+      ? splitMarkdown(from).map((piece) => piece.text.trimEnd())
       : (readBlocks(from) ?? []).map((block) => JSON.stringify(block))
-  const [stored, begin] = [read(content), read(text)] as const
-  return begin.length > 0 && begin.every((block, index) => block === stored[index])
+  const [stored, expected] = [readTexts(content), readTexts(text)] as const
+  return expected.length > 0 && expected.every((block, index) => block === stored[index])
 }
 
 /** Whether a text has a line that none of the others contains as often. The order of lines doesn't matter. */
-export function saysMore({ content, contentFormat }: Text, others: readonly string[]): boolean {
-  function countSayings(text: string): Map<string, number> | undefined {
-    const sayings =
+export function hasAdditionalText({ content, contentFormat }: Text, others: readonly string[]): boolean {
+  function countLines(text: string): Map<string, number> | undefined {
+    const lines =
       contentFormat === 'markdown'
-        ? piecesOf(text).map((piece) => piece.text.trim())
-        : readBlocks(text)?.flatMap(withInner).flatMap(sayingsOf)
-    const groups = sayings && groupBy(sayings, (saying) => saying || undefined)
-    return groups && new Map([...groups].map(([saying, all]) => [saying, all.length]))
+        ? splitMarkdown(text).map((piece) => piece.text.trim())
+        : readBlocks(text)?.flatMap(withNestedBlocks).flatMap(comparableLinesOf)
+    const groups = lines && groupBy(lines, (line) => line || undefined)
+    return groups && new Map([...groups].map(([line, all]) => [line, all.length]))
   }
-  const known = others.map(countSayings)
-  const own = countSayings(content)
-  return !own || [...own].some(([saying, count]) => known.every((counts) => (counts?.get(saying) ?? 0) < count))
+  const known = others.map(countLines)
+  const own = countLines(content)
+  return !own || [...own].some(([line, count]) => known.every((counts) => (counts?.get(line) ?? 0) < count))
 }
 
 /** The block's content for comparison: changes of block type or bold text are ignored, added links are not. */
-function sayingsOf(block: RichTextNode): string[] {
-  if (holdOf(block) === 'blocks' || isBlank(block)) return []
+function comparableLinesOf(block: RichTextNode): string[] {
+  if (contentKindOf(block) === 'blocks' || isBlank(block)) return []
   if (!isTextLine(block)) return [withoutIds(block)]
-  const parts = block.content?.flatMap(({ marks = [], ...node }) => [
+  const texts = block.content?.flatMap(({ marks = [], ...node }) => [
     node.text ?? JSON.stringify(toCanonicalForm(node)),
     ...marks.flatMap(({ attrs }) => attrs?.href ?? []),
   ])
-  return [parts?.join('').trim() ?? '']
+  return [texts?.join('').trim() ?? '']
 }
 
 /** A text that can't be merged into its note. `own` is the author's text, `note` the server's. */
-interface Unfit {
+interface UnmergedText {
   noteId: string
   page: string
   own: string
@@ -72,65 +72,70 @@ interface Unfit {
   mergeBase: MergeBaseTexts
 }
 
-type GrownCopy = Pick<Note, 'content' | 'contentText'>
+type ExtendedCopy = Pick<Note, 'content' | 'contentText'>
 
 type Copy = Text & Pick<Note, 'id' | 'userId'>
 
 /** Returns the copy's first `kept` blocks, then the author's text that the note lacks. null if a text is invalid. */
-export function extendConflictCopy(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
-  return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, unfit) : growRichText(copy, kept, unfit)
+export function extendConflictCopy(copy: Copy, keptBlockCount: number, unmerged: UnmergedText): ExtendedCopy | null {
+  return copy.contentFormat === 'markdown'
+    ? extendMarkdown(copy, keptBlockCount, unmerged)
+    : extendRichText(copy, keptBlockCount, unmerged)
 }
 
-interface Piece {
+interface MarkdownPart {
   text: string
   end: number
 }
 
-function growMarkdown(copy: Copy, kept: number, { own, note, mergeBase }: Unfit): GrownCopy {
-  const stored = piecesOf(copy.content)
-  const earlier = kept < stored.length ? copy.content.slice(0, stored[kept - 1]?.end ?? 0) : copy.content
-  const trimmed = ({ text }: Piece) => text.trimEnd()
-  const known = new Set([...stored.slice(0, kept), ...piecesOf(note), ...piecesOf(mergeBase.base ?? '')].map(trimmed))
-  const later = piecesOf(own).filter((piece) => !known.has(trimmed(piece)))
-  const name = findName(copy, stored.slice(0, kept).map(trimmed))
+function extendMarkdown(copy: Copy, keptBlockCount: number, { own, note, mergeBase }: UnmergedText): ExtendedCopy {
+  const stored = splitMarkdown(copy.content)
+  const earlier =
+    keptBlockCount < stored.length ? copy.content.slice(0, stored[keptBlockCount - 1]?.end ?? 0) : copy.content
+  const trimmed = ({ text }: MarkdownPart) => text.trimEnd()
+  const known = new Set(
+    [...stored.slice(0, keptBlockCount), ...splitMarkdown(note), ...splitMarkdown(mergeBase.base ?? '')].map(trimmed),
+  )
+  const later = splitMarkdown(own).filter((piece) => !known.has(trimmed(piece)))
+  const name = authorNameFor(copy, stored.slice(0, keptBlockCount).map(trimmed))
   const texts = [earlier.replace(/\n+$/, ''), name && `**${name}**`, ...later.map(({ text }) => text)].filter(Boolean)
   const content = later.length > 0 ? texts.join('\n\n') : earlier
   return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
 }
 
 /** The user name to put above the appended text; '' if the text before it has the same author. */
-function findName({ userId }: Copy, lines: readonly string[]): string {
-  const writer = decodeTokenPayload(getAuthToken() ?? '')
-  if (!writer?.username) return ''
-  const name = `${writer.username}:`
+function authorNameFor({ userId }: Copy, lines: readonly string[]): string {
+  const author = decodeTokenPayload(getAuthToken() ?? '')
+  if (!author?.username) return ''
+  const name = `${author.username}:`
   const last = lines.findLast((line) => nameLine.test(line))?.replaceAll('*', '')
-  return (last ? last === name : userId === writer.userId) ? '' : name
+  return (last ? last === name : userId === author.userId) ? '' : name
 }
 
 /** Splits Markdown at blank lines, except inside code. */
-function piecesOf(text: string): Piece[] {
+function splitMarkdown(text: string): MarkdownPart[] {
   const code = findCodeRanges(text)
-  const pieces: Piece[] = []
+  const markdownParts: MarkdownPart[] = []
   let start = 0
   for (const { 0: gap, index } of [...text.matchAll(/\n(?:[ \t]*\n)+/g), { 0: '', index: text.length }]) {
     if (code.some(({ from, to }) => from <= index && index < to)) continue
-    pieces.push({ text: text.slice(start, index), end: index })
+    markdownParts.push({ text: text.slice(start, index), end: index })
     start = index + gap.length
   }
-  return pieces.filter(({ text }) => text.trim())
+  return markdownParts.filter(({ text }) => text.trim())
 }
 
-function growRichText(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
-  const { noteId, page, mergeBase } = unfit
+function extendRichText(copy: Copy, keptBlockCount: number, unmerged: UnmergedText): ExtendedCopy | null {
+  const { noteId, page, mergeBase } = unmerged
   const stored = readBlocks(copy.content)
-  const [own, note] = [unfit.own, unfit.note].map((text) => readBlocks(text, noteId))
+  const [own, note] = [unmerged.own, unmerged.note].map((text) => readBlocks(text, noteId))
   if (!stored || !own || !note) return null
   const [base = [], ...sent] = [mergeBase.base, ...mergeBase.sent].map(
-    (text) => readBlocks(text ?? unfit.note, noteId) ?? [],
+    (text) => readBlocks(text ?? unmerged.note, noteId) ?? [],
   )
-  const earlier = stored.slice(0, kept)
-  const later = findNew(own, { copy: earlier, note, base, sent })
-  const name = findName(copy, earlier.map(readLine))
+  const earlier = stored.slice(0, keptBlockCount)
+  const later = findNewBlocks(own, { copy: earlier, note, base, sent })
+  const name = authorNameFor(copy, earlier.map(readLine))
   if (name && later.length > 0) {
     const text: RichTextNode = { type: 'text', marks: [{ type: 'bold' }], text: name }
     later.unshift({ type: 'paragraph', attrs: { blockId: 'name' }, content: [text] })
@@ -138,7 +143,7 @@ function growRichText(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null 
   const content = appendNodes(
     JSON.stringify({ type: 'doc', content: earlier }),
     // Derived ids stay the same when the text is sent again after a lost response.
-    later.map((block) => withIds(block, (id) => deriveBlockId(copy.id, `${page} ${id}`, kept))),
+    later.map((block) => withIds(block, (id) => deriveBlockId(copy.id, `${page} ${id}`, keptBlockCount))),
   )
   if (content === null) return null
   return { content, contentText: richTextToPlainText(JSON.parse(content) as RichTextDocument) }
@@ -160,17 +165,17 @@ function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNo
   return {
     ...block,
     ...(id && { attrs: { ...block.attrs, blockId: idFor(id) } }),
-    ...(holdOf(block) === 'blocks' && { content: block.content?.map((child) => withIds(child, idFor)) }),
+    ...(contentKindOf(block) === 'blocks' && { content: block.content?.map((child) => withIds(child, idFor)) }),
   }
 }
 
 const idOf = ({ attrs }: RichTextNode) => (typeof attrs?.blockId === 'string' ? attrs.blockId : undefined)
 
-const holdOf = ({ type }: RichTextNode) => nodeKindOf(type)?.holds ?? 'nothing'
+const contentKindOf = ({ type }: RichTextNode) => nodeKindOf(type)?.holds ?? 'nothing'
 
 type Blocks = readonly RichTextNode[]
 
-interface Others {
+interface KnownTexts {
   copy: Blocks
   note: Blocks
   /** The note's text when the author began to edit. */
@@ -180,45 +185,52 @@ interface Others {
 }
 
 /** Returns the new blocks, and the new text of lines that the note contains in another version. */
-function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[] {
-  const known = new Set([...copy, ...note, ...base].flatMap(withInner).map(withoutIds))
-  const linesOf = (blocks: Blocks) => new Map(blocks.flatMap(withInner).map((block) => [idOf(block), block]))
-  const [inNote, inCopy, atFirst] = [linesOf(note), linesOf(copy), linesOf(base)] as const
-  const later = sent.map(linesOf)
+function findNewBlocks(own: Blocks, { copy, note, base, sent }: KnownTexts): RichTextNode[] {
+  const known = new Set([...copy, ...note, ...base].flatMap(withNestedBlocks).map(withoutIds))
+  const linesOf = (blocks: Blocks) => new Map(blocks.flatMap(withNestedBlocks).map((block) => [idOf(block), block]))
+  const [inNote, inCopy, inBase] = [linesOf(note), linesOf(copy), linesOf(base)] as const
+  const sentLines = sent.map(linesOf)
 
   function isNew(block: RichTextNode): boolean {
-    return withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
+    return withNestedBlocks(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || inBase.has(idOf(each))))
   }
 
-  function restOf(block: RichTextNode): RichTextNode[] {
+  function newPartsOf(block: RichTextNode): RichTextNode[] {
     if (isBlank(block) || known.has(withoutIds(block))) return []
-    if (holdOf(block) === 'text') {
-      const rest = restOfLine(block, twinsOf(block), inNote.get(idOf(block)))
-      return rest.length > 0 || isShown(block) ? rest : [block]
+    if (contentKindOf(block) === 'text') {
+      const rest = newPartOfLine(block, earlierVersionsOf(block), inNote.get(idOf(block)))
+      return rest.length > 0 || isAlreadyStored(block) ? rest : [block]
     }
-    if (holdOf(block) === 'blocks' && (parts.has(block.type) || !isNew(block))) {
-      return (block.content ?? []).flatMap(restOf)
+    if (contentKindOf(block) === 'blocks' && (nestedTypes.has(block.type) || !isNew(block))) {
+      return (block.content ?? []).flatMap(newPartsOf)
     }
     return [block]
   }
 
   /** Whether the note, the copy or the base already has all words of the line, with the same formatting and images. */
-  function isShown(line: RichTextNode): boolean {
-    const shown = new Set(
-      [inNote, inCopy, atFirst].flatMap((lines) => formattedTokensOf(lines.get(idOf(line)) ?? { type: '' })),
+  function isAlreadyStored(line: RichTextNode): boolean {
+    const existing = new Set(
+      [inNote, inCopy, inBase].flatMap((lines) => formattedTokensOf(lines.get(idOf(line)) ?? { type: '' })),
     )
-    return formattedTokensOf(line).every((character) => shown.has(character))
+    return formattedTokensOf(line).every((token) => existing.has(token))
   }
 
   /** Earlier versions of a line whose words are all in the note or the copy, or were there before. */
-  function twinsOf(line: RichTextNode): RichTextNode[] {
-    const [now, kept, before, ...since] = [inNote, inCopy, atFirst, ...later].map((lines) => lines.get(idOf(line)))
+  function earlierVersionsOf(line: RichTextNode): RichTextNode[] {
+    const [noteLine, copyLine, baseLine, ...sentVersions] = [inNote, inCopy, inBase, ...sentLines].map((lines) =>
+      lines.get(idOf(line)),
+    )
     const hasArrived = (counterpart: RichTextNode) =>
-      [now, kept].some((other) => other && isWordSubsequence(wordsOf(counterpart), wordsOf(other), () => false))
-    return [...(before ? [before] : []), ...since.filter((counterpart) => counterpart !== undefined).filter(hasArrived)]
+      [noteLine, copyLine].some(
+        (other) => other && isWordSubsequence(wordsOf(counterpart), wordsOf(other), () => false),
+      )
+    return [
+      ...(baseLine ? [baseLine] : []),
+      ...sentVersions.filter((counterpart) => counterpart !== undefined).filter(hasArrived),
+    ]
   }
 
-  return own.flatMap(restOf)
+  return own.flatMap(newPartsOf)
 }
 
 /** Serializes a block without ids, to compare blocks by content. */
@@ -226,55 +238,56 @@ function withoutIds(block: RichTextNode): string {
   return JSON.stringify(toCanonicalForm(block), (name, value) => (name === 'blockId' ? null : value))
 }
 
-function withInner(block: RichTextNode): RichTextNode[] {
-  return holdOf(block) === 'blocks' ? [block, ...(block.content ?? []).flatMap(withInner)] : [block]
+function withNestedBlocks(block: RichTextNode): RichTextNode[] {
+  return contentKindOf(block) === 'blocks' ? [block, ...(block.content ?? []).flatMap(withNestedBlocks)] : [block]
 }
 
-/** Returns the part of the line that is new. `now`: the line's current version in the note. */
-function restOfLine(
+/** Returns the part of the line that is new. `noteLine`: the line's current version in the note. */
+function newPartOfLine(
   line: RichTextNode,
   counterparts: readonly RichTextNode[],
-  now: RichTextNode | undefined,
+  noteLine: RichTextNode | undefined,
 ): RichTextNode[] {
-  const own = [...readLine(line).matchAll(words)]
-  const theirs = now ? (readLine(now).match(words) ?? []) : []
-  const rests = counterparts.map((counterpart) => {
-    const other = readLine(counterpart).match(words) ?? []
+  const own = [...readLine(line).matchAll(wordPattern)]
+  const noteWords = noteLine ? (readLine(noteLine).match(wordPattern) ?? []) : []
+  const newRanges = counterparts.map((counterpart) => {
+    const other = readLine(counterpart).match(wordPattern) ?? []
     const shorter = Math.min(own.length, other.length)
     let start = 0
     while (start < shorter && own[start]?.[0] === other[start]) start += 1
     let end = 0
     while (end < shorter - start && own.at(-1 - end)?.[0] === other.at(-1 - end)) end += 1
-    const [half = '', ...others] = other.slice(start, other.length - end)
-    const isHalf = !!own[start]?.[0].startsWith(half)
+    const [partialWord = '', ...others] = other.slice(start, other.length - end)
+    const isPartialWord = !!own[start]?.[0].startsWith(partialWord)
     // Another author was in the middle of this word, and has completed it since.
-    const isTheirs = isHalf && theirs[start] !== half && theirs[start]?.startsWith(half)
-    const isAllThere = isHalf && others.length === 0
+    const isCompletedByOther =
+      isPartialWord && noteWords[start] !== partialWord && noteWords[start]?.startsWith(partialWord)
+    const hasAllWords = isPartialWord && others.length === 0
     // One of two sentences with the same ending may have replaced the other.
-    const to = isAllThere ? own.length - end : own.length
-    return { from: start, to, inWord: isTheirs ? half.length : 0, isAllThere }
+    const to = hasAllWords ? own.length - end : own.length
+    return { from: start, to, wordOffset: isCompletedByOther ? partialWord.length : 0, hasAllWords }
   })
-  const { from, to, inWord } = rests.reduce(
+  const { from, to, wordOffset } = newRanges.reduce(
     (best, rest) => {
-      if (rest.isAllThere !== best.isAllThere) return rest.isAllThere ? rest : best
+      if (rest.hasAllWords !== best.hasAllWords) return rest.hasAllWords ? rest : best
       return rest.to - rest.from < best.to - best.from ? rest : best
     },
-    { from: 0, to: own.length, inWord: 0, isAllThere: false },
+    { from: 0, to: own.length, wordOffset: 0, hasAllWords: false },
   )
   const [first, last] = [own[from], own[to - 1]]
   if (!first || !last || from >= to) return []
-  return [{ ...line, content: cutLine(line, first.index + inWord, last.index + last[0].length) }]
+  return [{ ...line, content: sliceLine(line, first.index + wordOffset, last.index + last[0].length) }]
 }
 
 /** The line's text. Images, formulas and line breaks count as one character each. */
 const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
 
-function cutLine({ content = [] }: RichTextNode, from: number, to: number): RichTextNode[] {
-  let at = 0
+function sliceLine({ content = [] }: RichTextNode, from: number, to: number): RichTextNode[] {
+  let position = 0
   return content.flatMap((node) => {
-    const start = at
-    at += node.text?.length ?? 1
-    if (at <= from || start >= to) return []
+    const start = position
+    position += node.text?.length ?? 1
+    if (position <= from || start >= to) return []
     return node.text === undefined ? node : { ...node, text: node.text.slice(Math.max(0, from - start), to - start) }
   })
 }

@@ -66,7 +66,7 @@ it('shows the notice in the window that wrote the text, and keeps the offer to a
   const other = await openWindow()
   const writer = await openWindow()
   // A user who may edit only one shared note can't create another one beside it.
-  server.before = ({ method, path, body }) =>
+  server.beforeRequest = ({ method, path, body }) =>
     method === 'POST' && path === '/notes' && body.notebookId ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
   const note = await writer.api.getNote('n1')
   server.change('n1', { content: 'theirs' })

@@ -39,13 +39,13 @@ export interface NoteConflictRecord {
   scope?: string
 }
 
-const maxText = 500_000
+const maxTextLength = 500_000
 const maxRecords = 20
 
 // ---- the stored list: one record for each note and page, newest first ----
 
 export function findConflictRecord(noteId: string, page: string | undefined = pageId): NoteConflictRecord | undefined {
-  return readRecords().find(isOf(noteId, page, getOfflineScope()))
+  return readRecords().find(isRecordOf(noteId, page, getOfflineScope()))
 }
 
 function buildConflictRecord(
@@ -61,19 +61,19 @@ function buildConflictRecord(
     serverVersion: typeof server?.version === 'number' ? server.version : undefined,
     serverUpdatedAt: server?.updatedAt,
     localTitle: typeof payload.title === 'string' ? payload.title : undefined,
-    localContent: cutText(payload.content),
-    localContentText: cutText(payload.contentText),
+    localContent: truncateText(payload.content),
+    localContentText: truncateText(payload.contentText),
     serverTitle: server?.title,
-    serverContent: cutText(server?.content),
-    serverContentText: cutText(server?.contentText),
+    serverContent: truncateText(server?.content),
+    serverContentText: truncateText(server?.contentText),
     createdAt: Date.now(),
     reason,
   }
 }
 
-function cutText(text: unknown): string | undefined {
+function truncateText(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined
-  return text.length <= maxText ? text : `${text.slice(0, maxText)}\n\n[Snapshot truncated locally]`
+  return text.length <= maxTextLength ? text : `${text.slice(0, maxTextLength)}\n\n[Snapshot truncated locally]`
 }
 
 function readRecords(): NoteConflictRecord[] {
@@ -81,13 +81,13 @@ function readRecords(): NoteConflictRecord[] {
   return Array.isArray(records) ? (records as NoteConflictRecord[]) : []
 }
 
-function isOf(noteId: string, page: string | undefined, scope: string): (record: NoteConflictRecord) => boolean {
+function isRecordOf(noteId: string, page: string | undefined, scope: string): (record: NoteConflictRecord) => boolean {
   return (record) => record.noteId === noteId && record.page === page && record.scope === scope
 }
 
 function storeConflictRecord(record: NoteConflictRecord): void {
   const stored = { ...record, page: pageId, scope: getWriterScope(record.noteId) }
-  const isSame = isOf(stored.noteId, stored.page, stored.scope)
+  const isSame = isRecordOf(stored.noteId, stored.page, stored.scope)
   writeRecords([stored, ...readRecords().filter((other) => !isSame(other))].slice(0, maxRecords))
 }
 
@@ -101,7 +101,7 @@ function writeRecords(records: readonly NoteConflictRecord[]): void {
 }
 
 export function removeConflictRecord(noteId: string, page: string | undefined = pageId): void {
-  const isRemoved = isOf(noteId, page, getOfflineScope())
+  const isRemoved = isRecordOf(noteId, page, getOfflineScope())
   const records = readRecords()
   if (records.some(isRemoved)) writeRecords(records.filter((record) => !isRemoved(record)))
 }
@@ -174,12 +174,13 @@ export function holdConflictedSave(noteId: string, payload: NotePayload, baseVer
   const isDraft = saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
   const isQueued = recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion)
   if (!isDraft && !isQueued) throw new DOMException('Local storage is full', 'QuotaExceededError')
-  const text = (value: unknown, recorded: string | undefined) => (typeof value === 'string' ? value : (recorded ?? ''))
+  const textOrRecorded = (value: unknown, recorded: string | undefined) =>
+    typeof value === 'string' ? value : (recorded ?? '')
   return markQueuedResponse({
     id: noteId,
-    title: text(payload.title, record?.localTitle),
-    content: text(payload.content, record?.localContent),
-    contentText: text(payload.contentText, record?.localContentText),
+    title: textOrRecorded(payload.title, record?.localTitle),
+    content: textOrRecorded(payload.content, record?.localContent),
+    contentText: textOrRecorded(payload.contentText, record?.localContentText),
     contentFormat: payload.contentFormat ?? 'markdown',
     version: serverVersion,
     updatedAt: record?.serverUpdatedAt ?? new Date().toISOString(),

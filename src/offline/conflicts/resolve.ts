@@ -5,7 +5,7 @@ import { dispatchToPage, pageId } from '../device/page'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts/drafts'
 import { recallServerText } from '../mergeBase/mergeBases'
 import { clearOfflineSnapshot } from '../mergeBase/snapshots'
-import { disowned } from '../queue/coalesce'
+import { detachedPage } from '../queue/coalesce'
 import {
   type ConflictCopy,
   isVersionConflictItem,
@@ -18,7 +18,7 @@ import {
 import { withQueueLock } from '../queue/replay'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
-import { isContinuationOf, keepInCopy, type LocalSide, recordConflictCopy } from './copies'
+import { isContinuationOf, type LocalText, recordConflictCopy, storeInCopy } from './copies'
 import { copyNotices, messageFor } from './copyNotices'
 import { removeConflictRecord } from './records'
 import { sendNonConflictingText } from './sendNonConflictingText'
@@ -32,7 +32,7 @@ export interface ConflictResolvedDetail {
   noteId: string
   /** The server's version; null if the author can no longer read the note. */
   note: Note | null
-  resolvedLocal: LocalSide
+  resolvedLocal: LocalText
   /** Contains the local version. */
   copy?: ConflictCopy
 }
@@ -60,7 +60,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         const detail = await resolveConflictItem(item)
         result.resolved += 1
         // Only the page that wrote the text may still show it.
-        if (item.page !== disowned) dispatchToPage(item.page, 'sorna:note-conflict-auto-resolved', detail)
+        if (item.page !== detachedPage) dispatchToPage(item.page, 'sorna:note-conflict-auto-resolved', detail)
       } catch (error) {
         const message = messageOf(error, t('offline.conflict.failed'))
         result.failed += 1
@@ -73,12 +73,12 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
 
 async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail> {
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
-  const found = await readNoteFromServer(item.noteId).catch((error) => {
+  const server = await readNoteFromServer(item.noteId).catch((error) => {
     if (!isNoteInaccessible(error)) throw error
     return null
   })
-  const resolvedLocal = resolveLocalConflictContent(item, found)
-  const { note, conflictCopy, copy } = await keepBoth(item, found, resolvedLocal)
+  const resolvedLocal = resolveLocalConflictContent(item, server)
+  const { note, conflictCopy, copy } = await storeBothVersions(item, server, resolvedLocal)
   if (conflictCopy) {
     const message = messageFor(note, conflictCopy)
     copyNotices.save(conflictCopy.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })
@@ -96,36 +96,39 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   return { noteId: item.noteId, note, resolvedLocal, copy }
 }
 
-async function keepBoth(item: OfflineQueueItem, found: Note | null, local: LocalSide) {
-  if (found && isSameNote(local, found)) {
-    traceStep(item.noteId, 'conflict.same', { own: local, server: found })
-    return { note: found }
+async function storeBothVersions(item: OfflineQueueItem, server: Note | null, local: LocalText) {
+  if (server && isSameNote(local, server)) {
+    traceStep(item.noteId, 'conflict.same', { own: local, server: server })
+    return { note: server }
   }
-  const saysNothingNew = await isAllKnown(item, found, local)
-  traceStep(item.noteId, saysNothingNew ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server: found })
-  const kept = saysNothingNew ? {} : await keepInCopy({ item, note: found, local })
-  const note = found && (await sendNonConflictingText(found, local, item))
+  const hasNoNewText = await isWithoutNewText(item, server, local)
+  traceStep(item.noteId, hasNoNewText ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server: server })
+  const copyResult = hasNoNewText ? {} : await storeInCopy({ item, note: server, local })
+  const note = server && (await sendNonConflictingText(server, local, item))
   // Text added to an existing copy is limited to what the note lacks.
-  const isTooMuch = note !== found && !!kept.copy?.kept
-  return { note, ...(isTooMuch ? await keepInCopy({ item: { ...item, copy: kept.copy }, note, local }) : kept) }
+  const isPartlyMerged = note !== server && !!copyResult.copy?.kept
+  return {
+    note,
+    ...(isPartlyMerged ? await storeInCopy({ item: { ...item, copy: copyResult.copy }, note, local }) : copyResult),
+  }
 }
 
 /** Whether the author has only moved, removed or undone something, and written no new text. */
-async function isAllKnown(
+async function isWithoutNewText(
   { noteId, ancestry, copy }: OfflineQueueItem,
   note: Note | null,
-  local: LocalSide,
+  local: LocalText,
 ): Promise<boolean> {
   const titles = [note?.title, ancestry?.base?.titleText]
   if (!note || copy || !titles.includes(local.title)) return false
   const base = await recallServerText(noteId, ancestry)
   if (base === undefined) return false
-  const { saysMore } = await import('./extendConflictCopy')
-  return !saysMore(local, [base, note.content])
+  const { hasAdditionalText } = await import('./extendConflictCopy')
+  return !hasAdditionalText(local, [base, note.content])
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
-function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null): LocalSide {
+function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null): LocalText {
   const queued = queuedPayloadOf(item)
   const draft = readDraft(item.noteId, item.page)
   const isSameEdit =
@@ -141,7 +144,7 @@ function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null
   }
 }
 
-function isSameNote(local: LocalSide, server: Note): boolean {
+function isSameNote(local: LocalText, server: Note): boolean {
   return (
     local.title === server.title &&
     local.content === server.content &&

@@ -7,7 +7,7 @@ import { keepSent, prepareMerge } from '../mergeBase/mergeBases'
 import type { OfflineQueueItem } from '../queue/items'
 import { readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
-import type { LocalSide } from './copies'
+import type { LocalText } from './copies'
 
 const maxAttempts = 5
 
@@ -17,19 +17,19 @@ const maxAttempts = 5
  */
 export async function sendNonConflictingText(
   note: Note,
-  local: LocalSide,
+  local: LocalText,
   { ancestry }: OfflineQueueItem,
 ): Promise<Note> {
   if (!ancestry?.base) return note
-  const join = await prepareMerge(note.id, ancestry)
+  const merge = await prepareMerge(note.id, ancestry)
   let server = note
   for (let attempt = 1; attempt <= maxAttempts; attempt += 1) {
-    const joined = join(local, server, true)
-    if (!joined || joined.isDelivered) break
+    const merged = merge(local, server, true)
+    if (!merged || merged.isDelivered) break
     // An editor that still shows this text must recognise these changes as its own.
     keepSent(note.id, local.content, ancestry)
-    const { content, contentText } = joined
-    traceStep(note.id, 'conflict.restBrought', { own: local, joined, server })
+    const { content, contentText } = merged
+    traceStep(note.id, 'conflict.restBrought', { own: local, joined: merged, server })
     const { contentFormat, version } = server
     try {
       const change = { content, contentText, contentFormat, version, unlessLocked: true }

@@ -20,19 +20,19 @@ const maxRemovalAge = 86_400_000
 /** The application starts after this time (ms) even if the database doesn't open. */
 const startTimeout = 3000
 /** After this time (ms), other windows see what a closing window has written last. */
-const partingDelay = 100
+const closingDelay = 100
 
 /** Keys that are copied: unsent text and what belongs to it, but no settings. */
-const keptKeys =
+const copiedKeys =
   /^sorna-(?:draft-|confirmed-draft-|typed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
 
-const waiting = new Map<string, { text: string | null; time: number }>()
+const pendingWrites = new Map<string, { text: string | null; time: number }>()
 let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
 let isWriting = false
 /** Time of this page's newest write: another window may have stored an earlier one since. */
 let lastTime = 0
 /** Texts that are only in IndexedDB because local storage is full. Other pages see them after their next start. */
-const unplaced = new Map<string, string>()
+const diskOnlyTexts = new Map<string, string>()
 
 /** Call after the same change to local storage. `null`: the key was removed. */
 export function copyToDisk(key: string, text: string | null): void {
@@ -43,19 +43,19 @@ export function copyToDisk(key: string, text: string | null): void {
   } catch {
     // Local storage is full: the next start restores the value from IndexedDB.
   }
-  waiting.set(key, { text, time })
-  if (!isWriting) void writeWaiting()
+  pendingWrites.set(key, { text, time })
+  if (!isWriting) void writePending()
 }
 
 const newestTime = () => Number(localStorage.getItem(timeKey)) || 0
 
-async function writeWaiting(): Promise<void> {
+async function writePending(): Promise<void> {
   isWriting = true
   try {
-    while (waiting.size > 0) {
+    while (pendingWrites.size > 0) {
       const db = await openDisk()
-      const changes = [...waiting]
-      waiting.clear()
+      const changes = [...pendingWrites]
+      pendingWrites.clear()
       const transaction = db.transaction(stores, 'readwrite', { durability: 'strict' })
       const [texts, times] = [transaction.objectStore('texts'), transaction.objectStore('times')]
       const writes = changes.map(async ([key, { text, time }]) => {
@@ -67,7 +67,7 @@ async function writeWaiting(): Promise<void> {
     }
   } catch (error) {
     // The values are still in local storage.
-    waiting.clear()
+    pendingWrites.clear()
     console.error('[offline] write failed:', error)
   } finally {
     isWriting = false
@@ -89,32 +89,32 @@ function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
 }
 
 /** Stores a short text in IndexedDB only, when local storage is full. For entries that point to other databases. */
-export function keepOnDiskAlone(key: string, text: string): void {
-  unplaced.set(key, text)
+export function keepOnlyOnDisk(key: string, text: string): void {
+  diskOnlyTexts.set(key, text)
   copyToDisk(key, text)
 }
 
 /** Call when the text could be written to local storage after all. */
-export const setPlaced = (key: string) => unplaced.delete(key)
+export const unmarkDiskOnly = (key: string) => diskOnlyTexts.delete(key)
 
-export function dropUnplaced(key: string): void {
-  if (unplaced.delete(key)) copyToDisk(key, null)
+export function dropDiskOnly(key: string): void {
+  if (diskOnlyTexts.delete(key)) copyToDisk(key, null)
 }
 
-export function readUnplaced(prefix: string): string[] {
-  return [...unplaced].flatMap(([key, text]) => (key.startsWith(prefix) ? text : []))
+export function readDiskOnly(prefix: string): string[] {
+  return [...diskOnlyTexts].flatMap(([key, text]) => (key.startsWith(prefix) ? text : []))
 }
 
-let tellRecovered = () => {}
+let resolveRecovered = () => {}
 
 /** Resolves when local storage is complete again. Await it before sending text from an earlier session. */
 export const recovered = new Promise<void>((resolve) => {
-  tellRecovered = resolve
+  resolveRecovered = resolve
 })
 
 /** Empties the database when the device is reset. The caller clears local storage. */
-export async function forgetDisk(): Promise<void> {
-  waiting.clear()
+export async function clearDiskCopy(): Promise<void> {
+  pendingWrites.clear()
   const db = await openDisk()
   await Promise.all(stores.map((name) => db.clear(name)))
 }
@@ -122,37 +122,37 @@ export async function forgetDisk(): Promise<void> {
 /** Restores what local storage lost when the browser crashed. Call before anything reads local storage. */
 export async function recoverFromDisk(): Promise<void> {
   /** Local storage at the time when the start stopped waiting for the database. */
-  let begun: ReadonlyMap<string, string | null> | null = null
+  let initialTexts: ReadonlyMap<string, string | null> | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  const patience = new Promise<void>((resolve) => {
+  const timeout = new Promise<void>((resolve) => {
     timer = setTimeout(() => {
-      begun = new Map(listHeldKeys().map((key) => [key, localStorage.getItem(key)]))
+      initialTexts = new Map(listCopiedKeys().map((key) => [key, localStorage.getItem(key)]))
       resolve()
     }, startTimeout)
   })
-  const recovery = readNewer().then(async ({ newer, isBehind }) => {
-    const isUntouched = ([key]: Copy) => !begun || (begun.get(key) ?? null) === localStorage.getItem(key)
-    takeOver(newer.filter(isUntouched))
+  const recovery = readNewer().then(async ({ newer, isDatabaseOutdated }) => {
+    const isUntouched = ([key]: Copy) => !initialTexts || (initialTexts.get(key) ?? null) === localStorage.getItem(key)
+    restoreTexts(newer.filter(isUntouched))
     // Only from here on does a missing key mean that it was removed.
-    onPageClosed(() => setTimeout(() => void catchUp(), partingDelay))
-    if (isBehind) await catchUp()
+    onPageClosed(() => setTimeout(() => void tryCopyMissing(), closingDelay))
+    if (isDatabaseOutdated) await tryCopyMissing()
   })
   try {
-    await Promise.race([Promise.all([recovery, discoverOtherPages()]), patience])
+    await Promise.race([Promise.all([recovery, discoverOtherPages()]), timeout])
   } catch (error) {
     console.error('[offline] recovery failed:', error)
   }
   clearTimeout(timer)
-  tellRecovered()
+  resolveRecovered()
 }
 
-const listHeldKeys = () => Object.keys(localStorage).filter((key) => keptKeys.test(key))
+const listCopiedKeys = () => Object.keys(localStorage).filter((key) => copiedKeys.test(key))
 
 /**
  * Copies texts to IndexedDB that a page could write only to local storage before it closed. Runs in the windows that
  * are still open, or at the next start.
  */
-async function catchUp(): Promise<void> {
+async function tryCopyMissing(): Promise<void> {
   try {
     await copyMissing()
   } catch (error) {
@@ -164,7 +164,7 @@ async function copyMissing(): Promise<void> {
   const db = await openDisk()
   const [keys, texts] = await Promise.all([db.getAllKeys('texts'), db.getAll('texts')])
   const copied = new Map(keys.map((key, index) => [key, texts[index]]))
-  for (const key of new Set([...listHeldKeys(), ...keys])) {
+  for (const key of new Set([...listCopiedKeys(), ...keys])) {
     const text = localStorage.getItem(key)
     if (text !== (copied.get(key) ?? null)) copyToDisk(key, text)
   }
@@ -175,28 +175,28 @@ type Copy = [key: string, text: string | undefined, time: number]
 interface Recovery {
   newer: Copy[]
   /** Determined before this page writes anything: its own writes would hide that an earlier one is missing. */
-  isBehind: boolean
+  isDatabaseOutdated: boolean
 }
 
 async function readNewer(): Promise<Recovery> {
   const db = await openDisk()
   const transaction = db.transaction(stores, 'readwrite')
   const [texts, times] = [transaction.objectStore('texts'), transaction.objectStore('times')]
-  const [keys, values, kept] = await Promise.all([times.getAllKeys(), times.getAll(), texts.getAllKeys()])
-  const known = newestTime()
+  const [keys, values, keysWithText] = await Promise.all([times.getAllKeys(), times.getAll(), texts.getAllKeys()])
+  const localTime = newestTime()
   const copies = keys.map((key, index): [string, number] => [key, values[index]!])
-  const withText = new Set(kept)
-  function isForgotten([key, time]: [string, number]): boolean {
-    return !withText.has(key) && time <= known && time < Date.now() - maxRemovalAge
+  const withText = new Set(keysWithText)
+  function isExpiredRemoval([key, time]: [string, number]): boolean {
+    return !withText.has(key) && time <= localTime && time < Date.now() - maxRemovalAge
   }
-  for (const [key] of copies.filter(isForgotten)) void times.delete(key)
-  const newer = copies.filter(([, time]) => time > known)
+  for (const [key] of copies.filter(isExpiredRemoval)) void times.delete(key)
+  const newer = copies.filter(([, time]) => time > localTime)
   const read = await Promise.all(newer.map(async ([key, time]): Promise<Copy> => [key, await texts.get(key), time]))
   await transaction.done
-  return { newer: read, isBehind: copies.reduce((latest, [, time]) => Math.max(latest, time), 0) < known }
+  return { newer: read, isDatabaseOutdated: copies.reduce((latest, [, time]) => Math.max(latest, time), 0) < localTime }
 }
 
-function takeOver(newer: readonly Copy[]): void {
+function restoreTexts(newer: readonly Copy[]): void {
   if (newer.length === 0) return
   // Removals first, to make room for the rest.
   for (const [key, text] of newer) if (text === undefined) localStorage.removeItem(key)
@@ -205,11 +205,11 @@ function takeOver(newer: readonly Copy[]): void {
     try {
       localStorage.setItem(key, text)
     } catch {
-      unplaced.set(key, text)
+      diskOnlyTexts.set(key, text)
     }
   }
   // Texts that didn't fit are restored at a later start.
-  if (unplaced.size === 0) {
+  if (diskOnlyTexts.size === 0) {
     localStorage.setItem(timeKey, String(Math.max(newestTime(), ...newer.map(([, , time]) => time))))
   }
 }

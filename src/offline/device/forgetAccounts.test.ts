@@ -38,7 +38,7 @@ it.each(['a device', 'a full device'])('deletes all data of a signed-out user fr
     if (device === 'a full device') throw new DOMException('full', 'QuotaExceededError')
     store.call(this, key, value)
   })
-  await page.leaveDevice(signOut)
+  await page.signOutAndDeleteLocalData(signOut)
   expect((await databases()).filter((name) => name.includes('u1'))).toEqual([])
   expect(Object.keys(localStorage).filter((key) => key.includes('u1'))).toEqual([])
 })
@@ -47,7 +47,7 @@ it('keeps unsent text, and only the notes that it belongs to', async () => {
   const { page, written } = await openNotes()
   server.isDown = true
   await page.type(written, 'Minutes, and more')
-  await page.leaveDevice(signOut)
+  await page.signOutAndDeleteLocalData(signOut)
   expect((await databases()).filter((name) => name.startsWith('sorna-y'))).toEqual([document('written')])
   signIn('u1')
   server.isDown = false
@@ -62,7 +62,7 @@ it('deletes the notes and tasks of a workspace that the user was removed from', 
   await page.api.getNote(server.add({ id: 'plan', workspaceId: 'team', content: 'Plan' }).id)
   ;(await openDB(document('plan'))).close()
   server.notes.delete('plan')
-  server.before = ({ path }) =>
+  server.beforeRequest = ({ path }) =>
     path === '/knowledge-tree/shared-with-me' ? { status: 200, body: { nodes: [] } } : undefined
   page.setMemberships([], ['team'])
   await vi.waitFor(async () => {

@@ -9,7 +9,7 @@ import { clearAll } from '../store/spaces'
 import { forgetTrace } from '../trace'
 import {
   type Account,
-  dropMirrors,
+  dropTaskCaches,
   getOfflineScope,
   getServerScope,
   listSignedOutAccounts,
@@ -39,26 +39,26 @@ export async function forgetOldTexts(): Promise<void> {
   await dropMergeBases((noteId) => unsent.has(noteId))
 }
 
-/** Deletes the databases of collaboratively edited notes for whose id `isGone` returns true. */
-async function dropDocuments(account: Account, isGone: (noteId: string) => boolean): Promise<void> {
+/** Deletes the databases of collaboratively edited notes for whose id `isDeleted` returns true. */
+async function dropDocuments(account: Account, isDeleted: (noteId: string) => boolean): Promise<void> {
   const prefix = documentDbPrefix(account)
   const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
-  const deleted = names.filter((name) => name.startsWith(prefix) && isGone(name.slice(prefix.length)))
+  const deleted = names.filter((name) => name.startsWith(prefix) && isDeleted(name.slice(prefix.length)))
   await Promise.all(deleted.map((name) => deleteDB(name)))
 }
 
 /** Deletes the data of signed-out accounts, also if an earlier attempt was interrupted. */
 export async function forgetSignedOutAccounts(): Promise<void> {
   for (const account of listSignedOutAccounts()) {
-    const isBack = getAuthToken() !== null && scopeOf(account) === getOfflineScope()
-    if (!isBack) await forgetAccount(account)
+    const isSignedInAgain = getAuthToken() !== null && scopeOf(account) === getOfflineScope()
+    if (!isSignedInAgain) await forgetAccount(account)
     unmarkAccountSignedOut(account)
   }
 }
 
 async function forgetAccount(account: SignedOutAccount): Promise<void> {
   const unsent = new Set(account.unsent)
-  dropMirrors(account.userId, () => true)
+  dropTaskCaches(account.userId, () => true)
   dropConfirmedDrafts(scopeOf(account))
   await forgetTrace(scopeOf(account))
   const name = localDbName(account)

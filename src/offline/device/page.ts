@@ -68,7 +68,7 @@ async function connect(): Promise<void> {
   }
 
   async function announceOpened(): Promise<void> {
-    await holdOwnLock()
+    await acquireOwnLock()
     sendPresence('opened')
   }
 
@@ -108,18 +108,18 @@ function removePage(page: string): void {
 }
 
 /** Resolves once this page holds its lock, which is released when the page closes. */
-function holdOwnLock(): Promise<void> {
+function acquireOwnLock(): Promise<void> {
   return new Promise((resolve) => {
     if (!locks) {
       resolve()
       return
     }
-    function hold(): Promise<void> {
+    function waitForRelease(): Promise<void> {
       return new Promise<void>((resolveLock) => {
         releaseLock = resolveLock
         resolve()
       })
     }
-    locks.request(lockPrefix + pageId, hold).catch(() => resolve())
+    locks.request(lockPrefix + pageId, waitForRelease).catch(() => resolve())
   })
 }

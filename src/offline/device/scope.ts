@@ -15,13 +15,13 @@ export interface SignedOutAccount extends Account {
 }
 
 const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
-const leftKey = 'sorna-left-accounts'
+const signedOutAccountsKey = 'sorna-left-accounts'
 /** Keys of cached server data in local storage, followed by server, user and workspace. */
-const mirrors = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
+const taskCacheKey = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
 let lastSignedIn: string | null = null
-const writers = new Map<string, string>()
+const writerScopes = new Map<string, string>()
 /** Kept in memory because local storage was full. */
-let unwritten: SignedOutAccount | null = null
+let unstoredAccount: SignedOutAccount | null = null
 
 export function getServerScope(): string {
   const stored = readStorage('sorna-server-url')
@@ -78,54 +78,54 @@ export const getAnonymousScope = () => `${segment(getServerScope())}:anonymous`
 export const isAnonymousScope = (scope: string) => scope.endsWith(':anonymous')
 
 /** The scope in which a write of this note is queued: a save may fail after its session has ended. */
-export const getWriterScope = (noteId: string) => writers.get(noteId) ?? getOfflineScope()
+export const getWriterScope = (noteId: string) => writerScopes.get(noteId) ?? getOfflineScope()
 
-export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>): Promise<T> {
+export async function withWriterScope<T>(noteId: string, save: () => Promise<T>): Promise<T> {
   const scope = getOfflineScope()
-  writers.set(noteId, scope)
+  writerScopes.set(noteId, scope)
   try {
     return await save()
   } finally {
-    if (getOfflineScope() === scope) writers.delete(noteId)
+    if (getOfflineScope() === scope) writerScopes.delete(noteId)
   }
 }
 
 // ---- signed-out accounts ----
 
 export function listSignedOutAccounts(): SignedOutAccount[] {
-  let written: SignedOutAccount[] = []
+  let stored: SignedOutAccount[] = []
   try {
-    written = JSON.parse(readStorage(leftKey) || '[]')
+    stored = JSON.parse(readStorage(signedOutAccountsKey) || '[]')
   } catch {
     // No account has signed out.
   }
-  return unwritten ? [...written.filter(isOther(unwritten)), unwritten] : written
+  return unstoredAccount ? [...stored.filter(isOther(unstoredAccount)), unstoredAccount] : stored
 }
 
 const isOther = (account: Account) => (other: Account) => scopeOf(other) !== scopeOf(account)
 
 /** Marks the account's local data for deletion, at the next start at the latest. Works even if storage is full. */
 export function markAccountSignedOut(account: SignedOutAccount): void {
-  const left = JSON.stringify([...listSignedOutAccounts().filter(isOther(account)), account])
+  const json = JSON.stringify([...listSignedOutAccounts().filter(isOther(account)), account])
   try {
-    localStorage.setItem(leftKey, left)
+    localStorage.setItem(signedOutAccountsKey, json)
   } catch {
-    unwritten = account
-    dropMirrors(account.userId, () => true)
+    unstoredAccount = account
+    dropTaskCaches(account.userId, () => true)
   }
 }
 
 export function unmarkAccountSignedOut(account: Account): void {
-  if (unwritten && !isOther(account)(unwritten)) unwritten = null
+  if (unstoredAccount && !isOther(account)(unstoredAccount)) unstoredAccount = null
   const others = listSignedOutAccounts().filter(isOther(account))
-  if (others.length > 0) localStorage.setItem(leftKey, JSON.stringify(others))
-  else localStorage.removeItem(leftKey)
+  if (others.length > 0) localStorage.setItem(signedOutAccountsKey, JSON.stringify(others))
+  else localStorage.removeItem(signedOutAccountsKey)
 }
 
-export function dropMirrors(userId: string, isLeft: (workspaceId: string) => boolean): void {
+export function dropTaskCaches(userId: string, isDropped: (workspaceId: string) => boolean): void {
   const owner = encodeURIComponent(userId.toLowerCase())
   for (const key of Object.keys(localStorage)) {
-    const [, user, workspaceId = ''] = mirrors.exec(key) ?? []
-    if (user === owner && isLeft(decodeURIComponent(workspaceId))) localStorage.removeItem(key)
+    const [, user, workspaceId = ''] = taskCacheKey.exec(key) ?? []
+    if (user === owner && isDropped(decodeURIComponent(workspaceId))) localStorage.removeItem(key)
   }
 }

@@ -41,7 +41,7 @@ export const draftChangePrefix = 'sorna-typed-draft-'
 export const conflictsKey = 'sorna-note-sync-conflicts:v1'
 /** Unsent content of all other features (`unsentStore.ts`). */
 export const unsentStorePrefix = 'sorna-kept:v1:'
-const lenders = new Set<() => void>()
+const cacheCleaners = new Set<() => void>()
 
 export function readJson<T>(key: string): T | null {
   try {
@@ -87,11 +87,14 @@ export function listDraftSlots(noteId: string): string[] {
 }
 
 /** Applies a stored change to its draft. A change that belongs to an earlier draft is ignored. */
-export function withDraftChange<T extends LongTexts>(whole: T, change: string | null): T {
-  if (!change) return whole
+export function withDraftChange<T extends LongTexts>(fullDraft: T, change: string | null): T {
+  if (!change) return fullDraft
   const { record, about, content, contentText } = JSON.parse(change) as DraftChange
-  if (record !== whole.record) return whole
-  const texts = { content: changed(whole.content, content), contentText: changed(whole.contentText, contentText) }
+  if (record !== fullDraft.record) return fullDraft
+  const texts = {
+    content: applyTextPatch(fullDraft.content, content),
+    contentText: applyTextPatch(fullDraft.contentText, contentText),
+  }
   return { ...about, ...texts, record } as T
 }
 
@@ -100,11 +103,12 @@ export function createTextPatch(before: string, after: string): TextPatch {
   return [from, to, insert]
 }
 
-export const changed = (text: string, [from, to, insert]: TextPatch) => text.slice(0, from) + insert + text.slice(to)
+export const applyTextPatch = (text: string, [from, to, insert]: TextPatch) =>
+  text.slice(0, from) + insert + text.slice(to)
 
 export function readStoredDraft<T extends LongTexts>(slot: string): T | null {
-  const whole = readJson<T>(draftPrefix + slot)
-  return whole && withDraftChange(whole, localStorage.getItem(draftChangePrefix + slot))
+  const fullDraft = readJson<T>(draftPrefix + slot)
+  return fullDraft && withDraftChange(fullDraft, localStorage.getItem(draftChangePrefix + slot))
 }
 
 /** Removes a draft, then its change: a change without a draft is ignored. */
@@ -125,24 +129,24 @@ export function isConfirmedSlot(slot: string, draft: { title?: string; content?:
 }
 
 /** Registers a function that removes cached server data when there is no room for unsent text. */
-export function onStorageFull(lend: () => void): void {
-  lenders.add(lend)
+export function onStorageFull(clearCache: () => void): void {
+  cacheCleaners.add(clearCache)
 }
 
 /** Stores a text, removing other data if necessary. Throws the storage's own error if there still isn't enough room. */
 export function storeText(
   key: string,
   text: string,
-  alsoHolds: readonly { noteId: string; body: NotePayload | null }[] = [],
+  containedTexts: readonly { noteId: string; body: NotePayload | null }[] = [],
 ): void {
-  let refusal: unknown
+  let firstError: unknown
 
   function attempt(): boolean {
     try {
       writeKey(key, text)
       return true
     } catch (error) {
-      refusal ??= error
+      firstError ??= error
       return false
     }
   }
@@ -154,8 +158,8 @@ export function storeText(
     // Nothing gained.
   }
   if (attempt()) return
-  for (const lend of lenders) {
-    lend()
+  for (const clearCache of cacheCleaners) {
+    clearCache()
     if (attempt()) return
   }
 
@@ -175,26 +179,26 @@ export function storeText(
     if (attempt()) return
   }
   // A draft with the same text as the one being stored is removed only if storing succeeds.
-  const doubled = drafts.filter(({ draft }) =>
-    alsoHolds.some(
+  const duplicates = drafts.filter(({ draft }) =>
+    containedTexts.some(
       ({ noteId, body }) => noteId === draft.noteId && body?.content === draft.content && body?.title === draft.title,
     ),
   )
-  for (const { slot } of doubled) removeKey(draftPrefix + slot)
-  if (doubled.length > 0 && attempt()) {
-    for (const { slot } of doubled) removeStoredDraft(slot)
+  for (const { slot } of duplicates) removeKey(draftPrefix + slot)
+  if (duplicates.length > 0 && attempt()) {
+    for (const { slot } of duplicates) removeStoredDraft(slot)
     return
   }
-  for (const { slot, raw } of doubled) writeKey(draftPrefix + slot, raw)
-  throw refusal
+  for (const { slot, raw } of duplicates) writeKey(draftPrefix + slot, raw)
+  throw firstError
 }
 
 /** Removes the texts from conflict records: the local one is also in the queue, the other one on the server. */
 function dropConflictTexts(): void {
   const records = readJson<Record<string, unknown>[]>(conflictsKey)
   if (!Array.isArray(records)) return
-  const slim = records.map((record) =>
+  const withoutTexts = records.map((record) =>
     Object.fromEntries(Object.entries(record).filter(([name]) => !/^(local|server)Content/.test(name))),
   )
-  writeKey(conflictsKey, JSON.stringify(slim))
+  writeKey(conflictsKey, JSON.stringify(withoutTexts))
 }

@@ -23,7 +23,7 @@ const filesKey = 'sorna-kept-files'
 /** A file is stored before the record that refers to it. Without a record after this time (ms), it is deleted. */
 const maxOrphanAge = 86_400_000
 /** After this time (ms), the record that refers to the file is stored and visible to all windows. */
-const namingTime = 60_000
+const maxRecordDelay = 60_000
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
 /** Returns false if the storage is full. */
@@ -56,19 +56,19 @@ function openFiles(): Promise<IDBPDatabase<FilesSchema>> {
 }
 
 async function removeOrphans(db: IDBPDatabase<FilesSchema>): Promise<void> {
-  const things = new Set(
+  const recordPrefixes = new Set(
     Object.keys(localStorage)
       .filter((key) => key.startsWith(unsentStorePrefix))
-      .map(thingOf),
+      .map(recordPrefixOf),
   )
   for (const key of await db.getAllKeys('files')) {
-    if (things.has(thingOf(key))) continue
-    const kept = await db.get('files', key)
-    if (kept && Date.now() - kept.keptAt > maxOrphanAge) await db.delete('files', key)
+    if (recordPrefixes.has(recordPrefixOf(key))) continue
+    const stored = await db.get('files', key)
+    if (stored && Date.now() - stored.keptAt > maxOrphanAge) await db.delete('files', key)
   }
 }
 
-const thingOf = (key: string) => key.slice(0, key.lastIndexOf(':') + 1)
+const recordPrefixOf = (key: string) => key.slice(0, key.lastIndexOf(':') + 1)
 
 export async function readUnsentFile(key: string): Promise<Blob | null> {
   const db = await openFiles()
@@ -82,7 +82,7 @@ export async function dropUnsentFiles(key: string): Promise<void> {
     const { store, done } = db.transaction('files', 'readwrite')
     const range = IDBKeyRange.bound(key, `${key}\uffff`)
     for (let cursor = await store.openCursor(range); cursor; cursor = await cursor.continue()) {
-      if (!isBeingNamed(cursor.value)) await cursor.delete()
+      if (!isAwaitingRecord(cursor.value)) await cursor.delete()
     }
     await done
     if ((await db.count('files')) === 0) localStorage.removeItem(filesKey)
@@ -92,4 +92,4 @@ export async function dropUnsentFiles(key: string): Promise<void> {
 }
 
 /** Whether another window has just stored the file, and is about to store the record that refers to it. */
-const isBeingNamed = ({ page, keptAt }: KeptFile) => isOtherPageOpen(page) && Date.now() - keptAt < namingTime
+const isAwaitingRecord = ({ page, keptAt }: KeptFile) => isOtherPageOpen(page) && Date.now() - keptAt < maxRecordDelay

@@ -17,10 +17,10 @@ export function withWindowLock<T>(name: string, work: () => Promise<T>): Promise
 async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   const claim = randomUuid()
 
-  function holder(): string | undefined {
-    const [held, page, until] = (localStorage.getItem(key) ?? '').split(' ')
+  function currentClaim(): string | undefined {
+    const [activeClaim, page, until] = (localStorage.getItem(key) ?? '').split(' ')
     const isAlive = Number(until) > Date.now() && (page === pageId || isOtherPageOpen(page))
-    return isAlive ? held : undefined
+    return isAlive ? activeClaim : undefined
   }
 
   function renew(): boolean {
@@ -32,8 +32,8 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
     }
   }
 
-  while (holder() !== claim) {
-    if (holder() !== undefined) {
+  while (currentClaim() !== claim) {
+    if (currentClaim() !== undefined) {
       await wait(4 * claimTime)
       continue
     }
@@ -46,6 +46,6 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
     return await work()
   } finally {
     clearInterval(renewing)
-    if (holder() === claim) localStorage.removeItem(key)
+    if (currentClaim() === claim) localStorage.removeItem(key)
   }
 }

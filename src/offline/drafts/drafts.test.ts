@@ -1,7 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
 import { afterEach, expect, it, vi } from 'vitest'
-import { closeAllPages, dice, fillStorage, openPage, signIn, TestServer, usedStorage } from '../testBench'
+import { closeAllPages, createSeededRandom, fillStorage, openPage, signIn, TestServer, usedStorage } from '../testBench'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -25,7 +25,7 @@ it('restores a complete long draft wherever the page is interrupted between two 
       snap()
     })
   }
-  const roll = dice(7)
+  const roll = createSeededRandom(7)
   const text = { noteId: 'n1', editorMode: 'tiptap' as const, title: 'Title', baseVersion: 1 }
   let content = paragraph.repeat(800)
   let before: string | undefined
@@ -80,7 +80,7 @@ it.each([
   server.add({ id: 'n1', content: write(mine, 'b'), contentFormat: 'tiptap-json' })
   const [page, other] = [await openPage(), await openPage()]
   const note = await page.api.getNote('n1')
-  server.before = ({ body }) => (body.content?.includes('begun') ? new Promise(() => {}) : undefined)
+  server.beforeRequest = ({ body }) => (body.content?.includes('begun') ? new Promise(() => {}) : undefined)
   void page.type(note, write(`${mine} begun`, 'b'))
   await other.type(await other.api.getNote('n1'), write(mine, 'b of the other'))
   await other.syncNow()
@@ -102,7 +102,7 @@ it.each([
     await crash()
   }
   server.isDown = false
-  server.before = () => undefined
+  server.beforeRequest = () => undefined
   const last = await openPage()
   await vi.waitFor(async () => {
     await last.syncNow()

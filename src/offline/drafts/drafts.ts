@@ -31,7 +31,7 @@ import {
 import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
 import { flushMergeBase, keepMergeBaseSoon, rememberDraftMergeBase } from '../mergeBase/mergeBases'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
-import { checkDraftDelivered, grewThrough } from '../rules'
+import { checkDraftDelivered, isLaterStateOf } from '../rules'
 import { traceStep } from '../trace'
 
 /*
@@ -61,31 +61,31 @@ export interface NoteDraft extends DraftText, Pick<LongTexts, 'grownFrom'> {
   ancestry?: Ancestry
 }
 
-interface Stored {
+interface DraftSlot {
   slot: string
   draft: NoteDraft
 }
 
-type WrittenDown = NoteDraft & { record?: string }
+type StoredDraft = NoteDraft & { record?: string }
 
 const maxAgeMs = 30 * 86_400_000
 const clearingDelay = 10_000 // ms
 const minLongText = 50_000
-const delay = 4000 // ms, after the last change of a long draft
+const fullWriteDelay = 4000 // ms, after the last change of a long draft
 /** Maximum length of the patch stored with each draft. Longer merge bases are written to IndexedDB at once. */
-const maxStretch = 10_000
+const maxPatchLength = 10_000
 /** Caches the last draft: parsing a long note on every save would slow down typing. */
-let lastRead: { raw: string; whole: WrittenDown; change: string | null; draft: NoteDraft } | null = null
-let written = 0
-const pauses = new Map<string, ReturnType<typeof setTimeout>>()
-const acknowledged = new Set<string>()
+let lastRead: { raw: string; fullDraft: StoredDraft; change: string | null; draft: NoteDraft } | null = null
+let longDraftCount = 0
+const fullWriteTimers = new Map<string, ReturnType<typeof setTimeout>>()
+const confirmedNotes = new Set<string>()
 const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-const isOwn = ({ draft }: Stored) => draft.page === pageId
+const isOwn = ({ draft }: DraftSlot) => draft.page === pageId
 
 const ownDraft = (noteId: string) => storedDrafts(noteId, getWriterScope(noteId)).find(isOwn) ?? null
 
-function storedDrafts(noteId: string, scope = getOfflineScope()): Stored[] {
+function storedDrafts(noteId: string, scope = getOfflineScope()): DraftSlot[] {
   return listDraftSlots(noteId).flatMap((slot) => {
     const draft = readSlot(slot)
     return draft && (draft.scope ?? scope) === scope ? [{ slot, draft }] : []
@@ -98,8 +98,8 @@ function readSlot(slot: string): NoteDraft | null {
     if (!raw) return null
     const change = localStorage.getItem(draftChangePrefix + slot)
     if (lastRead?.raw !== raw || lastRead.change !== change) {
-      const whole: WrittenDown = lastRead?.raw === raw ? lastRead.whole : JSON.parse(raw)
-      lastRead = { raw, whole, change, draft: withDraftChange(whole, change) }
+      const fullDraft: StoredDraft = lastRead?.raw === raw ? lastRead.fullDraft : JSON.parse(raw)
+      lastRead = { raw, fullDraft, change, draft: withDraftChange(fullDraft, change) }
     }
     return lastRead.draft
   } catch {
@@ -108,7 +108,7 @@ function readSlot(slot: string): NoteDraft | null {
 }
 
 /** Two windows may store their first draft of a note at the same time, so each uses its own slot. */
-function freeSlot(noteId: string): string {
+function findFreeSlot(noteId: string): string {
   const isFree = (slot: string) => localStorage.getItem(draftPrefix + slot) === null
   if (!areOtherPagesOpen() && isFree(noteId)) return noteId
   let slot = `${noteId}~${pageId}`
@@ -121,7 +121,7 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
     const index = readDraftIndex()
     // The index first: an entry without a draft is harmless, a draft without an entry would be forgotten.
     if (!index.includes(slot)) storeText(draftIndexKey, JSON.stringify([...index, slot]))
-    if (!writeChange(slot, draft)) writeWhole(slot, draft)
+    if (!writeChange(slot, draft)) writeFullDraft(slot, draft)
     // Returning to a text that was confirmed earlier doesn't make it the server's current text.
     removeKey(confirmedPrefix + slot)
     return true
@@ -133,13 +133,13 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
   }
 }
 
-function writeWhole(slot: string, draft: NoteDraft): void {
+function writeFullDraft(slot: string, draft: NoteDraft): void {
   const isLong = draft.content.length >= minLongText
-  const whole: WrittenDown = { ...draft, record: isLong ? `${pageId}:${++written}` : undefined }
-  const raw = JSON.stringify(whole)
+  const fullDraft: StoredDraft = { ...draft, record: isLong ? `${pageId}:${++longDraftCount}` : undefined }
+  const raw = JSON.stringify(fullDraft)
   storeText(draftPrefix + slot, raw)
   removeKey(draftChangePrefix + slot)
-  lastRead = { raw, whole, change: null, draft: whole }
+  lastRead = { raw, fullDraft, change: null, draft: fullDraft }
 }
 
 /**
@@ -147,38 +147,38 @@ function writeWhole(slot: string, draft: NoteDraft): void {
  * must be stored completely: there is none yet, most of it is new, or the change doesn't fit beside it.
  */
 function writeChange(slot: string, draft: NoteDraft): boolean {
-  clearTimeout(pauses.get(slot))
-  pauses.delete(slot)
-  const { raw = '', whole } = lastRead ?? {}
-  if (!whole?.record || draft.content.length < minLongText) return false
+  clearTimeout(fullWriteTimers.get(slot))
+  fullWriteTimers.delete(slot)
+  const { raw = '', fullDraft } = lastRead ?? {}
+  if (!fullDraft?.record || draft.content.length < minLongText) return false
   if (localStorage.getItem(draftPrefix + slot) !== raw) return false
   const { content, contentText, ...about } = draft
-  const ranges = {
-    content: createTextPatch(whole.content, content),
-    contentText: createTextPatch(whole.contentText, contentText),
+  const patches = {
+    content: createTextPatch(fullDraft.content, content),
+    contentText: createTextPatch(fullDraft.contentText, contentText),
   }
-  if (ranges.content[2].length > content.length / 8) return false
-  const change: DraftChange = { record: whole.record, about, ...ranges }
+  if (patches.content[2].length > content.length / 8) return false
+  const change: DraftChange = { record: fullDraft.record, about, ...patches }
   const text = JSON.stringify(change)
   try {
     storeText(draftChangePrefix + slot, text)
   } catch {
     return false
   }
-  lastRead = { raw, whole, change: text, draft }
-  pauses.set(
+  lastRead = { raw, fullDraft, change: text, draft }
+  fullWriteTimers.set(
     slot,
-    setTimeout(() => writeWholeAgain(slot), delay),
+    setTimeout(() => rewriteFullDraft(slot), fullWriteDelay),
   )
   return true
 }
 
-function writeWholeAgain(slot: string): void {
-  pauses.delete(slot)
+function rewriteFullDraft(slot: string): void {
+  fullWriteTimers.delete(slot)
   const draft = readSlot(slot)
   if (draft?.page !== pageId || isConfirmedSlot(slot, draft)) return
   try {
-    writeWhole(slot, draft)
+    writeFullDraft(slot, draft)
   } catch (error) {
     console.warn('[draftStorage] a draft stays in two parts:', error)
   }
@@ -214,25 +214,26 @@ export function saveDraft(text: NoteDraft): boolean {
     page: pageId,
     scope,
     ancestry,
-    grownFrom: stretchToBase(text, keepMergeBaseSoon(noteId, ancestry, drafts)),
+    grownFrom: patchToMergeBase(text, keepMergeBaseSoon(noteId, ancestry, drafts)),
   }
   // Versions created by this text's own saves are no conflict, nor are those that appeared while only a title was
   // typed.
-  const isOwnStep =
-    !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
-  const merged = mergeDraftWithPrevious(draft, isOwnStep ? undefined : own?.draft)
+  const isExpectedVersion =
+    !!own &&
+    (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || isLaterStateOf(own.draft, ancestry?.base))
+  const merged = mergeDraftWithPrevious(draft, isExpectedVersion ? undefined : own?.draft)
   if (own && isSameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
     const states = ['conflicted', 'serverVersion', 'isTitleAlone'] as const
     if (states.every((name) => own.draft[name] === merged[name])) return true
   }
-  return writeSlot(own?.slot ?? freeSlot(noteId), merged)
+  return writeSlot(own?.slot ?? findFreeSlot(noteId), merged)
 }
 
 /** Patch to the merge base, stored with the draft so that it survives if the page is closed. */
-function stretchToBase({ noteId, content }: DraftText, base: string | undefined): NoteDraft['grownFrom'] {
+function patchToMergeBase({ noteId, content }: DraftText, base: string | undefined): NoteDraft['grownFrom'] {
   if (base === undefined) return undefined
-  const range = createTextPatch(content, base)
-  if (range[2].length <= maxStretch) return range
+  const patch = createTextPatch(content, base)
+  if (patch[2].length <= maxPatchLength) return patch
   flushMergeBase(noteId)
   return undefined
 }
@@ -240,14 +241,14 @@ function stretchToBase({ noteId, content }: DraftText, base: string | undefined)
 /** A text that is saved again on a newer server version than it was written for is in conflict. */
 function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
   if (!previous || !isSameText(draft, previous)) return draft
-  const hasMovedOn = draft.baseVersion > previous.baseVersion
-  const isConflicted = previous.conflicted || draft.conflicted || hasMovedOn
-  const versions = [previous.serverVersion, draft.serverVersion, hasMovedOn ? draft.baseVersion : undefined]
+  const isOnNewerVersion = draft.baseVersion > previous.baseVersion
+  const isConflicted = previous.conflicted || draft.conflicted || isOnNewerVersion
+  const versions = [previous.serverVersion, draft.serverVersion, isOnNewerVersion ? draft.baseVersion : undefined]
   const serverVersion = Math.max(0, ...versions.filter((version) => version !== undefined))
   return {
     ...draft,
     baseVersion: Math.min(draft.baseVersion, previous.baseVersion),
-    ...(hasMovedOn && { ancestry: previous.ancestry, grownFrom: previous.grownFrom }),
+    ...(isOnNewerVersion && { ancestry: previous.ancestry, grownFrom: previous.grownFrom }),
     conflicted: isConflicted ? true : undefined,
     serverVersion: serverVersion || undefined,
   }
@@ -294,10 +295,11 @@ export function saveDraftFromPayload(
 // ---- reading ----
 
 /** Whether only the title was typed: the content is the server's at that time, and may have changed there since. */
-export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft): boolean {
-  const { content: mark } = fingerprintsOf({ content })
+export function hasOnlyTitleChange({ isTitleAlone, content, ancestry }: NoteDraft): boolean {
+  const { content: fingerprint } = fingerprintsOf({ content })
   const isUntouched =
-    ancestry?.base?.content === mark && ancestry?.passed.every(({ content }) => (content ?? mark) === mark)
+    ancestry?.base?.content === fingerprint &&
+    ancestry?.passed.every(({ content }) => (content ?? fingerprint) === fingerprint)
   return isTitleAlone === true || !!isUntouched
 }
 
@@ -306,8 +308,8 @@ export function draftTextFor(
   { title, content, contentText, editorMode }: NoteDraft,
   note: Pick<Note, 'contentFormat'>,
 ) {
-  const written: ContentFormat = editorMode === 'md' ? 'markdown' : 'tiptap-json'
-  const contentFormat = isOtherFormat({ contentFormat: written }, note) ? written : note.contentFormat
+  const writtenFormat: ContentFormat = editorMode === 'md' ? 'markdown' : 'tiptap-json'
+  const contentFormat = isOtherFormat({ contentFormat: writtenFormat }, note) ? writtenFormat : note.contentFormat
   return { title, content, contentText, contentFormat }
 }
 
@@ -339,7 +341,7 @@ export function loadDraft(noteId: string): NoteDraft | null {
     if (conflicts.has(draft.page)) return false
     return draft.page === pageId || !isOtherPageOpen(draft.page)
   })
-  const rank = ({ draft }: Stored) => (draft.page === pageId ? Number.POSITIVE_INFINITY : draft.savedAt)
+  const rank = ({ draft }: DraftSlot) => (draft.page === pageId ? Number.POSITIVE_INFINITY : draft.savedAt)
   return candidates.sort((a, b) => rank(b) - rank(a))[0]?.draft ?? null
 }
 
@@ -353,8 +355,8 @@ export function listOrphanedDrafts(scope = getOfflineScope()): NoteDraft[] {
   return readDraftIndex().flatMap((slot) => {
     const draft = readSlot(slot)
     if (!draft?.ancestry || draft.isTitleAlone || draft.conflicted || (draft.scope ?? scope) !== scope) return []
-    const isLeft = draft.page !== pageId && !isOtherPageOpen(draft.page) && !isConfirmedSlot(slot, draft)
-    return isLeft && Date.now() - draft.savedAt <= maxAgeMs ? [draft] : []
+    const isOrphaned = draft.page !== pageId && !isOtherPageOpen(draft.page) && !isConfirmedSlot(slot, draft)
+    return isOrphaned && Date.now() - draft.savedAt <= maxAgeMs ? [draft] : []
   })
 }
 
@@ -387,8 +389,8 @@ export function takeOverDraft(draft: NoteDraft): void {
   rememberAncestry(draft.noteId, draft.baseVersion, extendAncestry(draft.ancestry, draft))
   if (draft.page === pageId) return
   const stored = storedDrafts(draft.noteId)
-  const taken = stored.find((other) => other.draft.page === draft.page)
-  if (!taken || !writeSlot(taken.slot, { ...taken.draft, page: pageId })) return
+  const source = stored.find((other) => other.draft.page === draft.page)
+  if (!source || !writeSlot(source.slot, { ...source.draft, page: pageId })) return
   // A page has one draft per note. This page's own is already confirmed, or it would have been preferred.
   for (const { slot, draft: own } of stored) if (own.page === pageId) removeSlot(slot)
 }
@@ -413,11 +415,14 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
   }
 }
 
-function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
-  const isAll = server?.content === draft.content && server.title === draft.title
-  const mark: ConfirmedFingerprints = { ...fingerprintsOf(draft), ...(isAll && { version: server.version }) }
+function confirmSlot({ slot, draft }: DraftSlot, server?: ServerText): void {
+  const isCompleteText = server?.content === draft.content && server.title === draft.title
+  const confirmed: ConfirmedFingerprints = {
+    ...fingerprintsOf(draft),
+    ...(isCompleteText && { version: server.version }),
+  }
   try {
-    writeKey(confirmedPrefix + slot, JSON.stringify(mark))
+    writeKey(confirmedPrefix + slot, JSON.stringify(confirmed))
   } catch {
     // Storage is full: remove the draft instead of marking it as confirmed.
     removeSlot(slot)
@@ -453,7 +458,7 @@ export function settleDraft(
 ): void {
   if (sent.content === undefined) return
   cancelDraftClear(confirmed.id)
-  acknowledged.add(confirmed.id)
+  confirmedNotes.add(confirmed.id)
   confirmDrafts(confirmed.id, sent, ancestry, confirmed)
   const own = ownDraft(confirmed.id)
   if (!own || own.draft.conflicted || isConfirmedSlot(own.slot, own.draft)) return
@@ -473,15 +478,15 @@ export function clearDraft(noteId: string): boolean {
   const own = ownDraft(noteId)
   if (!own) return true
   if (!isConfirmedSlot(own.slot, own.draft)) {
-    if (acknowledged.has(noteId) || own.draft.conflicted) return false
+    if (confirmedNotes.has(noteId) || own.draft.conflicted) return false
     removeSlot(own.slot)
     return true
   }
   if (!clearTimers.has(noteId)) {
     const timer = setTimeout(() => {
       clearTimers.delete(noteId)
-      const left = ownDraft(noteId)
-      if (left && isConfirmedSlot(left.slot, left.draft)) removeSlot(left.slot)
+      const remaining = ownDraft(noteId)
+      if (remaining && isConfirmedSlot(remaining.slot, remaining.draft)) removeSlot(remaining.slot)
     }, clearingDelay)
     clearTimers.set(noteId, timer)
   }
@@ -491,7 +496,7 @@ export function clearDraft(noteId: string): boolean {
 /** Removes the draft that `loadDraft` returns, even if it is unconfirmed. */
 export function forceClearDraft(noteId: string, page = loadDraft(noteId)?.page ?? pageId): void {
   cancelDraftClear(noteId)
-  acknowledged.delete(noteId)
+  confirmedNotes.delete(noteId)
   for (const { slot, draft } of storedDrafts(noteId)) {
     if (draft.page !== page) continue
     traceStep(noteId, 'draft.dropped', { draft })

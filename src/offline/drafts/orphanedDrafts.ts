@@ -16,7 +16,7 @@ import {
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
-import { hasGoneOnFrom } from '../rules'
+import { isContinuationOf } from '../rules'
 import { hasUnsentSharedText } from '../shared/sharedNotes'
 import { getNote } from '../store/notes'
 import { traceStep } from '../trace'
@@ -36,23 +36,23 @@ function listUnqueued(): NoteDraft[] {
   const drafts = listOrphanedDrafts()
   if (drafts.length === 0) return []
   const queue = loadOfflineQueue()
-  return drafts.filter((draft) => !queue.some((item) => holdsWordsOf(item, draft)))
+  return drafts.filter((draft) => !queue.some((item) => hasTextOf(item, draft)))
 }
 
-function holdsWordsOf(item: OfflineQueueItem, { noteId, content }: NoteDraft): boolean {
+function hasTextOf(item: OfflineQueueItem, { noteId, content }: NoteDraft): boolean {
   return item.noteId === noteId && (item.body?.content === content || descendsFrom(item.ancestry, 'content', content))
 }
 
 /** Whether another open window has taken over this text and will send it. */
-export const isTakenElsewhere = (draft: NoteDraft) =>
-  loadOfflineQueue().some((item) => isOtherPageOpen(item.page) && holdsWordsOf(item, draft))
+export const isQueuedByOtherWindow = (draft: NoteDraft) =>
+  loadOfflineQueue().some((item) => isOtherPageOpen(item.page) && hasTextOf(item, draft))
 
 export const hasOrphanedDraftOf = (id: string) => listUnqueued().some(({ noteId }) => noteId === id)
 
-export const hasDeferredOrphanedDraft = () => listUnqueued().some(isHeldUp)
+export const hasDeferredOrphanedDraft = () => listUnqueued().some(isBlockedByOlderText)
 
 /** Whether older text of that page must be sent first. Refused text doesn't block newer text. */
-function isHeldUp({ noteId, page }: NoteDraft): boolean {
+function isBlockedByOlderText({ noteId, page }: NoteDraft): boolean {
   return loadOfflineQueue().some(
     (item) => item.noteId === noteId && item.page === page && (isVersionConflictItem(item) || !item.blocked),
   )
@@ -64,7 +64,7 @@ export async function queueOrphanedDrafts(): Promise<boolean> {
   return withQueueLock(async () => {
     let isQueued = false
     for (const draft of listUnqueued()) {
-      if (isHeldUp(draft)) continue
+      if (isBlockedByOlderText(draft)) continue
       try {
         if (await queueDraft(draft)) isQueued = true
       } catch (error) {
@@ -85,25 +85,25 @@ export async function queueOrphanedDraftsOf(copy: Note): Promise<void> {
   if (copy.contentFormat === 'html' || hasUnsentSharedText(copy.id)) return
   rememberText(copy.id, copy.content)
   for (const draft of listUnqueued()) {
-    if (draft.noteId !== copy.id || !(await fitsOn(copy, draft))) continue
+    if (draft.noteId !== copy.id || !(await canApplyTo(copy, draft))) continue
     // Another window may have queued it in the meantime.
-    const isLeft = listUnqueued().some((left) => isSameDraft(left, draft))
-    if (isLeft && goesOnFromQueue(draft)) queueText(draft, draftTextFor(draft, copy), copy.contentFormat)
+    const isStillUnqueued = listUnqueued().some((left) => isSameDraft(left, draft))
+    if (isStillUnqueued && continuesQueuedText(draft)) queueText(draft, draftTextFor(draft, copy), copy.contentFormat)
   }
 }
 
-async function fitsOn(copy: Note, draft: NoteDraft): Promise<boolean> {
+async function canApplyTo(copy: Note, draft: NoteDraft): Promise<boolean> {
   if (copy.version <= draft.baseVersion) return true
   const { kind } = await rebaseOrMerge(draftTextFor(draft, copy), draft.ancestry, copy, { isUnattended: true })
   return kind !== 'conflict'
 }
 
 /** Whether the draft continues all queued text of its page. */
-function goesOnFromQueue(draft: NoteDraft): boolean {
+function continuesQueuedText(draft: NoteDraft): boolean {
   const own = loadOfflineQueue().filter(({ noteId, page }) => noteId === draft.noteId && page === draft.page)
   return own.every((item) => {
     const text = queuedPayloadOf(item)
-    return !isVersionConflictItem(item) && (text.content === undefined || hasGoneOnFrom(draft, text))
+    return !isVersionConflictItem(item) && (text.content === undefined || isContinuationOf(draft, text))
   })
 }
 
@@ -125,10 +125,10 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const { kind } = server ? await rebaseOrMerge(text, ancestry, server, { isUnattended: true }) : { kind: 'conflict' }
   if (kind === 'delivered') forceClearDraft(noteId, page)
   // The user may have opened the note in the meantime.
-  const isLeft = listOrphanedDrafts().some((left) => isSameDraft(left, draft))
-  const isAsked = server && isWritableNote(server) && !server.isLocked && !server.isTrashed
-  const mayGo = kind === 'send' || (kind === 'conflict' && !isAsked)
-  return mayGo && isLeft && queueText(draft, text, server?.contentFormat)
+  const isStillUnqueued = listOrphanedDrafts().some((left) => isSameDraft(left, draft))
+  const canAskUser = server && isWritableNote(server) && !server.isLocked && !server.isTrashed
+  const canBeQueued = kind === 'send' || (kind === 'conflict' && !canAskUser)
+  return canBeQueued && isStillUnqueued && queueText(draft, text, server?.contentFormat)
 }
 
 function queueText(draft: NoteDraft, text: NotePayload, contentFormat: Note['contentFormat']): boolean {

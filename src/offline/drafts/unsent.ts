@@ -4,7 +4,7 @@ import { pageId } from '../device/page'
 import { descendsFrom, extendAncestry, forgetOwnTexts, hasContentFields, rememberAncestry } from '../mergeBase/ancestry'
 import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
 import { keepSent } from '../mergeBase/mergeBases'
-import { disown, disowned, enqueueOfflineWrite, withoutText } from '../queue/coalesce'
+import { detach, detachedPage, enqueueOfflineWrite, withoutText } from '../queue/coalesce'
 import {
   changeQueue,
   isVersionConflictItem,
@@ -13,12 +13,12 @@ import {
   queuedPayloadOf,
 } from '../queue/items'
 import { findTextToResume, listWaitingTexts } from '../reading/notesWithUnsentText'
-import { hasGoneOnFrom } from '../rules'
+import { isContinuationOf } from '../rules'
 import { listWaitingSharedNotes } from '../shared/sharedNotes'
 import { traceStep } from '../trace'
 import {
   forceClearDraft,
-  holdsTitleAlone,
+  hasOnlyTitleChange,
   isNewerText,
   loadDraft,
   type NoteDraft,
@@ -43,7 +43,7 @@ export function notesWithUnsentChanges(): ReadonlySet<string> {
  * belongs to this page from now on: later writes are merged into it, and a confirmed save removes it from the queue.
  */
 export function takeOverQueuedText(noteId: string): QueuedText | null {
-  leaveConflicts(noteId)
+  detachConflicts(noteId)
   forgetOwnTexts(noteId)
   const waiting = findTextToResume(listWaitingTexts(noteId))
   const draft = loadDraft(noteId)
@@ -53,21 +53,23 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const isNewerDraft =
     !!draft &&
     (isOwnDraft || draft.page === item?.page) &&
-    (!item || isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) || hasGoneOnFrom(draft, queuedPayloadOf(item)))
+    (!item ||
+      isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) ||
+      isContinuationOf(draft, queuedPayloadOf(item)))
   // The text shown belongs to this page; its other queued texts of the note are sent separately.
   changeQueue((items) => {
-    const owned = items.map((other) => {
+    const updated = items.map((other) => {
       if (other.noteId !== noteId || isVersionConflictItem(other)) return other
       if (other.id === item?.id) return other.page === pageId ? other : { ...other, page: pageId }
-      return other.page === pageId ? disown(other) : other
+      return other.page === pageId ? detach(other) : other
     })
-    return owned.some((other, index) => other !== items[index]) ? owned : null
+    return updated.some((other, index) => other !== items[index]) ? updated : null
   })
   if (isNewerDraft) {
     takeOverDraft(draft)
     const { title, content, contentText, baseVersion, ancestry } = draft
     const contentFormat: ContentFormat = draft.editorMode === 'md' ? 'markdown' : 'tiptap-json'
-    const isTitleAlone = holdsTitleAlone(draft)
+    const isTitleAlone = hasOnlyTitleChange(draft)
     const text = isTitleAlone ? { title } : { title, content, contentText, contentFormat }
     // Queue it, so that it is sent even if the user doesn't type anything.
     const body = { ...text, version: baseVersion }
@@ -103,22 +105,22 @@ export function discardDraft(draft: NoteDraft): void {
 }
 
 /** Detaches text in conflict from this page: it becomes a copy, and later text doesn't continue it. */
-function leaveConflicts(noteId: string): void {
+function detachConflicts(noteId: string): void {
   const own = loadOfflineQueue().filter(
     (item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item),
   )
   removeConflictRecord(noteId)
   if (own.length === 0) return
   const ids = own.map(({ id }) => id)
-  const isLeft = changeQueue((items) =>
-    items.map((item) => (ids.includes(item.id) ? { ...item, page: disowned } : item)),
+  const isDetached = changeQueue((items) =>
+    items.map((item) => (ids.includes(item.id) ? { ...item, page: detachedPage } : item)),
   )
   const draft = readDraft(noteId)
-  if (isLeft && own.some(({ body }) => body?.content === draft?.content)) forceClearDraft(noteId, pageId)
+  if (isDetached && own.some(({ body }) => body?.content === draft?.content)) forceClearDraft(noteId, pageId)
 }
 
 /** Returns the note's newest unsent text without taking it over. */
-export function waitingTextOf(noteId: string): Omit<NotePayload, 'version'> | null {
+export function findUnsentText(noteId: string): Omit<NotePayload, 'version'> | null {
   const [item] = listWaitingTexts(noteId).sort((a, b) => b.writtenAt - a.writtenAt)
   return item ? queuedPayloadOf(item) : null
 }
@@ -128,8 +130,8 @@ export function isTextQueued(noteId: string): boolean {
 }
 
 /** Whether this text or a later version of it is stored as this page's draft or queued write. */
-export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
-  function holds(stored: NotePayload, ancestry: Ancestry | undefined): boolean {
+export function isTextStored(noteId: string, text: { title?: string; content?: string }): boolean {
+  function containsText(stored: NotePayload, ancestry: Ancestry | undefined): boolean {
     return (['title', 'content'] as const).every((field) => {
       const written = text[field]
       return written === undefined || stored[field] === written || descendsFrom(ancestry, field, written)
@@ -137,9 +139,9 @@ export function isTextKept(noteId: string, text: { title?: string; content?: str
   }
   const draft = readDraft(noteId)
   return (
-    (!!draft && holds(draft, draft.ancestry)) ||
+    (!!draft && containsText(draft, draft.ancestry)) ||
     loadOfflineQueue().some(
-      (item) => item.noteId === noteId && item.page === pageId && holds(queuedPayloadOf(item), item.ancestry),
+      (item) => item.noteId === noteId && item.page === pageId && containsText(queuedPayloadOf(item), item.ancestry),
     )
   )
 }

@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { holdsWords, withoutWords } from '@/lib/textWords'
+import { containsWords, removeWords } from '@/lib/textWords'
 import { mergeTexts } from '@/lib/threeWayMerge'
 import type { Ancestry, MergeBaseFingerprints, NotePayload, TextFingerprints } from './ancestryRecords'
 import { rememberServerVersion } from './mergeBases'
@@ -19,10 +19,10 @@ export interface TitleOrigin {
 
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 /** Responses get lost when a connection breaks or returns: keep the first and the last of many attempts. */
-const keptAtEachEnd = 12
+const maxAtEachEnd = 12
 /** Most recently used versions to keep: an editor may stay on an old version while others keep editing. */
 const maxVersions = 12
-const known = new Map<string, Map<number, Ancestry>>()
+const ancestries = new Map<string, Map<number, Ancestry>>()
 
 export function hasContentFields(payload: object | null | undefined): boolean {
   return textFields.some((field) => (payload as NotePayload | null | undefined)?.[field] != null)
@@ -50,35 +50,48 @@ export function extendAncestry(
     const isNew = typeof text.title === 'string' && text.title !== base
     return { ...fingerprintsOf(text), ...(isNew && { titleText: text.title as string }) }
   }
-  return { ...ancestry, passed: texts.map(withTitle).reduce(addMark, ancestry?.passed ?? []) }
+  return { ...ancestry, passed: texts.map(withTitle).reduce(addFingerprints, ancestry?.passed ?? []) }
 }
 
-function addMark(passed: MergeBaseFingerprints[], mark: MergeBaseFingerprints): MergeBaseFingerprints[] {
-  if (!mark.title && !mark.content) return passed
-  const marks = [...passed.filter((known) => !isSameMark(known, mark)), mark]
-  return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
+function addFingerprints(
+  passed: MergeBaseFingerprints[],
+  fingerprints: MergeBaseFingerprints,
+): MergeBaseFingerprints[] {
+  if (!fingerprints.title && !fingerprints.content) return passed
+  const extended = [...passed.filter((other) => !hasSameFingerprints(other, fingerprints)), fingerprints]
+  return extended.length <= 2 * maxAtEachEnd
+    ? extended
+    : [...extended.slice(0, maxAtEachEnd), ...extended.slice(-maxAtEachEnd)]
 }
 
-const isSameMark = (a: TextFingerprints, b: TextFingerprints) => a.title === b.title && a.content === b.content
+const hasSameFingerprints = (a: TextFingerprints, b: TextFingerprints) => a.title === b.title && a.content === b.content
 
-/** Combines the ancestries of a text and a newer version. `isPast`: `newer` is based on a later text of the server. */
-export function mergeAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isPast: boolean): Ancestry {
-  const passed = (newer?.passed ?? []).reduce(addMark, older?.passed ?? [])
+/** Combines the ancestries of a text and a newer version. `hasNewerBase`: `newer` is based on a later text of the server. */
+export function mergeAncestry(
+  older: Ancestry | undefined,
+  newer: Ancestry | undefined,
+  hasNewerBase: boolean,
+): Ancestry {
+  const passed = (newer?.passed ?? []).reduce(addFingerprints, older?.passed ?? [])
   const takenIn = [...new Set([...(older?.takenIn ?? []), ...(newer?.takenIn ?? [])])]
-  const joined = { passed, ...(takenIn.length > 0 && { takenIn }) }
-  if (!isPast) return { base: older?.base ?? newer?.base, ...joined }
-  return { base: newer?.base, ...joined, passed: older?.base ? addMark(passed, older.base) : passed }
+  const combined = { passed, ...(takenIn.length > 0 && { takenIn }) }
+  if (!hasNewerBase) return { base: older?.base ?? newer?.base, ...combined }
+  return { base: newer?.base, ...combined, passed: older?.base ? addFingerprints(passed, older.base) : passed }
 }
 
 /** Whether `newer` was written after its page had merged others' changes made since `older` began. */
 export function hasNewerMergeBase(older: Ancestry | undefined, newer: Ancestry | undefined): boolean {
   const content = older?.base?.content
-  return !!content && content !== newer?.base?.content && !!newer?.passed.some((mark) => mark.content === content)
+  return (
+    !!content &&
+    content !== newer?.base?.content &&
+    !!newer?.passed.some((fingerprints) => fingerprints.content === content)
+  )
 }
 
 export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'content', text: string): boolean {
-  const mark = contentFingerprint(text)
-  return ancestry?.base?.[field] === mark || !!ancestry?.passed.some((passed) => passed[field] === mark)
+  const fingerprint = contentFingerprint(text)
+  return ancestry?.base?.[field] === fingerprint || !!ancestry?.passed.some((passed) => passed[field] === fingerprint)
 }
 
 /** Merges the user's title with others' changes to it. Returns null if its merge base is unknown. */
@@ -90,27 +103,27 @@ export function mergeNoteTitle(
   if (own === others || descendsFrom(ancestry, 'title', others)) return own
   const base = ancestry?.base?.titleText
   if (base === undefined) return null
-  return joinSentTitle(id, { base, own, others }, ancestry)
+  return mergeSentTitle(id, { base, own, others }, ancestry)
 }
 
 /** Merges titles when the server may already have `own`, or earlier versions of it. */
-function joinSentTitle(
+function mergeSentTitle(
   noteId: string,
   { base, own, others }: { base: string; own: string; others: string },
   { passed = [], takenIn = [] }: Partial<Ancestry> = {},
 ): string {
   // These words come from other windows and keep their position there, unless this user has continued them.
-  const arrived = new Set(
+  const otherWindowsWords = new Set(
     takenIn
-      .map((text) => text.split(/\s+/).filter((word) => !holdsWords(base, word)))
-      .filter((words) => words.every((word) => holdsWords(others, word)))
+      .map((text) => text.split(/\s+/).filter((word) => !containsWords(base, word)))
+      .filter((words) => words.every((word) => containsWords(others, word)))
       .flat()
-      .filter((word) => holdsWords(own, word)),
+      .filter((word) => containsWords(own, word)),
   )
-  const withoutOthers = (text: string) => [...arrived].reduce(withoutWords, text)
-  const mark = contentFingerprint(own)
-  const at = passed.findLastIndex(({ title }) => title === mark)
-  const earlier = passed.slice(0, at === -1 ? passed.length : at).flatMap(({ titleText }) => titleText ?? [])
+  const withoutOthers = (text: string) => [...otherWindowsWords].reduce(removeWords, text)
+  const fingerprint = contentFingerprint(own)
+  const index = passed.findLastIndex(({ title }) => title === fingerprint)
+  const earlier = passed.slice(0, index === -1 ? passed.length : index).flatMap(({ titleText }) => titleText ?? [])
   const isTyped = (word: string) => isTypedHere(noteId, word)
   const sent = [...earlier, own].map(withoutOthers)
   return mergeTexts(base, withoutOthers(own), others, { sent, isTyped })
@@ -141,8 +154,8 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
 }
 
 function versionsOf(noteId: string): Map<number, Ancestry> {
-  const versions = known.get(noteId) ?? new Map<number, Ancestry>()
-  known.set(noteId, versions)
+  const versions = ancestries.get(noteId) ?? new Map<number, Ancestry>()
+  ancestries.set(noteId, versions)
   return versions
 }
 
@@ -164,16 +177,16 @@ export function rememberTypedTitle(
 
 /** Records a text that was sent or queued. The user may have typed more since. */
 export function rememberSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
-  const mark = fingerprintsOf(text)
-  if (ancestryOf(noteId, version)?.passed.some((known) => isSameMark(known, mark))) return
+  const fingerprints = fingerprintsOf(text)
+  if (ancestryOf(noteId, version)?.passed.some((other) => hasSameFingerprints(other, fingerprints))) return
   rememberOwnText(noteId, version, text)
 }
 
 /** The ancestry of a text of this page, without texts that were typed after it. */
 export function ancestryOfText(noteId: string, version: number | undefined, text: object): Ancestry | undefined {
   const ancestry = ancestryOf(noteId, version)
-  const mark = fingerprintsOf(text)
-  const at = ancestry?.passed.findLastIndex((known) => isSameMark(known, mark)) ?? -1
+  const fingerprints = fingerprintsOf(text)
+  const at = ancestry?.passed.findLastIndex((other) => hasSameFingerprints(other, fingerprints)) ?? -1
   return ancestry && at >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, at + 1) } : ancestry
 }
 
@@ -193,7 +206,7 @@ export function forgetOwnTexts(noteId: string): void {
 }
 
 export function ancestryOf(noteId: string, version: number | undefined): Ancestry | undefined {
-  return version === undefined ? undefined : known.get(noteId)?.get(version)
+  return version === undefined ? undefined : ancestries.get(noteId)?.get(version)
 }
 
 /**

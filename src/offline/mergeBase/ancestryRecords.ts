@@ -40,10 +40,10 @@ export interface MergedText {
 }
 
 /**
- * Returns null if both changed the same block or the merge base is unknown. `isRestEnough`: the whole text is already
+ * Returns null if both changed the same block or the merge base is unknown. `canOmitConflicts`: the whole text is already
  * saved in a copy, so only changes that don't conflict are merged.
  */
-export type MergeFunction = (mine: NotePayload, server: Note, isRestEnough?: boolean) => MergedText | null
+export type MergeFunction = (mine: NotePayload, server: Note, canOmitConflicts?: boolean) => MergedText | null
 
 export interface MergeBaseTexts {
   /** The server's text when the edit began. */
@@ -53,13 +53,13 @@ export interface MergeBaseTexts {
   /** The server's texts before the base, as far as this page knows them, newest last. */
   earlier?: string[]
   /** Texts that all windows of this device have sent recently. */
-  written?: WrittenText[]
+  typedTexts?: TypedText[]
   /** Only lines that the edit has changed are merged; unchanged ones are left to other windows. */
-  isChangeAlone?: boolean
+  isLimitedToChanges?: boolean
 }
 
-export interface WrittenText {
+export interface TypedText {
   content: string
   /** The latest text by others that it is based on: all differences were typed on this device. */
-  under: string
+  base: string
 }

@@ -2,8 +2,8 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { pageId } from '../device/page'
-import { changed, type LongTexts, listDraftSlots, readStoredDraft } from '../device/storageQuota'
-import type { Ancestry, MergeBaseTexts, MergeFunction, WrittenText } from './ancestryRecords'
+import { applyTextPatch, type LongTexts, listDraftSlots, readStoredDraft } from '../device/storageQuota'
+import type { Ancestry, MergeBaseTexts, MergeFunction, TypedText } from './ancestryRecords'
 import { contentFingerprint } from './snapshots'
 
 /*
@@ -12,7 +12,7 @@ import { contentFingerprint } from './snapshots'
  * server has the text, so that they survive this page.
  */
 
-interface Kept {
+interface StoredText {
   noteId: string
   fingerprint: string
   content: string
@@ -22,34 +22,34 @@ interface Kept {
 }
 
 interface TextsSchema extends DBSchema {
-  texts: { key: string; value: Kept; indexes: { 'by-note': string } }
+  texts: { key: string; value: StoredText; indexes: { 'by-note': string } }
 }
 
 const maxTexts = 12
 const maxNotes = 10
 /** Texts to keep per note, page and kind. */
-const textsKept = 4
+const maxEntries = 4
 /** In ms. Another user of this device may have unsent text that still needs them. */
-const usualMaxAge = 7 * 86_400_000
-const baseTimeout = 3000 // ms
+const defaultMaxAge = 7 * 86_400_000
+const baseWriteDelay = 3000 // ms
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 /** Texts by note and fingerprint, most recently used last. */
-const held = new Map<string, Map<string, string>>()
+const textsByNote = new Map<string, Map<string, string>>()
 const serverTexts = new Map<string, Map<number, string>>()
 /** Merge bases that are about to be written to the database, by note. */
-const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
+const pendingBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
 /** The texts that this page's own texts are based on, by note and fingerprint, most recent last. */
-const written = new Map<string, Map<string, string>>()
-/** This page's entries in the database, by slot. `isThere`: the write has completed. */
-const kept = new Map<string, { fingerprint: string; isThere: boolean }[]>()
+const typedTextBases = new Map<string, Map<string, string>>()
+/** This page's entries in the database, by slot. `isStored`: the write has completed. */
+const storedEntries = new Map<string, { fingerprint: string; isStored: boolean }[]>()
 
 /** Keeps a text in memory until several newer ones of the note have replaced it. */
 export function rememberText(noteId: string, content: unknown): void {
   if (typeof content !== 'string') return
-  const texts = held.get(noteId) ?? new Map<string, string>()
+  const texts = textsByNote.get(noteId) ?? new Map<string, string>()
   const fingerprint = contentFingerprint(content)
   moveToEnd(texts, fingerprint, content, maxTexts)
-  moveToEnd(held, noteId, texts, maxNotes)
+  moveToEnd(textsByNote, noteId, texts, maxNotes)
 }
 
 export function rememberServerVersion({ id, version, content }: Pick<Note, 'id' | 'version' | 'content'>): void {
@@ -69,21 +69,21 @@ export function rememberLocalText({ id, content, __earlier }: LocalNote): void {
   rememberText(id, __earlier?.content ?? content)
 }
 
-interface TellingDraft extends Pick<LongTexts, 'content' | 'grownFrom'> {
+interface DraftWithMergeBase extends Pick<LongTexts, 'content' | 'grownFrom'> {
   noteId: string
   ancestry?: Ancestry
 }
 
 /** Call before a draft is continued or queued: only the draft may contain its merge base. */
-export function rememberDraftMergeBase({ noteId, content, grownFrom }: TellingDraft): void {
-  if (grownFrom) rememberText(noteId, changed(content, grownFrom))
+export function rememberDraftMergeBase({ noteId, content, grownFrom }: DraftWithMergeBase): void {
+  if (grownFrom) rememberText(noteId, applyTextPatch(content, grownFrom))
 }
 
-function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, most: number): void {
+function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, maxSize: number): void {
   map.delete(key)
   map.set(key, value)
   for (const oldest of map.keys()) {
-    if (map.size <= most) break
+    if (map.size <= maxSize) break
     map.delete(oldest)
   }
 }
@@ -92,7 +92,7 @@ function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, most: number): 
 export function keepMergeBase(noteId: string, ancestry: Ancestry | undefined): void {
   const { under, content: base } = ancestry?.base ?? {}
   for (const fingerprint of [under, base]) {
-    const content = fingerprint && held.get(noteId)?.get(fingerprint)
+    const content = fingerprint && textsByNote.get(noteId)?.get(fingerprint)
     if (content) keepText('base', noteId, { fingerprint, content })
   }
 }
@@ -105,22 +105,22 @@ export function keepMergeBase(noteId: string, ancestry: Ancestry | undefined): v
 export function keepMergeBaseSoon(
   noteId: string,
   ancestry: Ancestry | undefined,
-  drafts: readonly TellingDraft[],
+  drafts: readonly DraftWithMergeBase[],
 ): string | undefined {
   const fingerprint = ancestry?.base?.content
-  const due = dueBases.get(noteId)
-  if (due && due.fingerprint === fingerprint) return due.content
-  clearTimeout(due?.timer)
-  dueBases.delete(noteId)
-  if (!fingerprint || isKept('base', noteId, fingerprint)) return undefined
-  if (!held.get(noteId)?.has(fingerprint)) {
-    const telling = drafts.find((draft) => draft.grownFrom && draft.ancestry?.base?.content === fingerprint)
-    if (telling) rememberDraftMergeBase(telling)
+  const pending = pendingBases.get(noteId)
+  if (pending && pending.fingerprint === fingerprint) return pending.content
+  clearTimeout(pending?.timer)
+  pendingBases.delete(noteId)
+  if (!fingerprint || hasEntry('base', noteId, fingerprint)) return undefined
+  if (!textsByNote.get(noteId)?.has(fingerprint)) {
+    const draftWithBase = drafts.find((draft) => draft.grownFrom && draft.ancestry?.base?.content === fingerprint)
+    if (draftWithBase) rememberDraftMergeBase(draftWithBase)
   }
-  const content = held.get(noteId)?.get(fingerprint)
+  const content = textsByNote.get(noteId)?.get(fingerprint)
   if (!content) return undefined
-  const timer = setTimeout(() => flushMergeBase(noteId), baseTimeout)
-  dueBases.set(noteId, { fingerprint, content, timer })
+  const timer = setTimeout(() => flushMergeBase(noteId), baseWriteDelay)
+  pendingBases.set(noteId, { fingerprint, content, timer })
   return content
 }
 
@@ -128,11 +128,11 @@ export function keepMergeBaseSoon(
  * Writes a delayed merge base at once: a newer text has replaced the local copy, or the base is too long for the draft.
  */
 export function flushMergeBase(noteId: string): void {
-  const due = dueBases.get(noteId)
-  if (!due) return
-  clearTimeout(due.timer)
-  dueBases.delete(noteId)
-  keepText('base', noteId, due)
+  const pending = pendingBases.get(noteId)
+  if (!pending) return
+  clearTimeout(pending.timer)
+  pendingBases.delete(noteId)
+  keepText('base', noteId, pending)
 }
 
 /**
@@ -148,12 +148,12 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
     keepText('sent', noteId, { fingerprint, content })
     return
   }
-  const own = written.get(noteId) ?? new Map<string, string>()
-  const writtenOn = own.get(base) ?? base
-  moveToEnd(own, fingerprint, writtenOn, maxTexts)
-  moveToEnd(written, noteId, own, maxNotes)
-  const others = held.get(noteId)?.get(writtenOn)
-  if (others !== undefined) keepText('under', noteId, { fingerprint: writtenOn, content: others })
+  const bases = typedTextBases.get(noteId) ?? new Map<string, string>()
+  const writtenOn = bases.get(base) ?? base
+  moveToEnd(bases, fingerprint, writtenOn, maxTexts)
+  moveToEnd(typedTextBases, noteId, bases, maxNotes)
+  const othersText = textsByNote.get(noteId)?.get(writtenOn)
+  if (othersText !== undefined) keepText('under', noteId, { fingerprint: writtenOn, content: othersText })
   keepText('sent', noteId, { fingerprint, content, writtenOn })
 }
 
@@ -161,36 +161,36 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
  * Stores a text that the server has received and merged with others' changes. The editor doesn't show these yet, so
  * later edits are still based on this text, however many are sent in the meantime.
  */
-export function keepArrived(noteId: string, content: unknown): void {
+export function keepReceived(noteId: string, content: unknown): void {
   const fingerprint = contentFingerprint(content)
   if (typeof content === 'string' && fingerprint) keepText('arrived', noteId, { fingerprint, content })
 }
 
-type Kind = 'base' | 'sent' | 'under' | 'arrived'
+type EntryKind = 'base' | 'sent' | 'under' | 'arrived'
 
-const placeOf = (kind: Kind, noteId: string) => `${noteId}:${pageId}:${kind}`
+const slotOf = (kind: EntryKind, noteId: string) => `${noteId}:${pageId}:${kind}`
 
-function isKept(kind: Kind, noteId: string, fingerprint: string): boolean {
-  const known = kept.get(placeOf(kind, noteId))?.slice(-textsKept)
-  return !!known?.some((text) => text.fingerprint === fingerprint && text.isThere)
+function hasEntry(kind: EntryKind, noteId: string, fingerprint: string): boolean {
+  const known = storedEntries.get(slotOf(kind, noteId))?.slice(-maxEntries)
+  return !!known?.some((text) => text.fingerprint === fingerprint && text.isStored)
 }
 
 function keepText(
-  kind: Kind,
+  kind: EntryKind,
   noteId: string,
-  { fingerprint, content, writtenOn }: Omit<Kept, 'noteId' | 'keptAt'>,
+  { fingerprint, content, writtenOn }: Omit<StoredText, 'noteId' | 'keptAt'>,
 ): void {
-  const place = placeOf(kind, noteId)
-  const known = kept.get(place) ?? []
-  if (known.slice(-textsKept).some((text) => text.fingerprint === fingerprint)) return
-  const now = { fingerprint, isThere: false }
-  kept.set(place, [...known, now])
-  const text: Kept = { noteId, fingerprint, content, keptAt: Date.now(), ...(writtenOn && { writtenOn }) }
-  const key = `${place}:${known.length % textsKept}`
+  const slot = slotOf(kind, noteId)
+  const entries = storedEntries.get(slot) ?? []
+  if (entries.slice(-maxEntries).some((text) => text.fingerprint === fingerprint)) return
+  const entry = { fingerprint, isStored: false }
+  storedEntries.set(slot, [...entries, entry])
+  const text: StoredText = { noteId, fingerprint, content, keptAt: Date.now(), ...(writtenOn && { writtenOn }) }
+  const key = `${slot}:${entries.length % maxEntries}`
   async function write(): Promise<void> {
     const transaction = (await openTexts()).transaction('texts', 'readwrite', { durability: 'strict' })
     await Promise.all([transaction.store.put(text, key), transaction.done])
-    now.isThere = true
+    entry.isStored = true
   }
   write()
     // Without it, conflicting changes can't be merged and lead to a copy.
@@ -204,7 +204,7 @@ function keepText(
 export async function keepSharedMergeBase(noteId: string, content: string): Promise<void> {
   rememberText(noteId, content)
   try {
-    const text: Kept = { noteId, fingerprint: contentFingerprint(content) ?? '', content, keptAt: Date.now() }
+    const text: StoredText = { noteId, fingerprint: contentFingerprint(content) ?? '', content, keptAt: Date.now() }
     const transaction = (await openTexts()).transaction('texts', 'readwrite')
     const putting = transaction.store.put(text, sharedKey(noteId))
     // An explicit commit completes even if the page is closed now.
@@ -245,28 +245,33 @@ function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
   return opening
 }
 
-interface JoinKind extends Pick<MergeBaseTexts, 'isChangeAlone'> {
+interface MergeOptions extends Pick<MergeBaseTexts, 'isLimitedToChanges'> {
   isOtherFormat?: boolean
 }
 
 export async function prepareMerge(
   noteId: string,
   ancestry: Ancestry,
-  { isOtherFormat, isChangeAlone }: JoinKind = {},
+  { isOtherFormat, isLimitedToChanges }: MergeOptions = {},
 ): Promise<MergeFunction> {
   const loading = isOtherFormat
     ? import('../merging/mergeWithConvertedNote').then(({ mergeWithConvertedNote }) => mergeWithConvertedNote)
     : import('../merging/mergeWithServerNote').then(({ mergeWithServerNote }) => mergeWithServerNote)
-  const [texts, written, join] = await Promise.all([recallTexts(noteId, ancestry), recallWritten(noteId), loading])
-  return (mine, server, isRestEnough) => join(mine, server, { ...texts, written, isChangeAlone }, isRestEnough)
+  const [texts, typedTexts, merge] = await Promise.all([
+    recallTexts(noteId, ancestry),
+    recallTypedTexts(noteId),
+    loading,
+  ])
+  return (mine, server, canOmitConflicts) =>
+    merge(mine, server, { ...texts, typedTexts, isLimitedToChanges }, canOmitConflicts)
 }
 
-async function recallWritten(noteId: string): Promise<WrittenText[]> {
-  const texts = await readKept(noteId)
+async function recallTypedTexts(noteId: string): Promise<TypedText[]> {
+  const texts = await readStoredTexts(noteId)
   const byFingerprint = new Map(texts.map(({ fingerprint, content }) => [fingerprint, content]))
   return texts.flatMap(({ content, writtenOn = '' }) => {
-    const under = byFingerprint.get(writtenOn)
-    return under === undefined ? [] : { content, under }
+    const base = byFingerprint.get(writtenOn)
+    return base === undefined ? [] : { content, base }
   })
 }
 
@@ -283,14 +288,14 @@ export function recallServerText(noteId: string, ancestry: Ancestry | undefined)
 
 /** Returns all known texts that an edit is based on. */
 export async function recallTexts(noteId: string, { base, passed }: Ancestry): Promise<MergeBaseTexts> {
-  const wanted = new Set([base, ...passed].flatMap((mark) => mark?.content ?? []))
+  const wanted = new Set([base, ...passed].flatMap((fingerprints) => fingerprints?.content ?? []))
   // The empty text is never stored: its fingerprint is enough.
-  const texts = new Map(held.get(noteId)).set(contentFingerprint(''), '')
-  const due = dueBases.get(noteId)
-  if (due) texts.set(due.fingerprint, due.content)
+  const texts = new Map(textsByNote.get(noteId)).set(contentFingerprint(''), '')
+  const pending = pendingBases.get(noteId)
+  if (pending) texts.set(pending.fingerprint, pending.content)
   if ([...wanted].some((fingerprint) => !texts.has(fingerprint))) {
-    for (const text of readTextsUnderDrafts(noteId)) texts.set(contentFingerprint(text), text)
-    for (const { fingerprint, content } of await readKept(noteId)) texts.set(fingerprint, content)
+    for (const text of readMergeBasesOfDrafts(noteId)) texts.set(contentFingerprint(text), text)
+    for (const { fingerprint, content } of await readStoredTexts(noteId)) texts.set(fingerprint, content)
   }
   const find = (fingerprint: string | undefined) => (fingerprint === undefined ? undefined : texts.get(fingerprint))
   return {
@@ -300,21 +305,21 @@ export async function recallTexts(noteId: string, { base, passed }: Ancestry): P
   }
 }
 
-function readTextsUnderDrafts(noteId: string): string[] {
+function readMergeBasesOfDrafts(noteId: string): string[] {
   return listDraftSlots(noteId).flatMap((slot) => {
     const draft = readStoredDraft<LongTexts>(slot)
-    return draft?.grownFrom ? changed(draft.content, draft.grownFrom) : []
+    return draft?.grownFrom ? applyTextPatch(draft.content, draft.grownFrom) : []
   })
 }
 
 /** The server's texts before this one, oldest first. */
 function listEarlier(noteId: string, fingerprint: string | undefined): string[] {
   const versions = [...(serverTexts.get(noteId) ?? [])].sort(([one], [other]) => one - other)
-  const at = versions.findLastIndex(([, text]) => text === fingerprint)
-  return versions.slice(0, Math.max(at, 0)).flatMap(([, text]) => held.get(noteId)?.get(text) ?? [])
+  const index = versions.findLastIndex(([, text]) => text === fingerprint)
+  return versions.slice(0, Math.max(index, 0)).flatMap(([, text]) => textsByNote.get(noteId)?.get(text) ?? [])
 }
 
-async function readKept(noteId: string): Promise<Kept[]> {
+async function readStoredTexts(noteId: string): Promise<StoredText[]> {
   try {
     return await (await openTexts()).getAllFromIndex('texts', 'by-note', noteId)
   } catch {
@@ -323,7 +328,7 @@ async function readKept(noteId: string): Promise<Kept[]> {
 }
 
 /** Deletes entries of notes without unsent changes (`isUnsent`) once they are older than `maxAge` (ms). */
-export async function dropMergeBases(isUnsent: (noteId: string) => boolean, maxAge = usualMaxAge): Promise<void> {
+export async function dropMergeBases(isUnsent: (noteId: string) => boolean, maxAge = defaultMaxAge): Promise<void> {
   try {
     const { store, done } = (await openTexts()).transaction('texts', 'readwrite')
     for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {

@@ -1,5 +1,11 @@
 import type { Note } from '@/api/records'
-import { type Decided, decideRebase, hasTakenBack, type Rebased, type RebaseOptions } from '../rules'
+import {
+  decideRebase,
+  isRevertedToBase,
+  type RebaseOptions,
+  type RebaseResult,
+  type TracedRebaseResult,
+} from '../rules'
 import { traceStep } from '../trace'
 import { isOtherFormat } from './ancestry'
 import type { Ancestry, NotePayload } from './ancestryRecords'
@@ -15,17 +21,17 @@ export function rebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
-  meeting: RebaseOptions,
-): Rebased<T> {
-  return traced(payload, ancestry, server, decideRebase(payload, ancestry, server, meeting))
+  options: RebaseOptions,
+): RebaseResult<T> {
+  return traceDecisions(payload, ancestry, server, decideRebase(payload, ancestry, server, options))
 }
 
-function traced<T extends object>(
+function traceDecisions<T extends object>(
   payload: T & NotePayload,
   ancestry: Ancestry | undefined,
   server: Note,
-  { decisions, ...rebased }: Decided<T>,
-): Rebased<T> {
+  { decisions, ...rebased }: TracedRebaseResult<T>,
+): RebaseResult<T> {
   for (const [field, rule] of decisions) {
     traceStep(server.id, `meet.${rule}`, {
       own: { version: payload.version, [field]: payload[field] },
@@ -33,7 +39,7 @@ function traced<T extends object>(
       server: { version: server.version, [field]: server[field] },
     })
   }
-  return rebased as Rebased<T>
+  return rebased as RebaseResult<T>
 }
 
 /** Like `rebase`, but also merges if others have changed other blocks of a rich text, or the note's format. */
@@ -41,12 +47,12 @@ export async function rebaseOrMerge<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
-  meeting: RebaseOptions,
-): Promise<Rebased<T>> {
-  const rebased = decideRebase(payload, ancestry, server, meeting)
+  options: RebaseOptions,
+): Promise<RebaseResult<T>> {
+  const rebased = decideRebase(payload, ancestry, server, options)
   const isConverted = isOtherFormat(payload, server)
-  const isToJoin = rebased.kind === 'conflict' || hasTakenBack(payload, ancestry)
-  if (!isToJoin || !(ancestry?.base || isConverted)) return traced(payload, ancestry, server, rebased)
-  const join = await prepareMerge(server.id, ancestry ?? { passed: [] }, { isOtherFormat: isConverted })
-  return rebase(payload, ancestry, server, { ...meeting, join })
+  const needsMerge = rebased.kind === 'conflict' || isRevertedToBase(payload, ancestry)
+  if (!needsMerge || !(ancestry?.base || isConverted)) return traceDecisions(payload, ancestry, server, rebased)
+  const merge = await prepareMerge(server.id, ancestry ?? { passed: [] }, { isOtherFormat: isConverted })
+  return rebase(payload, ancestry, server, { ...options, merge })
 }

@@ -10,20 +10,20 @@ const snapshots = new Map<string, OfflineNoteSnapshot>()
 /** Caches fingerprints: every save needs those of the same few long texts several times. */
 const longTexts: { text: string; fingerprint: string }[] = []
 const minLongText = 10_000
-const longTextsKept = 4
+const maxLongTexts = 4
 
 /** Length and FNV-1a hash of a text: small enough to keep with every queued edit. */
 export function contentFingerprint(text: string): string
 export function contentFingerprint(text: unknown): string | undefined
 export function contentFingerprint(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined
-  const known = text.length > minLongText && longTexts.find((long) => long.text === text)
-  if (known) return known.fingerprint
+  const cached = text.length > minLongText && longTexts.find((long) => long.text === text)
+  if (cached) return cached.fingerprint
   let hash = 2166136261
   for (let i = 0; i < text.length; i += 1) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
   const fingerprint = `${text.length}:${(hash >>> 0).toString(16).padStart(8, '0')}`
   if (text.length > minLongText) {
-    longTexts.splice(longTextsKept - 1, 1)
+    longTexts.splice(maxLongTexts - 1, 1)
     longTexts.unshift({ text, fingerprint })
   }
   return fingerprint

@@ -1,5 +1,5 @@
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
-import { wordsIn } from '@/lib/textWords'
+import { splitWords } from '@/lib/textWords'
 import { contentFingerprint } from './snapshots'
 
 /*
@@ -12,16 +12,16 @@ const maxWords = 300
 
 /** Remembers the words of `title` that `base` doesn't have. */
 export function keepTypedWords(noteId: string, base: string, title: string): void {
-  const known = wordsIn(base)
-  const typed = wordsIn(title).filter((word) => !known.includes(word))
+  const known = splitWords(base)
+  const typed = splitWords(title).filter((word) => !known.includes(word))
   if (typed.length === 0) return
-  const marks = new Set([...readMarks(), ...typed.map((word) => markOf(noteId, word))])
-  writeLocalStorage(wordsKey, JSON.stringify([...marks].slice(-maxWords)))
+  const fingerprints = new Set([...readFingerprints(), ...typed.map((word) => fingerprintOf(noteId, word))])
+  writeLocalStorage(wordsKey, JSON.stringify([...fingerprints].slice(-maxWords)))
 }
 
-const markOf = (noteId: string, word: string) => contentFingerprint(`${noteId} ${word}`)
+const fingerprintOf = (noteId: string, word: string) => contentFingerprint(`${noteId} ${word}`)
 
-function readMarks(): string[] {
+function readFingerprints(): string[] {
   try {
     return JSON.parse(readLocalStorage(wordsKey) ?? '[]')
   } catch {
@@ -29,4 +29,4 @@ function readMarks(): string[] {
   }
 }
 
-export const isTypedHere = (noteId: string, word: string) => readMarks().includes(markOf(noteId, word))
+export const isTypedHere = (noteId: string, word: string) => readFingerprints().includes(fingerprintOf(noteId, word))

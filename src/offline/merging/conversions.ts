@@ -6,17 +6,17 @@ import type { Note } from '@/api/records'
  */
 
 /** Returns false if this page has no unsent text in the old format. */
-type TakeAlong = (server: Note) => boolean
+type ConversionHandler = (server: Note) => boolean
 
-const followers = new Map<string, TakeAlong>()
+const handlers = new Map<string, ConversionHandler>()
 
-export function onConversion(noteId: string, takeAlong: TakeAlong): () => void {
-  followers.set(noteId, takeAlong)
+export function onConversion(noteId: string, handler: ConversionHandler): () => void {
+  handlers.set(noteId, handler)
   return () => {
-    if (followers.get(noteId) === takeAlong) followers.delete(noteId)
+    if (handlers.get(noteId) === handler) handlers.delete(noteId)
   }
 }
 
-export const hasConversionHandler = (noteId: string) => followers.has(noteId)
+export const hasConversionHandler = (noteId: string) => handlers.has(noteId)
 
-export const runConversionHandler = (server: Note) => followers.get(server.id)?.(server) ?? false
+export const runConversionHandler = (server: Note) => handlers.get(server.id)?.(server) ?? false

@@ -30,19 +30,19 @@ export function mergeWithConvertedNote(mine: NotePayload, server: Note, { base }
   if (base === undefined) return isWordSubsequence(wordsOf(typed), wordsOf(incoming)) ? delivered : null
   const before = convert(base)
   // Pane and queue both send the typed text, each in the state of its own time and in any order.
-  const left = withoutOlder(before, typed, incoming)
-  const others = withoutOlder(before, incoming, left)
-  const joined = mergeIncoming(before, left, others)
-    .apply(Text.of(left.split('\n')))
+  const newerOwn = withoutOutdatedChanges(before, typed, incoming)
+  const newerOther = withoutOutdatedChanges(before, incoming, newerOwn)
+  const merged = mergeIncoming(before, newerOwn, newerOther)
+    .apply(Text.of(newerOwn.split('\n')))
     .toString()
   // The conversion may have dropped what this format can't represent, but text typed since must not be lost.
-  const added = missingWords(toMarkdown(base, format), toMarkdown(own, format))
+  const typedWords = missingWords(toMarkdown(base, format), toMarkdown(own, format))
   // Incomplete words are completed in the server's text.
-  const begun = left === typed ? [] : missingWords(incoming, missingWords(left, typed).join(' '))
-  if (missingWords([joined, ...begun].join(' '), added.join(' ')).length > 0) return null
-  if (joined === incoming) return delivered
-  const contentText = markdownToPlainText(joined, t('links.defaultLabel'))
-  const content = isMarkdown ? joined : changeRichText(server.content, toRichText(incoming), toRichText(joined))
+  const incompleteWords = newerOwn === typed ? [] : missingWords(incoming, missingWords(newerOwn, typed).join(' '))
+  if (missingWords([merged, ...incompleteWords].join(' '), typedWords.join(' ')).length > 0) return null
+  if (merged === incoming) return delivered
+  const contentText = markdownToPlainText(merged, t('links.defaultLabel'))
+  const content = isMarkdown ? merged : changeRichText(server.content, toRichText(incoming), toRichText(merged))
   return { content, contentText, isDelivered: false }
 }
 
@@ -57,17 +57,21 @@ const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
 type Words = readonly string[]
 
 /** Returns the text without the changes that `later` contains in a newer state, even if a word was incomplete. */
-function withoutOlder(base: string, text: string, later: string): string {
-  const others = ChangeSet.of(stretchesOf(base, later), base.length)
-  function isOlder({ from, to, insert }: TextChange): boolean {
-    const now = later.slice(others.mapPos(from, -1), others.mapPos(to, 1))
-    const [typed, grown, before] = [insert, now, base.slice(from, to)].map(wordsBetweenSpaces) as [Words, Words, Words]
-    if (typed.length === 0 || isPartOf(typed, before)) return false
+function withoutOutdatedChanges(base: string, text: string, later: string): string {
+  const laterChanges = ChangeSet.of(findTypedChanges(base, later), base.length)
+  function isOutdated({ from, to, insert }: TextChange): boolean {
+    const laterText = later.slice(laterChanges.mapPos(from, -1), laterChanges.mapPos(to, 1))
+    const [typed, laterWords, before] = [insert, laterText, base.slice(from, to)].map(wordsBetweenSpaces) as [
+      Words,
+      Words,
+      Words,
+    ]
+    if (typed.length === 0 || isPhraseIn(typed, before)) return false
     // A typed space ends the word before it.
     const isWhole = /\s$/.test(insert) && insert.at(-1) !== base[from - 1]
-    return isPartOf(isWhole ? [...typed, ''] : typed, grown)
+    return isPhraseIn(isWhole ? [...typed, ''] : typed, laterWords)
   }
-  const changes = stretchesOf(base, text).filter((change) => !isOlder(change))
+  const changes = findTypedChanges(base, text).filter((change) => !isOutdated(change))
   return ChangeSet.of(changes, base.length)
     .apply(Text.of(base.split('\n')))
     .toString()
@@ -78,34 +82,38 @@ const wordsBetweenSpaces = (text: string): Words => text.match(/\S+/g) ?? []
 /**
  * Whether `others` contains the words in this order, the last one perhaps incomplete. One or two must be at the start.
  */
-function isPartOf(words: Words, others: Words): boolean {
+function isPhraseIn(words: Words, others: Words): boolean {
   const last = words.length - 1
-  return others.some((_, at) => {
-    if (at > 0 && words.length < 3) return false
+  return others.some((_, start) => {
+    if (start > 0 && words.length < 3) return false
     return words.every((word, index) => {
-      const other = others[at + index]
+      const other = others[start + index]
       return other === word || (index === last && other?.startsWith(word))
     })
   })
 }
 
 /** The text typed at each place, without the word it is attached to. Changes separated by only a space are joined. */
-function stretchesOf(base: string, text: string): TextChange[] {
-  const joined: TextChange[] = []
+function findTypedChanges(base: string, text: string): TextChange[] {
+  const changes: TextChange[] = []
   for (const { from, to, insert } of wordChanges(base, text)) {
-    const last = joined.at(-1)
+    const last = changes.at(-1)
     const between = base.slice(last?.to, from)
-    if (!last || /[^ ]/.test(between)) joined.push({ from, to, insert })
-    else joined.splice(-1, 1, { from: last.from, to, insert: last.insert + between + insert })
+    if (!last || /[^ ]/.test(between)) changes.push({ from, to, insert })
+    else changes.splice(-1, 1, { from: last.from, to, insert: last.insert + between + insert })
   }
-  return joined.map(({ from, to, insert }) => {
+  return changes.map(({ from, to, insert }) => {
     const before = base.slice(from, to)
     if (insert.startsWith(before) && !insert.endsWith(before)) {
       return { from: to, to, insert: insert.slice(before.length) }
     }
-    let kept = 0
-    while (kept < Math.min(before.length, insert.length) && before.at(-1 - kept) === insert.at(-1 - kept)) kept += 1
-    return { from, to: to - kept, insert: insert.slice(0, insert.length - kept) }
+    let commonLength = 0
+    while (
+      commonLength < Math.min(before.length, insert.length) &&
+      before.at(-1 - commonLength) === insert.at(-1 - commonLength)
+    )
+      commonLength += 1
+    return { from, to: to - commonLength, insert: insert.slice(0, insert.length - commonLength) }
   })
 }
 
@@ -113,9 +121,9 @@ function missingWords(text: string, content: string): string[] {
   const count = new Map<string, number>()
   for (const word of wordsOf(text)) count.set(word, (count.get(word) ?? 0) + 1)
   return wordsOf(content).filter((word) => {
-    const left = count.get(word) ?? 0
-    count.set(word, left - 1)
-    return left <= 0
+    const remaining = count.get(word) ?? 0
+    count.set(word, remaining - 1)
+    return remaining <= 0
   })
 }
 
@@ -135,10 +143,10 @@ function changeNodes(
   if (stored.length !== before.length) return after
   const textsOf = (nodes: readonly RichTextNode[]) => nodes.map((node) => JSON.stringify(node))
   const nodes: RichTextNode[] = []
-  let at = 0
+  let position = 0
   let replaced: number[] = []
   for (const { value, added, removed } of diffArrays(textsOf(before), textsOf(after))) {
-    if (removed) replaced = value.map(() => at++)
+    if (removed) replaced = value.map(() => position++)
     else if (added) {
       for (const [index, text] of value.entries()) {
         const node = JSON.parse(text) as RichTextNode
@@ -147,7 +155,7 @@ function changeNodes(
       }
       replaced = []
     } else {
-      nodes.push(...value.flatMap(() => stored[at++] ?? []))
+      nodes.push(...value.flatMap(() => stored[position++] ?? []))
       replaced = []
     }
   }

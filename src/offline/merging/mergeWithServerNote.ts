@@ -8,11 +8,11 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { toCanonicalForm } from '@/content/richTextPatch/canonicalForm'
 import { isSameJson } from '@/content/richTextPatch/isSameJson'
 import { t } from '@/i18n'
-import { isWordSubsequence, wordsIn } from '@/lib/textWords'
+import { isWordSubsequence, splitWords } from '@/lib/textWords'
 import { getMergedText, mergeTextPieces } from '@/lib/threeWayMerge'
-import type { MergeBaseTexts, MergedText, NotePayload, WrittenText } from '../mergeBase/ancestryRecords'
+import type { MergeBaseTexts, MergedText, NotePayload, TypedText } from '../mergeBase/ancestryRecords'
 
-type Signs = Set<string>
+type Tokens = Set<string>
 type IsTyped = (id: string, line: RichTextNode) => boolean
 
 /** Shorter words may have been written by others too. */
@@ -20,55 +20,57 @@ const minWordLength = 2
 
 /**
  * Merges the user's text with others' changes in the server's. Returns null on a conflict, without a merge base, or if
- * the note can't be edited any more. `isRestEnough`: blocks that both have changed keep the server's text.
+ * the note can't be edited any more. `canOmitConflicts`: blocks that both have changed keep the server's text.
  */
 export function mergeWithServerNote(
   mine: NotePayload,
   server: Note,
-  { base, sent, written = [], earlier = [], isChangeAlone = false }: MergeBaseTexts,
-  isRestEnough = false,
+  { base, sent, typedTexts = [], earlier = [], isLimitedToChanges = false }: MergeBaseTexts,
+  canOmitConflicts = false,
 ): MergedText | null {
   const isOpen = !server.isLocked && !server.isTrashed
   if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
   if (server.contentFormat === 'markdown') {
     const own = mine.content ?? ''
-    const writing = { sent: [...sentBefore(own, sent), own], isTyped: knowTypedWords(written) }
-    const joined = mergeTextPieces(base, own, server.content, writing)
+    const options = { sent: [...sentBefore(own, sent), own], isTyped: createTypedWordCheck(typedTexts) }
+    const merged = mergeTextPieces(base, own, server.content, options)
     // Both have replaced the same words.
-    if (joined.clashes.some((text) => text.trim())) return null
-    const content = getMergedText(joined)
+    if (merged.clashes.some((text) => text.trim())) return null
+    const content = getMergedText(merged)
     const contentText = markdownToPlainText(content, t('links.defaultLabel'))
     return { content, contentText, isDelivered: content === server.content }
   }
-  const documentOf = (text: string) => read(server.id, text)
-  const [begun, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
-  if (!begun || !own || !stored) return null
+  const documentOf = (text: string) => parseDocument(server.id, text)
+  const [baseDocument, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
+  if (!baseDocument || !own || !stored) return null
   const end = sentBefore(mine.content ?? '', sent).length
   const readAll = (texts: readonly string[]) => texts.flatMap((text) => documentOf(text) ?? [])
   const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
-  const arrived = past.findLast((text) => hasArrived(begun, text, stored))
+  const received = past.findLast((text) => hasArrived(baseDocument, text, stored))
   const old =
-    (arrived && withNewerLines(arrived, begun, own)) ??
-    withoutReturned(begun, own, stored, () =>
-      written.filter(({ content }) => sent.includes(content)).map((text) => [text.under, text.content].map(documentOf)),
+    (received && withNewerLines(received, baseDocument, own)) ??
+    withoutRestoredBlocks(baseDocument, own, stored, () =>
+      typedTexts
+        .filter(({ content }) => sent.includes(content))
+        .map((text) => [text.base, text.content].map(documentOf)),
     )
-  const isTyped = knowTyped(written, documentOf)
+  const isTyped = createTypedLineCheck(typedTexts, documentOf)
   const readEarlier = () => readAll(earlier)
-  const joinWith = (text: RichTextDocument, isRestEnough = false) => {
-    const other = withKnownLines(stored, [old, text, ...past, ...newer])
+  const mergeWith = (text: RichTextDocument, canOmitConflicts = false) => {
+    const other = restoreLineIds(stored, [old, text, ...past, ...newer])
     const lines = readLines(other)
-    const isOwn: IsTyped = (id, line) => isAlike(line, lines.get(id)) && isTyped(id, line)
+    const isOwn: IsTyped = (id, line) => isEquivalent(line, lines.get(id)) && isTyped(id, line)
     const known = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
-    const sent = isChangeAlone ? known.map((earlier) => changedLines(earlier, old, text)) : known
-    const joinBoth: JoinBoth = (mine, theirs) => mergeRichText(old, mine, theirs, sent, readEarlier)
-    const doc = join(joinBoth, [old, text, other], isTyped, isRestEnough)
-    return doc && { doc, isDelivered: isAlike(doc, other) }
+    const sent = isLimitedToChanges ? known.map((earlier) => changedLines(earlier, old, text)) : known
+    const mergeVersions: MergeVersions = (mine, theirs) => mergeRichText(old, mine, theirs, sent, readEarlier)
+    const doc = mergeWithOwnWindows(mergeVersions, [old, text, other], isTyped, canOmitConflicts)
+    return doc && { doc, isDelivered: isEquivalent(doc, other) }
   }
   // Others may have added text to a paragraph that this user has cut and pasted.
-  const known = () => withKnownLines(own, [old])
-  const joined = joinWith(own) ?? joinWith(known()) ?? (isRestEnough ? joinWith(known(), true) : null)
-  if (!joined) return null
-  const { doc, isDelivered } = joined
+  const known = () => restoreLineIds(own, [old])
+  const merged = mergeWith(own) ?? mergeWith(known()) ?? (canOmitConflicts ? mergeWith(known(), true) : null)
+  if (!merged) return null
+  const { doc, isDelivered } = merged
   return isDelivered
     ? { content: server.content, contentText: server.contentText, isDelivered }
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
@@ -81,13 +83,13 @@ function sentBefore(text: string, sent: readonly string[]): readonly string[] {
 }
 
 /** Returns a function that checks whether a word was typed on this device. */
-function knowTypedWords(written: readonly WrittenText[]): (word: string) => boolean {
+function createTypedWordCheck(written: readonly TypedText[]): (word: string) => boolean {
   let typed: ReadonlySet<string> | undefined
   return (word) => {
     typed ??= new Set(
-      written.flatMap(({ content, under }) => {
-        const known = new Set(wordsIn(under))
-        return wordsIn(content).filter((one) => !known.has(one))
+      written.flatMap(({ content, base }) => {
+        const known = new Set(splitWords(base))
+        return splitWords(content).filter((one) => !known.has(one))
       }),
     )
     return typed.has(word)
@@ -99,41 +101,39 @@ function knowTypedWords(written: readonly WrittenText[]): (word: string) => bool
  * differences are then later changes by others.
  */
 function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichTextDocument): boolean {
-  const [before, now, there] = [base, text, other].map(readNodes) as [Lines, Lines, Lines]
+  const [before, now, server] = [base, text, other].map(readNodes) as [Lines, Lines, Lines]
   const changed = [...now].filter(([id, node]) => !isSameJson(node, before.get(id)))
   const isNew = changed.some(([id, node]) => {
     const known = new Set(wordsOf(before.get(id) ?? { type: '' }))
     return isLine(node) && wordsOf(node).some((word) => word.length >= minWordLength && !known.has(word))
   })
 
-  function isThere([id, node]: [string, RichTextNode]): boolean {
-    const [old, counterpart] = [before.get(id), there.get(id)]
-    const holdsOthers = node.content?.some(({ attrs }) => attrs?.blockId)
+  function isInServerText([id, node]: [string, RichTextNode]): boolean {
+    const [old, counterpart] = [before.get(id), server.get(id)]
+    const hasChildBlocks = node.content?.some(({ attrs }) => attrs?.blockId)
     if (!counterpart) {
       // Others may have joined it to another line, or dissolved a list.
-      const message = isLine(node) ? textOf(node).trim() : null
-      const isSaid = [...there.values()].some(
-        (line) => message !== null && isLine(line) && textOf(line).includes(message),
+      const text = isLine(node) ? textOf(node).trim() : null
+      const isInOtherLine = [...server.values()].some(
+        (line) => text !== null && isLine(line) && textOf(line).includes(text),
       )
-      return holdsOthers || isSaid || isBlank(node) || isAlike(node, old)
+      return hasChildBlocks || isInOtherLine || isBlank(node) || isEquivalent(node, old)
     }
-    if (!isSameShell(node, old) && !isSameShell(node, counterpart)) return false
-    if (holdsOthers) return true
-    const [was, is, stands] = [old, node, counterpart].map((line) => new Set(line && formattedTokensOf(line))) as [
-      Signs,
-      Signs,
-      Signs,
-    ]
-    return [...was, ...is].every(
-      (character) => was.has(character) === is.has(character) || stands.has(character) === is.has(character),
+    if (!hasSameTypeAndAttributes(node, old) && !hasSameTypeAndAttributes(node, counterpart)) return false
+    if (hasChildBlocks) return true
+    const [oldTokens, sentTokens, serverTokens] = [old, node, counterpart].map(
+      (line) => new Set(line && formattedTokensOf(line)),
+    ) as [Tokens, Tokens, Tokens]
+    return [...oldTokens, ...sentTokens].every(
+      (token) => oldTokens.has(token) === sentTokens.has(token) || serverTokens.has(token) === sentTokens.has(token),
     )
   }
 
-  return isNew && changed.every(isThere) && [...before.keys()].every((id) => now.has(id) || !there.has(id))
+  return isNew && changed.every(isInServerText) && [...before.keys()].every((id) => now.has(id) || !server.has(id))
 }
 
-function isSameShell({ type, attrs }: RichTextNode, other: RichTextNode | undefined): boolean {
-  return isAlike({ type, attrs }, other && { type: other.type, attrs: other.attrs })
+function hasSameTypeAndAttributes({ type, attrs }: RichTextNode, other: RichTextNode | undefined): boolean {
+  return isEquivalent({ type, attrs }, other && { type: other.type, attrs: other.attrs })
 }
 
 /** Takes lines from the base that others had changed by then and that this user hasn't changed. */
@@ -141,7 +141,7 @@ function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: Ric
   const [earlier, now] = [readLines(sent), readLines(own)]
   const newer = [...readLines(base)].filter(([id, line]) => {
     const older = earlier.get(id)
-    return older && isAlike(line, now.get(id)) && isWordSubsequence(wordsOf(older), wordsOf(line))
+    return older && isEquivalent(line, now.get(id)) && isWordSubsequence(wordsOf(older), wordsOf(line))
   })
   return newer.length > 0 ? withLines(sent, new Map(newer)) : sent
 }
@@ -150,7 +150,7 @@ function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: Ric
  * Returns the base without blocks that this user has removed and restored. The server lacks them because it has
  * received only the removal, not because others have removed them.
  */
-function withoutReturned(
+function withoutRestoredBlocks(
   base: RichTextDocument,
   own: RichTextDocument,
   other: RichTextDocument,
@@ -159,16 +159,16 @@ function withoutReturned(
   const [before, mine, theirs] = [base, own, other].map(readNodes) as [Lines, Lines, Lines]
   const missing = new Set([...before.keys()].filter((id) => mine.has(id) && !theirs.has(id)))
   if (missing.size === 0) return base
-  const taken = readSteps().flatMap(([under, text]) => {
-    const left = text && readNodes(text)
-    return under && left ? [...readNodes(under).keys()].filter((id) => !left.has(id)) : []
+  const removedIds = readSteps().flatMap(([under, text]) => {
+    const remaining = text && readNodes(text)
+    return under && remaining ? [...readNodes(under).keys()].filter((id) => !remaining.has(id)) : []
   })
-  const returned = new Set(taken.filter((id) => missing.has(id)))
-  function leave<T extends RichTextNode>(node: T): T {
-    const content = node.content?.filter(({ attrs }) => !returned.has(String(attrs?.blockId))).map(leave)
+  const restoredIds = new Set(removedIds.filter((id) => missing.has(id)))
+  function removeRestored<T extends RichTextNode>(node: T): T {
+    const content = node.content?.filter(({ attrs }) => !restoredIds.has(String(attrs?.blockId))).map(removeRestored)
     return { ...node, ...(content && { content }) }
   }
-  return returned.size > 0 ? leave(base) : base
+  return restoredIds.size > 0 ? removeRestored(base) : base
 }
 
 function readNodes(document: RichTextNode): Lines {
@@ -211,37 +211,40 @@ function changedLines(
   function isChanged({ attrs }: RichTextNode): boolean {
     const id = String(attrs?.blockId)
     const line = now.get(id)
-    return !line || !isAlike(line, before.get(id))
+    return !line || !isEquivalent(line, before.get(id))
   }
   return { type: 'doc', content: content.filter(isChanged) }
 }
 
 /** Returns a function that checks whether a line was typed on this device in exactly this form. */
-function knowTyped(written: readonly WrittenText[], documentOf: (text: string) => RichTextDocument | null): IsTyped {
+function createTypedLineCheck(
+  written: readonly TypedText[],
+  documentOf: (text: string) => RichTextDocument | null,
+): IsTyped {
   let typed: ReadonlyMap<string, RichTextNode[]> | undefined
   return (id, line) => {
     typed ??= typedLines(written, documentOf)
-    return !!typed.get(id)?.some((known) => isAlike(known, line))
+    return !!typed.get(id)?.some((known) => isEquivalent(known, line))
   }
 }
 
 /** Lines typed on this device, by block id. */
 function typedLines(
-  written: readonly WrittenText[],
+  written: readonly TypedText[],
   documentOf: (text: string) => RichTextDocument | null,
 ): Map<string, RichTextNode[]> {
   const typed = new Map<string, RichTextNode[]>()
-  const read = (text: string) => readLines(toCanonicalForm(documentOf(text) ?? { type: 'doc' }))
-  for (const { content, under } of written) {
-    const others = read(under)
-    for (const [id, line] of read(content)) {
+  const parseDocument = (text: string) => readLines(toCanonicalForm(documentOf(text) ?? { type: 'doc' }))
+  for (const { content, base } of written) {
+    const others = parseDocument(base)
+    for (const [id, line] of parseDocument(content)) {
       if (!isSameJson(line, others.get(id))) typed.set(id, [...(typed.get(id) ?? []), line])
     }
   }
   return typed
 }
 
-type JoinBoth = (own: RichTextDocument, other: RichTextDocument) => ReturnType<typeof mergeRichText>
+type MergeVersions = (own: RichTextDocument, other: RichTextDocument) => ReturnType<typeof mergeRichText>
 type Lines = ReadonlyMap<string, RichTextNode>
 
 /**
@@ -249,29 +252,29 @@ type Lines = ReadonlyMap<string, RichTextNode>
  * it. Then one of the two lines contains the other, and is used for both. Text by other users is never treated like
  * that, even if it begins with the same words.
  */
-function join(
-  joinBoth: JoinBoth,
+function mergeWithOwnWindows(
+  mergeVersions: MergeVersions,
   [base, own, other]: readonly [RichTextDocument, RichTextDocument, RichTextDocument],
   isTyped: IsTyped,
-  isRestEnough: boolean,
+  canOmitConflicts: boolean,
 ): RichTextDocument | null {
-  const joined = joinBoth(own, other)
-  if (!joined.clashes) return joined.doc
+  const firstMerge = mergeVersions(own, other)
+  if (!firstMerge.hasConflicts) return firstMerge.doc
   const [old, mine, theirs] = [base, own, other].map(readLines) as [Lines, Lines, Lines]
-  const fuller = new Map<string, RichTextNode>()
+  const longerLines = new Map<string, RichTextNode>()
   for (const [id, line] of mine) {
     const counterpart = theirs.get(id)
     if (!counterpart || !isTyped(id, counterpart)) continue
-    const later = laterOf(old.get(id), line, counterpart)
-    if (later) fuller.set(id, later)
+    const later = findLongerLine(old.get(id), line, counterpart)
+    if (later) longerLines.set(id, later)
   }
-  const further = joinBoth(withLines(own, fuller), withLines(other, fuller))
-  if (!further.clashes) return further.doc
-  return (isRestEnough && further.mergeOtherBlocks?.()) || null
+  const secondMerge = mergeVersions(withLines(own, longerLines), withLines(other, longerLines))
+  if (!secondMerge.hasConflicts) return secondMerge.doc
+  return (canOmitConflicts && secondMerge.mergeOtherBlocks?.()) || null
 }
 
 /** Returns the line that contains the other one including its formatting, or null. */
-function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichTextNode): RichTextNode | null {
+function findLongerLine(base: RichTextNode | undefined, own: RichTextNode, other: RichTextNode): RichTextNode | null {
   const before = base ? wordsOf(base) : []
   if (isWordSubsequence(before, wordsOf(own)) && isWordSubsequence(formattedTokensOf(own), formattedTokensOf(other)))
     return other
@@ -281,7 +284,7 @@ function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichT
     : null
 }
 
-function isAlike(one: RichTextNode, other: RichTextNode | undefined): boolean {
+function isEquivalent(one: RichTextNode, other: RichTextNode | undefined): boolean {
   return !!other && isSameJson(toCanonicalForm(one), toCanonicalForm(other))
 }
 
@@ -306,7 +309,7 @@ function withLines<T extends RichTextNode>(node: T, lines: Lines): T {
 /** The editor's content for an empty note. */
 const blankText = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph' }] })
 
-function read(noteId: string, text: string): RichTextDocument | null {
+function parseDocument(noteId: string, text: string): RichTextDocument | null {
   try {
     const document = JSON.parse(text || blankText)
     if (document?.type !== 'doc' || !Array.isArray(document.content)) return null
@@ -320,10 +323,10 @@ function read(noteId: string, text: string): RichTextDocument | null {
  * Gives lines back the ids that they have in one of the known texts, if their text is unchanged except for whitespace.
  * Ids change when a note is converted to Markdown and back, or a paragraph is cut and pasted.
  */
-function withKnownLines(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
+function restoreLineIds(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
   const present = readLines(document)
   const missing = new Map<string, [id: string, line: RichTextNode][]>()
-  const all = new Set<string>()
+  const knownIds = new Set<string>()
 
   function textOf(node: RichTextNode): string {
     return JSON.stringify(toCanonicalForm(node), (name, value) => {
@@ -333,22 +336,22 @@ function withKnownLines(document: RichTextDocument, known: readonly RichTextDocu
   }
 
   for (const [id, line] of known.flatMap((text) => [...readLines(text)])) {
-    all.add(id)
+    knownIds.add(id)
     if (present.has(id)) continue
     const text = textOf(line)
     missing.set(text, [...(missing.get(text) ?? []), [id, line]])
   }
   if (missing.size === 0) return document
-  const given = new Set<string>()
+  const usedIds = new Set<string>()
 
-  function give(node: RichTextNode): RichTextNode {
-    if (!isLine(node)) return node.content ? { ...node, content: node.content.map(give) } : node
-    if (all.has(String(node.attrs?.blockId))) return node
-    const [id, line] = missing.get(textOf(node))?.find(([id]) => !given.has(id)) ?? []
+  function restoreId(node: RichTextNode): RichTextNode {
+    if (!isLine(node)) return node.content ? { ...node, content: node.content.map(restoreId) } : node
+    if (knownIds.has(String(node.attrs?.blockId))) return node
+    const [id, line] = missing.get(textOf(node))?.find(([id]) => !usedIds.has(id)) ?? []
     if (id === undefined || !line) return node
-    given.add(id)
+    usedIds.add(id)
     return line
   }
 
-  return { ...document, content: document.content?.map(give) }
+  return { ...document, content: document.content?.map(restoreId) }
 }

@@ -17,7 +17,7 @@ import {
 } from '../mergeBase/ancestry'
 import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
 import { keepMergeBase } from '../mergeBase/mergeBases'
-import { continues, decideEnqueue, isOfSamePage, isPastConflict, versionOf } from '../rules'
+import { decideEnqueue, isContinuedBy, isOfSamePage, isPastConflict, versionOf } from '../rules'
 import { traceStep } from '../trace'
 import {
   type ConflictCopy,
@@ -32,7 +32,7 @@ import {
 type Body = Record<string, unknown>
 
 /** The `page` of a queued text that its page no longer continues. */
-export const disowned = 'none'
+export const detachedPage = 'none'
 
 /** Adds a write to the queue. Pages merge only into their own texts, so that windows never replace each other's. */
 export function addWrite(
@@ -48,58 +48,58 @@ export function addWrite(
     traceStep(item.noteId, 'queue.deletes', { why })
     return [...queue.filter((other) => !(other.noteId === item.noteId && other.type === 'updateNote')), item]
   }
-  const { rule, host } = decideEnqueue(queue, item)
+  const { rule, queuedItem } = decideEnqueue(queue, item)
   const hasText = hasContentFields(item.body)
   if (hasText) {
-    const texts = { own: item.body, base: item.ancestry?.base, queued: host?.body }
+    const texts = { own: item.body, base: item.ancestry?.base, queued: queuedItem?.body }
     traceStep(item.noteId, `queue.${rule}`, { ...texts, why })
   }
-  if (!host || rule === 'added') {
+  if (!queuedItem || rule === 'added') {
     // A text that this one doesn't continue is detached from its page: no later save may confirm it.
-    const others = hasText ? queue.map((other) => (isOfSamePage(other, item) ? disown(other) : other)) : queue
+    const others = hasText ? queue.map((other) => (isOfSamePage(other, item) ? detach(other) : other)) : queue
     return [...others, item]
   }
 
-  function put(merged: OfflineQueueItem): OfflineQueueItem[] {
-    return queue.map((other) => (other === host ? merged : other))
+  function replaceHost(merged: OfflineQueueItem): OfflineQueueItem[] {
+    return queue.map((other) => (other === queuedItem ? merged : other))
   }
 
   if (rule === 'joinsCreate') {
-    const body = pick(item.body, (name) => name !== 'version')
-    return put(mergeInto(host, item, body))
+    const body = pickFields(item.body, (name) => name !== 'version')
+    return replaceHost(mergeInto(queuedItem, item, body))
   }
   if (rule === 'heldInConflict') {
-    const held = put(holdInConflict(host, item.body ?? {}))
-    const flags = pick(item.body, isFlag)
-    return Object.keys(flags).length > 0 ? addWrite(held, { ...item, body: flags }) : held
+    const withConflict = replaceHost(extendConflict(queuedItem, item.body ?? {}))
+    const metadata = pickFields(item.body, isMetadata)
+    return Object.keys(metadata).length > 0 ? addWrite(withConflict, { ...item, body: metadata }) : withConflict
   }
   if (rule === 'goesFirst') {
-    const earlier = { ...disown(item), writtenAt: host.writtenAt - 1 }
-    return queue.flatMap((other) => (other === host ? [earlier, other] : [other]))
+    const earlier = { ...detach(item), writtenAt: queuedItem.writtenAt - 1 }
+    return queue.flatMap((other) => (other === queuedItem ? [earlier, other] : [other]))
   }
-  const body: Body = { ...host.body, ...item.body }
+  const body: Body = { ...queuedItem.body, ...item.body }
   // A version that was reached without the content is no valid base for it.
-  if (host.body?.content !== undefined) {
-    const versions = [versionOf(host.body), versionOf(item.body)].filter((version) => version !== undefined)
+  if (queuedItem.body?.content !== undefined) {
+    const versions = [versionOf(queuedItem.body), versionOf(item.body)].filter((version) => version !== undefined)
     if (versions.length > 0) body.version = Math.max(...versions)
   }
-  return put({ ...mergeInto(host, item, body), url: item.url, method: item.method })
+  return replaceHost({ ...mergeInto(queuedItem, item, body), url: item.url, method: item.method })
 }
 
-function pick(body: Body | null, keep: (name: string) => boolean): Body {
-  return Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => keep(name)))
+function pickFields(body: Body | null, matches: (name: string) => boolean): Body {
+  return Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => matches(name)))
 }
 
-const isFlag = (name: string) => !isTextField(name) && name !== 'version'
+const isMetadata = (name: string) => !isTextField(name) && name !== 'version'
 
-export function disown(item: OfflineQueueItem): OfflineQueueItem {
-  return hasContentFields(item.body) ? { ...item, page: disowned } : item
+export function detach(item: OfflineQueueItem): OfflineQueueItem {
+  return hasContentFields(item.body) ? { ...item, page: detachedPage } : item
 }
 
 function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {
   const isNewer = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0)
-  const isPast = host.type === 'updateNote' && (isNewer || hasNewerMergeBase(host.ancestry, item.ancestry))
-  const ancestry = mergeAncestry(extendAncestry(host.ancestry, host.body ?? {}), item.ancestry, isPast)
+  const hasNewerBase = host.type === 'updateNote' && (isNewer || hasNewerMergeBase(host.ancestry, item.ancestry))
+  const ancestry = mergeAncestry(extendAncestry(host.ancestry, host.body ?? {}), item.ancestry, hasNewerBase)
   // A queued title has no text. The shared document may have sent text since it was queued.
   if (host.body?.content === undefined && ancestry.base && item.ancestry?.base) {
     const { content, under } = item.ancestry.base
@@ -117,14 +117,14 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
   }
 }
 
-function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem {
+function extendConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem {
   return {
     ...conflicted,
     ancestry: extendAncestry(conflicted.ancestry, conflicted.body ?? {}),
     id: newQueueItemId(),
     enqueuedAt: Date.now(),
     writtenAt: Date.now(),
-    body: { ...conflicted.body, ...pick(payload, isTextField) },
+    body: { ...conflicted.body, ...pickFields(payload, isTextField) },
   }
 }
 
@@ -134,7 +134,7 @@ function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQue
  */
 export function enqueueOfflineWrite(
   write: OfflineWrite,
-  { isOfEarlierVisit = false, ancestry }: { isOfEarlierVisit?: boolean; ancestry?: Ancestry | undefined } = {},
+  { isFromEarlierSession = false, ancestry }: { isFromEarlierSession?: boolean; ancestry?: Ancestry | undefined } = {},
 ): boolean {
   const now = Date.now()
   const body = (write.body as Body | undefined) ?? null
@@ -149,15 +149,15 @@ export function enqueueOfflineWrite(
     enqueuedAt: now,
     writtenAt: now,
     retryCount: 0,
-    page: isOfEarlierVisit ? randomUuid() : pageId,
+    page: isFromEarlierSession ? randomUuid() : pageId,
     ...(write.type === 'updateNote' &&
       hasContentFields(body) && {
-        ancestry: ancestry ?? (isOfEarlierVisit ? undefined : ancestryOfText(write.noteId, version, body ?? {})),
+        ancestry: ancestry ?? (isFromEarlierSession ? undefined : ancestryOfText(write.noteId, version, body ?? {})),
       }),
   }
   keepMergeBase(write.noteId, item.ancestry)
   const isStored = changeQueue((queue) => addWrite(queue, item, write.why), getWriterScope(write.noteId))
-  if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body)) {
+  if (isStored && !isFromEarlierSession && version !== undefined && hasContentFields(body)) {
     rememberSentText(write.noteId, version, body as NotePayload)
   }
   return isStored
@@ -178,11 +178,11 @@ export function findPredecessor(
       item.type === 'updateNote' &&
       item.page === pageId &&
       hasContentFields(item.body) &&
-      (isVersionConflictItem(item) ? !isPastConflict(payload.version, item) : continues(item, next)),
+      (isVersionConflictItem(item) ? !isPastConflict(payload.version, item) : isContinuedBy(item, next)),
   )
 }
 
-interface FiledConflict {
+interface NewConflict {
   noteId: string
   page?: string
   serverVersion?: number
@@ -194,11 +194,11 @@ interface FiledConflict {
 export function enqueueConflict(
   queue: readonly OfflineQueueItem[],
   earlier: OfflineQueueItem | undefined,
-  { noteId, page = pageId, ...conflict }: FiledConflict,
+  { noteId, page = pageId, ...conflict }: NewConflict,
   payload: NotePayload,
 ): OfflineQueueItem[] {
   const now = Date.now()
-  const filed: OfflineQueueItem = {
+  const conflictItem: OfflineQueueItem = {
     type: 'updateNote',
     noteId,
     url: `/notes/${noteId}`,
@@ -206,7 +206,7 @@ export function enqueueConflict(
     ...(earlier && stripQueueFailureFields(earlier)),
     ancestry: extendAncestry(earlier?.ancestry ?? ancestryOf(noteId, payload.version), earlier?.body ?? {}),
     id: newQueueItemId(),
-    body: pick({ ...earlier?.body, ...payload }, (name) => !isFlag(name)),
+    body: pickFields({ ...earlier?.body, ...payload }, (name) => !isMetadata(name)),
     enqueuedAt: now,
     writtenAt: now,
     retryCount: 0,
@@ -220,13 +220,13 @@ export function enqueueConflict(
     lastHttpStatus: 409,
     ...conflict,
   }
-  if (!earlier) return [...queue, filed]
-  const filedInPlace = queue.map((item) => (item === earlier ? filed : item))
-  const flags = pick(earlier.body, isFlag)
-  if (Object.keys(flags).length === 0) return filedInPlace
+  if (!earlier) return [...queue, conflictItem]
+  const updatedQueue = queue.map((item) => (item === earlier ? conflictItem : item))
+  const metadata = pickFields(earlier.body, isMetadata)
+  if (Object.keys(metadata).length === 0) return updatedQueue
   return [
-    ...filedInPlace,
-    { ...stripQueueFailureFields(earlier), id: newQueueItemId(), body: flags, ancestry: undefined },
+    ...updatedQueue,
+    { ...stripQueueFailureFields(earlier), id: newQueueItemId(), body: metadata, ancestry: undefined },
   ]
 }
 
@@ -234,9 +234,9 @@ export function enqueueConflict(
 
 /** Returns the update without its text, or nothing if it has no other fields. */
 export function withoutText(item: OfflineQueueItem): OfflineQueueItem[] {
-  const flags = pick(item.body, isFlag)
-  if (Object.keys(flags).length === 0) return []
-  return [{ ...stripQueueFailureFields(item), body: flags, ancestry: undefined }]
+  const metadata = pickFields(item.body, isMetadata)
+  if (Object.keys(metadata).length === 0) return []
+  return [{ ...stripQueueFailureFields(item), body: metadata, ancestry: undefined }]
 }
 
 /**
@@ -261,14 +261,14 @@ export function settleQueuedText(
       return sent[name === 'contentText' ? 'content' : (name as keyof NotePayload)] !== undefined
     }
 
-    const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || isTextNewer)
-    if (!hasContentFields(left)) return withoutText(item)
+    const remaining = pickFields(item.body, (name) => !isTextField(name) || !wasSent(name) || isTextNewer)
+    if (!hasContentFields(remaining)) return withoutText(item)
     // Others may have changed the field that wasn't saved: keep the older version, so that the conflict is detected.
-    const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
-    if (!grewFromIt) return [{ ...item, body: left }]
+    const isBasedOnSaved = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
+    if (!isBasedOnSaved) return [{ ...item, body: remaining }]
     if (hasRemoteChanges(confirmed, sent))
-      return [{ ...item, body: left, ancestry: extendAncestry(item.ancestry, sent) }]
+      return [{ ...item, body: remaining, ancestry: extendAncestry(item.ancestry, sent) }]
     const ancestry: Ancestry = { base: mergeBaseOf(confirmed), passed: extendAncestry(item.ancestry, sent).passed }
-    return [{ ...item, body: { ...left, version: confirmed.version }, ancestry }]
+    return [{ ...item, body: { ...remaining, version: confirmed.version }, ancestry }]
   })
 }

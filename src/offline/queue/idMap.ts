@@ -6,16 +6,16 @@ import { changeQueue } from './items'
 
 export const isLocalNoteId = (noteId: string) => noteId.startsWith('local-')
 
-export function recordOfflineIdMapping(local: string, server: string, scope?: string): void {
+export function recordOfflineIdMapping(localId: string, serverId: string, scope?: string): void {
   try {
-    writeKey(idMapKey(scope), JSON.stringify({ ...loadOfflineIdMap(scope), [local]: server }))
+    writeKey(idMapKey(scope), JSON.stringify({ ...loadOfflineIdMap(scope), [localId]: serverId }))
   } catch {
     // The queue is updated below, which is sufficient.
   }
   changeQueue((items) => {
-    if (!items.some(({ noteId }) => noteId === local)) return null
+    if (!items.some(({ noteId }) => noteId === localId)) return null
     return items.map((item) =>
-      item.noteId === local ? { ...item, noteId: server, url: item.url.replace(local, server) } : item,
+      item.noteId === localId ? { ...item, noteId: serverId, url: item.url.replace(localId, serverId) } : item,
     )
   }, scope)
 }

@@ -5,7 +5,7 @@ import { getOfflineScope, isAnonymousScope } from '../device/scope'
 import { readJson, removeKey, storeText } from '../device/storageQuota'
 import { hasContentFields } from '../mergeBase/ancestry'
 import type { Ancestry, NotePayload, TextFingerprints } from '../mergeBase/ancestryRecords'
-import { countWaitingSharedNotes, onSharedNotesChange, sharedMarkPrefix } from '../shared/sharedNotes'
+import { countWaitingSharedNotes, onSharedNotesChange, sharedMarkerPrefix } from '../shared/sharedNotes'
 
 export interface QueueFailure {
   /** The server refused the text because it has a newer one. Never sent again; it becomes a conflict copy. */
@@ -55,11 +55,11 @@ export interface ConflictCopy extends TextFingerprints {
 const queueStorageKey = 'sorna-offline-queue'
 const maxAge = 7 * 86_400_000
 export const maxRetry = 10
-const switchedOff = 'FEATURE_DISABLED'
-const seen = new Set<string>()
+const featureDisabledCode = 'FEATURE_DISABLED'
+const seenNoteIds = new Set<string>()
 const listeners = createListeners<[length: number]>()
 type Items = readonly OfflineQueueItem[]
-const ownChanges = createListeners<[before: Items, after: Items, scope: string]>()
+const localChangeListeners = createListeners<[before: Items, after: Items, scope: string]>()
 
 export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${scope}`
 
@@ -76,14 +76,14 @@ export function isVersionConflictItem(item: QueueFailure): boolean {
 }
 
 /** Notes are disabled in its workspace. The item is retried like any other until they are enabled. */
-export const isFeatureDisabledItem = ({ errorCode }: QueueFailure) => errorCode === switchedOff
+export const isFeatureDisabledItem = ({ errorCode }: QueueFailure) => errorCode === featureDisabledCode
 
 export function markFeatureDisabled(noteId: string, scope?: string): void {
-  const isMeant = (item: OfflineQueueItem) =>
+  const isAffected = (item: OfflineQueueItem) =>
     item.noteId === noteId && !item.blocked && !isFeatureDisabledItem(item) && !isVersionConflictItem(item)
   changeQueue((items) => {
-    if (!items.some(isMeant)) return null
-    return items.map((item) => (isMeant(item) ? { ...item, errorCode: switchedOff, retryCount: 0 } : item))
+    if (!items.some(isAffected)) return null
+    return items.map((item) => (isAffected(item) ? { ...item, errorCode: featureDisabledCode, retryCount: 0 } : item))
   }, scope)
 }
 
@@ -116,7 +116,7 @@ export function stripQueueFailureFields(item: OfflineQueueItem): OfflineQueueIte
 export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] {
   const stored = readQueue(queueKey(scope))
   const items = stored.length > 0 ? stored : adoptUnscopedQueue(scope)
-  for (const { noteId } of items) seen.add(noteId)
+  for (const { noteId } of items) seenNoteIds.add(noteId)
   return items
 }
 
@@ -132,7 +132,7 @@ function readQueue(key: string): OfflineQueueItem[] {
 
 /** Whether queued changes of the note were sent since the last call: copies read before are outdated. */
 export function hasLeftQueue(noteId: string): boolean {
-  return !loadOfflineQueue().some((item) => item.noteId === noteId) && seen.delete(noteId)
+  return !loadOfflineQueue().some((item) => item.noteId === noteId) && seenNoteIds.delete(noteId)
 }
 
 /** Earlier clients had one queue for all users. The first user to sign in takes it over, so that it is sent. */
@@ -178,14 +178,14 @@ export function notifyQueueListeners(): void {
 /** Listeners are called after every change, including those of other windows. */
 export const subscribeOfflineQueue = listeners.add
 
-export function notifyOnForeignChanges(): void {
+export function notifyOnChangesInOtherWindows(): void {
   onSharedNotesChange(notifyQueueListeners)
   window.addEventListener('storage', ({ key }) => {
-    if (key === null || key === queueKey() || key.startsWith(sharedMarkPrefix)) notifyQueueListeners()
+    if (key === null || key === queueKey() || key.startsWith(sharedMarkerPrefix)) notifyQueueListeners()
   })
 }
 
-export const onOwnChange = ownChanges.add
+export const onLocalQueueChange = localChangeListeners.add
 
 /**
  * Reads, changes and stores the queue. Atomic within this page; for other windows, see `lostChanges.ts`. Returns
@@ -200,7 +200,7 @@ export function changeQueue(
   if (!changed) return false
   const isStored = persistQueue(changed, scope)
   if (!isStored) return false
-  ownChanges.notify(items, changed, scope)
+  localChangeListeners.notify(items, changed, scope)
   notifyQueueListeners()
   return true
 }

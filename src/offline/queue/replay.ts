@@ -20,7 +20,7 @@ import {
   rememberServerText,
 } from '../mergeBase/ancestry'
 import type { NotePayload } from '../mergeBase/ancestryRecords'
-import { keepArrived, keepMergeBase, keepSent, rememberLocalText, rememberText } from '../mergeBase/mergeBases'
+import { keepMergeBase, keepReceived, keepSent, rememberLocalText, rememberText } from '../mergeBase/mergeBases'
 import { rebaseOrMerge } from '../mergeBase/rebase'
 import { runConversionHandler } from '../merging/conversions'
 import { isNoteInaccessible } from '../reading/serverNote'
@@ -65,7 +65,7 @@ interface QueueReplayResult {
 
 const maxRounds = 6
 const lockedCode = 'NOTE_LOCKED'
-const blank = { content: '', contentText: '' }
+const emptyContent = { content: '', contentText: '' }
 let running: Promise<QueueReplayResult> | null = null
 
 /** Runs `work` in one window at a time. Pages on plain http run it without a lock. */
@@ -112,7 +112,7 @@ class Delivery {
   async run(): Promise<Outcome> {
     for (let round = 0; round < maxRounds; round += 1) {
       const item = this.stored()
-      if (!item || isStopped(item) || isVersionConflictItem(item)) return 'passed'
+      if (!item || isBlocked(item) || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'
       if (isExpired(item)) return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('offline.queue.tooOld'), true)
       if (item.retryCount >= maxRetry) {
@@ -196,55 +196,56 @@ class Delivery {
     if (typeof answer === 'string') return answer
     if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
       const note = answer.data as Note
-      this.rewrite((stored) => ({ ...asUpdate(stored, note), ancestry: extendAncestry(stored.ancestry, note) }))
+      this.changeItem((stored) => ({ ...asUpdate(stored, note), ancestry: extendAncestry(stored.ancestry, note) }))
       return 'again'
     }
     if (answer.ok) return this.complete(item, answer.data as Note | undefined)
     const code = fieldsOf(answer).code
     if (item.type === 'createNote' && answer.status === 409 && code === 'NOTE_ID_CONFLICT') {
-      return item.merged || !this.isUnchanged(item) ? this.compare(item) : this.complete(item, undefined)
+      return item.merged || !this.isUnchanged(item) ? this.mergeWithServer(item) : this.complete(item, undefined)
     }
     if (item.type === 'deleteNote' && answer.status === 404) return this.complete(item, undefined)
-    if (code === lockedCode) return this.refuse(item, answer)
+    if (code === lockedCode) return this.handleRefusal(item, answer)
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
-    if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
+    if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.mergeWithServer(item)
     if (item.type === 'updateNote' && answer.status === 404 && item.body?.notebookId !== undefined) {
       // Either the note or its target folder was deleted.
       const note = await this.request(item, 'GET', `/notes/${item.noteId}`, undefined)
       if (typeof note === 'string') return note
-      if (note.ok) tellOfLostFolder(note.data as Note)
+      if (note.ok) notifyFolderDeleted(note.data as Note)
     }
-    if (this.leaveLostPlace(item, { status: answer.status, code })) return 'again'
-    return this.refuse(item, answer)
+    if (this.removeLostLocation(item, { status: answer.status, code })) return 'again'
+    return this.handleRefusal(item, answer)
   }
 
   /**
    * Removes the folder from the request if it may have been deleted, so that the text is saved anyway. For a new note,
    * also removes a folder and then a workspace in which the user can no longer write.
    */
-  private leaveLostPlace({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
+  private removeLostLocation({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
     const isNew = type === 'createNote'
     if (refusal.status !== 404 && !(isNew && isNoteInaccessible(refusal))) return false
-    const place = body?.notebookId !== undefined ? 'notebookId' : isNew && body?.workspaceId ? 'workspaceId' : undefined
-    if (!place) return false
-    this.rewrite((stored) => {
-      if (stored.body?.[place] !== body?.[place]) return stored
-      const { [place]: _lost, ...rest } = stored.body ?? {}
+    const locationField =
+      body?.notebookId !== undefined ? 'notebookId' : isNew && body?.workspaceId ? 'workspaceId' : undefined
+    if (!locationField) return false
+    this.changeItem((stored) => {
+      if (stored.body?.[locationField] !== body?.[locationField]) return stored
+      const { [locationField]: _lost, ...rest } = stored.body ?? {}
       return { ...stored, body: rest }
     })
     // The user doesn't expect the note in the personal space.
-    const isSentHome = place === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
-    if (isSentHome) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
+    const isMovedToPersonalSpace = locationField === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
+    if (isMovedToPersonalSpace) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
     return true
   }
 
-  private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
+  private handleRefusal(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
     const { status } = answer
     const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
     const { code: reason } = fieldsOf(answer)
     if (isText && (reason === lockedCode || isNoteInaccessible({ status, code: reason }))) {
       const message = reason === lockedCode ? 'offline.conflict.locked' : 'offline.conflict.outOfReach'
-      this.file(item, { message: t(message) })
+      this.markAsConflict(item, { message: t(message) })
       return 'failed'
     }
     if (answer.status === 404 && item.type !== 'deleteNote') {
@@ -272,22 +273,22 @@ class Delivery {
     if (typeof note?.version === 'number' && typeof note.content === 'string') rememberServerText(note)
     if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry, note)
     if (note?.isTrashed && hasContentFields(item.body) && item.body?.isTrashed === undefined) notifyNoteTrashed(note)
-    const isAll = this.isUnchanged(item)
-    traceStep(item.noteId, isAll ? 'queue.delivered' : 'queue.typedOn', { own: item.body, server: note })
-    if (isAll) removeQueueItem(item.id, this.scope)
-    else this.moveOn(item, note)
+    const isFullySent = this.isUnchanged(item)
+    traceStep(item.noteId, isFullySent ? 'queue.delivered' : 'queue.typedOn', { own: item.body, server: note })
+    if (isFullySent) removeQueueItem(item.id, this.scope)
+    else this.rebaseNewerText(item, note)
     return 'delivered'
   }
 
   /** Text that was merged in during the request stays queued, based on the confirmed version. */
-  private moveOn(sent: OfflineQueueItem, note: Note | undefined): void {
+  private rebaseNewerText(sent: OfflineQueueItem, note: Note | undefined): void {
     if (typeof note?.version !== 'number' || !hasContentFields(sent.body)) return
-    this.rewrite((item) => {
+    this.changeItem((item) => {
       // Others have changed the text beside the saved title: keep the older version, so that the conflict is detected.
       if (sent.body?.content === undefined && !descendsFrom(item.ancestry, 'content', note.content)) return item
       const update = asUpdate(item, note)
       if (hasRemoteChanges(note, sent.body ?? {})) {
-        keepArrived(note.id, sent.body?.content)
+        keepReceived(note.id, sent.body?.content)
         return { ...update, ancestry: extendAncestry(item.ancestry, sent.body ?? {}) }
       }
       const ancestry = { base: mergeBaseOf(note), passed: extendAncestry(item.ancestry, sent.body ?? {}).passed }
@@ -295,17 +296,17 @@ class Delivery {
     })
   }
 
-  private rewrite(change: (item: OfflineQueueItem) => OfflineQueueItem): void {
+  private changeItem(change: (item: OfflineQueueItem) => OfflineQueueItem): void {
     changeQueue((items) => items.map((item) => (item.id === this.id ? change(item) : item)), this.scope)
   }
 
   /** The server may have a newer text: merges the item with it, or marks the item as a conflict. */
-  private async compare(item: OfflineQueueItem): Promise<Outcome | 'again'> {
-    const copy = await getNote(item.noteId)
-    if (copy) rememberLocalText(copy)
+  private async mergeWithServer(item: OfflineQueueItem): Promise<Outcome | 'again'> {
+    const cachedNote = await getNote(item.noteId)
+    if (cachedNote) rememberLocalText(cachedNote)
     const answer = await this.request(item, 'GET', `/notes/${item.noteId}`, undefined)
     if (typeof answer === 'string') return answer
-    if (!answer.ok) return this.refuse(item, answer)
+    if (!answer.ok) return this.handleRefusal(item, answer)
     const server = answer.data as Note
     if (!this.isUnchanged(item)) return 'again'
     const update = asUpdate(item, server)
@@ -315,14 +316,14 @@ class Delivery {
       traceStep(item.noteId, 'queue.leftToPane', { own: item.body, server })
       return 'passed'
     }
-    const ancestry = item.type === 'createNote' ? extendAncestry(item.ancestry, blank) : item.ancestry
+    const ancestry = item.type === 'createNote' ? extendAncestry(item.ancestry, emptyContent) : item.ancestry
     const result = await rebaseOrMerge(update.body ?? {}, ancestry, server, { isUnattended: true })
     if (!this.isUnchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.complete(item, server)
     if (result.kind === 'send' && isConverted) return this.convert(update, result.payload, server)
-    if (result.kind === 'send' && result.isJoined) return this.sendJoined(update, result.payload)
+    if (result.kind === 'send' && result.isMerged) return this.sendMerged(update, result.payload)
     if (result.kind === 'send') {
-      this.rewrite(() => ({ ...update, body: { ...result.payload, version: server.version } }))
+      this.changeItem(() => ({ ...update, body: { ...result.payload, version: server.version } }))
       return 'again'
     }
     console.warn('[offlineQueue] VERSION_CONFLICT stopped auto overwrite:', {
@@ -330,7 +331,7 @@ class Delivery {
       localVersion: item.body?.version,
       serverVersion: server.version,
     })
-    this.file(update, { serverVersion: server.version, message: t('offline.queue.conflict') })
+    this.markAsConflict(update, { serverVersion: server.version, message: t('offline.queue.conflict') })
     return 'failed'
   }
 
@@ -341,20 +342,20 @@ class Delivery {
     const ancestry = { base: mergeBaseOf(server), passed }
     keepMergeBase(server.id, ancestry)
     // Another page may have taken the text over meanwhile, and continue in the older format.
-    this.rewrite((stored) => (stored.page === item.page ? { ...item, body: { ...body }, ancestry } : stored))
+    this.changeItem((stored) => (stored.page === item.page ? { ...item, body: { ...body }, ancestry } : stored))
     return 'again'
   }
 
   /** Sends merged text. The item keeps the user's own text until then, since later edits lack the changes of others. */
-  private async sendJoined(item: OfflineQueueItem, body: object): Promise<Outcome | 'again'> {
+  private async sendMerged(item: OfflineQueueItem, body: object): Promise<Outcome | 'again'> {
     const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
     if (answer.ok) return this.complete(item, answer.data as Note)
-    return answer.status === 409 ? 'again' : this.refuse(item, answer)
+    return answer.status === 409 ? 'again' : this.handleRefusal(item, answer)
   }
 
   /** Marks the update as a conflict; the next sync creates a copy of it. */
-  private file(update: OfflineQueueItem, conflict: { serverVersion?: number; message: string }): void {
+  private markAsConflict(update: OfflineQueueItem, conflict: { serverVersion?: number; message: string }): void {
     const { noteId, page } = update
     traceStep(noteId, 'queue.filed', { own: update.body, base: update.ancestry?.base })
     changeQueue((items) => {
@@ -365,7 +366,7 @@ class Delivery {
 }
 
 /** Whether the item is blocked. Ignores the blocks that earlier clients set on text after a week. */
-function isStopped(item: OfflineQueueItem): boolean | undefined {
+function isBlocked(item: OfflineQueueItem): boolean | undefined {
   return item.blocked && !(item.errorCode === 'QUEUE_ITEM_EXPIRED' && hasContentFields(item.body))
 }
 
@@ -388,9 +389,9 @@ function describeHttpFailure(answer: TransportAnswer): string {
   return `HTTP ${answer.status}${reason ? `: ${reason}` : ''}`
 }
 
-type Setback = 'queue.postponed' | 'queue.unanswered' | 'queue.refused'
+type FailureRule = 'queue.postponed' | 'queue.unanswered' | 'queue.refused'
 
-function traceAnswer(item: OfflineQueueItem, rule: Setback, request: string, answer: TransportAnswer): void {
+function traceAnswer(item: OfflineQueueItem, rule: FailureRule, request: string, answer: TransportAnswer): void {
   const { code } = fieldsOf(answer)
   traceStep(item.noteId, rule, { own: item.body, request, status: answer.status, code: code ? String(code) : null })
 }
@@ -406,7 +407,7 @@ interface AnswerFields {
 const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
 
 /** Notifies the user that the note wasn't moved because the folder was deleted. */
-function tellOfLostFolder({ title }: Note): void {
+function notifyFolderDeleted({ title }: Note): void {
   const name = title || t('offline.conflict.untitled')
   toast.info(t('offline.queue.folderGone', { title: name }), 8000)
 }
@@ -417,7 +418,7 @@ function tellOfLostFolder({ title }: Note): void {
  */
 function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
   if (item.type !== 'createNote' || isLocalNoteId(item.noteId)) return item.body
-  return { ...item.body, id: item.body?.id ?? item.noteId, ...(item.merged && blank) }
+  return { ...item.body, id: item.body?.id ?? item.noteId, ...(item.merged && emptyContent) }
 }
 
 /** Turns a queued create into an update if the server already has the note: its text, and all fields that differ. */

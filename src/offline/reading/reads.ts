@@ -22,9 +22,9 @@ import { recallSpaceListing } from './spaceListing'
 
 let showsOfflineData = false
 /** The local copy is shown after this time (ms) without a response. */
-const silenceDelay = 1000
+const responseTimeout = 1000
 /** Shortest wait (ms): the server may be busy with another long request. */
-const minPatience = 200
+const minResponseTimeout = 200
 
 export function setOfflineDataMode(on: boolean): void {
   showsOfflineData = on
@@ -38,7 +38,7 @@ export async function readWithOfflineFallback<T>(
   local: () => Promise<T>,
   { onOnline, onFallback, onSlowResponse }: OfflineReadHooks<T> = {},
 ): Promise<T> {
-  async function ask(): Promise<T> {
+  async function sendRequest(): Promise<T> {
     const answer = await network()
     showsOfflineData = false
     isServerOffline.set(false)
@@ -48,14 +48,14 @@ export async function readWithOfflineFallback<T>(
   let copy: T | null = null
   let failure: unknown
   if (navigator.onLine !== false || !isReady()) {
-    const coming = ask()
+    const response = sendRequest()
     try {
-      copy = await readInSilence(coming, local, !!onSlowResponse)
-      if (copy === null) return await coming
+      copy = await readCopyIfLate(response, local, !!onSlowResponse)
+      if (copy === null) return await response
       // Report the late response only after the caller has shown the copy.
-      if (onSlowResponse) setTimeout(onSlowResponse, 0, coming)
+      if (onSlowResponse) setTimeout(onSlowResponse, 0, response)
     } catch (error) {
-      if (isVerdict(error) || !isReady()) throw error
+      if (isFinalRefusal(error) || !isReady()) throw error
       failure = error
     }
   }
@@ -74,44 +74,51 @@ export async function readWithOfflineFallback<T>(
  * Returns the local copy if the server doesn't respond in time, or null if it has responded or failed, or if there is
  * no copy. A caller that can't use a late response waits for it, unless the server is considered offline.
  */
-async function readInSilence<T>(coming: Promise<T>, local: () => Promise<T>, isFollowed: boolean): Promise<T | null> {
-  let isLate = await (isFollowed ? isServerSilent(coming) : isAskedInVain(coming))
-  for (; isLate; isLate = await isSilent(coming)) {
+async function readCopyIfLate<T>(
+  response: Promise<T>,
+  local: () => Promise<T>,
+  canUseLateResponse: boolean,
+): Promise<T | null> {
+  let isLate = await (canUseLateResponse ? isServerSlow(response) : isServerUnreachable(response))
+  for (; isLate; isLate = await isResponseLate(response)) {
     const copy = isReady() ? await local().catch(() => null) : null
     // If there is no local data, a slow server may still have some.
-    const isNothing = copy === null || (Array.isArray(copy) && copy.length === 0)
-    if (!isNothing || isServerOffline.get()) return copy
+    const isEmpty = copy === null || (Array.isArray(copy) && copy.length === 0)
+    if (!isEmpty || isServerOffline.get()) return copy
   }
   return null
 }
 
 /** Resolves to whether the server hasn't responded in time, so that the local copy should be shown. */
-export function isServerSilent(coming: Promise<unknown>): Promise<boolean> {
-  return isSilent(coming, isServerOffline.get() ? 0 : Math.max(minPatience, silenceDelay - getUnansweredDuration()))
+export function isServerSlow(response: Promise<unknown>): Promise<boolean> {
+  return isResponseLate(
+    response,
+    isServerOffline.get() ? 0 : Math.max(minResponseTimeout, responseTimeout - getUnansweredDuration()),
+  )
 }
 
-/** Like `isServerSilent`, for callers that can't use a late response. */
-function isAskedInVain(coming: Promise<unknown>): Promise<boolean> {
-  return isSilent(coming, isServerOffline.get() ? silenceDelay : undefined)
+/** Like `isServerSlow`, for callers that can't use a late response. */
+function isServerUnreachable(response: Promise<unknown>): Promise<boolean> {
+  return isResponseLate(response, isServerOffline.get() ? responseTimeout : undefined)
 }
 
 /** For features with their own local copies: rejects soon if the server is considered offline. */
-export async function rejectIfServerOffline<T>(coming: Promise<T>): Promise<T> {
-  if (await isAskedInVain(coming)) throw new TypeError('offline')
-  return coming
+export async function rejectIfServerOffline<T>(response: Promise<T>): Promise<T> {
+  if (await isServerUnreachable(response)) throw new TypeError('offline')
+  return response
 }
 
-/** Resolves to true after `patience` ms without a response, or once the server is considered offline. */
-function isSilent(coming: Promise<unknown>, patience?: number): Promise<boolean> {
+/** Resolves to true after `timeout` ms without a response, or once the server is considered offline. */
+function isResponseLate(response: Promise<unknown>, timeout?: number): Promise<boolean> {
   return new Promise((resolve) => {
-    function end(isSilent: boolean): void {
+    function end(isResponseLate: boolean): void {
       clearTimeout(timer)
       stop()
-      resolve(isSilent)
+      resolve(isResponseLate)
     }
-    const timer = patience === undefined ? undefined : setTimeout(end, patience, true)
+    const timer = timeout === undefined ? undefined : setTimeout(end, timeout, true)
     const stop = isServerOffline.subscribe(() => isServerOffline.get() && end(true))
-    coming.then(
+    response.then(
       () => end(false),
       () => end(false),
     )
@@ -119,7 +126,7 @@ function isSilent(coming: Promise<unknown>, patience?: number): Promise<boolean>
 }
 
 /** Whether the server's refusal is final: a deleted or forbidden note must not be shown from a local copy. */
-const isVerdict = (error: unknown) => statusOf(error) === 401 || classifyFailure(error) === 'rejected'
+const isFinalRefusal = (error: unknown) => statusOf(error) === 401 || classifyFailure(error) === 'rejected'
 
 /** Returns the newest text of the note that the server has confirmed, and stores it. */
 export function keepConfirmed(copy: Note): Note {
@@ -132,12 +139,12 @@ export async function getLocalNotesWithUnsentText(): Promise<LocalNote[]> {
   const queue = loadOfflineQueue()
   const deleted = new Set(queue.flatMap(({ type, noteId }) => (type === 'deleteNote' ? noteId : [])))
   const stored = await getAllNotes()
-  const known = new Set(stored.map(({ id }) => id))
-  const trashed = (await listTrash()).filter(({ id }) => !known.has(id) && !deleted.has(id))
+  const storedIds = new Set(stored.map(({ id }) => id))
+  const trashed = (await listTrash()).filter(({ id }) => !storedIds.has(id) && !deleted.has(id))
   const notes = [...stored, ...trashed]
   const waiting = queue.filter((item) => item.type !== 'deleteNote' && !isVersionConflictItem(item))
   if (waiting.length === 0) return notes
-  function write(note: LocalNote, { body, writtenAt, enqueuedAt }: OfflineQueueItem): LocalNote {
+  function applyQueuedWrite(note: LocalNote, { body, writtenAt, enqueuedAt }: OfflineQueueItem): LocalNote {
     return {
       ...note,
       ...body,
@@ -147,19 +154,19 @@ export async function getLocalNotesWithUnsentText(): Promise<LocalNote[]> {
       updatedAt: new Date(writtenAt ?? enqueuedAt).toISOString(),
     }
   }
-  return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
+  return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(applyQueuedWrite, note))
 }
 
 /** Lists trashed notes from the stored listing. Their texts aren't kept on the device. */
 async function listTrash(): Promise<LocalNote[]> {
-  const [own] = (await recallSpaceListing(getCurrentWorkspace()))?.parts ?? []
-  if (!own) return []
-  const notes = [...own.notes.values()].filter(isTrashed)
-  return notes.map((note) => ({ ...toNoteListItem(own, note), content: '', __detailCached: false }))
+  const [workspacePart] = (await recallSpaceListing(getCurrentWorkspace()))?.parts ?? []
+  if (!workspacePart) return []
+  const notes = [...workspacePart.notes.values()].filter(isTrashed)
+  return notes.map((note) => ({ ...toNoteListItem(workspacePart, note), content: '', __detailCached: false }))
 }
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
-  async function ask(): Promise<Note> {
+  async function sendRequest(): Promise<Note> {
     const answer = await network().catch((error) => {
       // The server can't know a note whose creation is still queued.
       if (statusOf(error) === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
@@ -172,7 +179,7 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
     return serverNoteWithUnsentText(answer)
   }
   const note = await readWithOfflineFallback<Note>(
-    ask,
+    sendRequest,
     async () => localNoteWithUnsentText(await readLocalNote(noteId)),
     {
       onFallback: recordOfflineNoteSnapshot,

@@ -2,7 +2,7 @@ import type { IDBPObjectStore } from 'idb'
 import type { ListedPart, SpaceListing } from '@/api/listingRecords'
 import type { LocalNote } from '@/api/services'
 import { getTokenUserId } from '@/api/session'
-import { applyListing, isTrashed, listedNotebooks, requestListing, toNoteListItem } from '@/api/spaceListing'
+import { applyListing, getListedNotebooks, isTrashed, requestListing, toNoteListItem } from '@/api/spaceListing'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope } from '../device/scope'
 import { notesWithUnsentChanges } from '../drafts/unsent'
@@ -15,8 +15,8 @@ import { mergeListItems } from '../store/notes'
  * changes.
  */
 
-interface Known {
-  space: string
+interface CachedListing {
+  key: string
   listing: SpaceListing
   /** The listing that the local store has. */
   stored: SpaceListing | undefined
@@ -24,75 +24,75 @@ interface Known {
 
 interface Load {
   /** The request was sent. Later callers need a new load, which includes their own changes. */
-  hasAsked: boolean
+  isRequestSent: boolean
   result: Promise<SpaceListing | null>
 }
 
-let known: Known | null = null
+let cached: CachedListing | null = null
 const loads = new Map<string, Load>()
 /** Later loads wait no longer than this (ms) for an earlier one. */
 const loadTimeout = 15_000
 const clientKey = 'sorna-lists-client'
 /** Changes within this time (ms) are stored together. */
 const storingDelay = 2000
-const piece = 200
-let storing: ReturnType<typeof setTimeout> | undefined
+const batchSize = 200
+let storeTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Returns the server's current listing, or null if the server is too old to support it. */
 export function readSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
-  const space = spaceKey(workspaceId)
-  const last = loads.get(space)
-  if (last && !last.hasAsked) return last.result
-  const load: Load = { hasAsked: false, result: Promise.resolve(null) }
-  function forget(): void {
-    if (loads.get(space) === load) loads.delete(space)
+  const key = spaceKey(workspaceId)
+  const last = loads.get(key)
+  if (last && !last.isRequestSent) return last.result
+  const load: Load = { isRequestSent: false, result: Promise.resolve(null) }
+  function removeLoad(): void {
+    if (loads.get(key) === load) loads.delete(key)
   }
-  load.result = bring(load, workspaceId, last?.result)
-  load.result.then(forget, forget)
-  loads.set(space, load)
+  load.result = loadListing(load, workspaceId, last?.result)
+  load.result.then(removeLoad, removeLoad)
+  loads.set(key, load)
   return load.result
 }
 
 /** Returns the last known listing without a request. */
 export async function recallSpaceListing(workspaceId: string): Promise<SpaceListing | undefined> {
-  return known?.space === spaceKey(workspaceId) ? known.listing : readStored(workspaceId)
+  return cached?.key === spaceKey(workspaceId) ? cached.listing : readStored(workspaceId)
 }
 
 /** Returns the title of a note that isn't in the trash, if this page has it in its listing. Works offline. */
 export function findListedTitle(noteId: string): string | undefined {
-  if (!known?.space.startsWith(`${getOfflineScope()} `)) return undefined
-  const note = known.listing.parts.map(({ notes }) => notes.get(noteId)).find((found) => found)
+  if (!cached?.key.startsWith(`${getOfflineScope()} `)) return undefined
+  const note = cached.listing.parts.map(({ notes }) => notes.get(noteId)).find((found) => found)
   return note && !isTrashed(note) ? note.title : undefined
 }
 
 const spaceKey = (workspaceId: string) => `${getOfflineScope()} ${workspaceId}`
 
-async function bring(
+async function loadListing(
   load: Load,
   workspaceId: string,
-  before: Promise<unknown> | undefined,
+  earlierLoad: Promise<unknown> | undefined,
 ): Promise<SpaceListing | null> {
   // Lists and tree often ask at the same time.
-  if (before) await giveWay(before, spaceKey(workspaceId))
-  const space = spaceKey(workspaceId)
-  if (known?.space !== space) {
+  if (earlierLoad) await waitForEarlierLoad(earlierLoad, spaceKey(workspaceId))
+  const key = spaceKey(workspaceId)
+  if (cached?.key !== key) {
     const stored = await readStored(workspaceId)
-    if (stored) known = { space, listing: stored, stored }
+    if (stored) cached = { key, listing: stored, stored }
   }
-  const at = known?.space === space ? known : undefined
-  load.hasAsked = true
+  const previous = cached?.key === key ? cached : undefined
+  load.isRequestSent = true
   const client = getClientId()
-  const answer = await requestListing(workspaceId, client, at?.listing)
+  const answer = await requestListing(workspaceId, client, previous?.listing)
   if (answer.mark === undefined) return null
-  let listing = applyListing(at?.listing, answer)
+  let listing = applyListing(previous?.listing, answer)
   if (answer.isWhole) {
     // A complete listing may have taken minutes to load: fetch the changes since.
     const rest = await requestListing(workspaceId, client, listing)
     if (rest.mark !== undefined) listing = applyListing(listing, rest)
   }
-  const others = known?.space === space ? known : undefined
-  if (others?.listing.rights === listing.rights && others.listing.mark > listing.mark) return others.listing
-  if (spaceKey(workspaceId) === space) known = { space, listing, stored: others?.stored ?? at?.stored }
+  const latest = cached?.key === key ? cached : undefined
+  if (latest?.listing.rights === listing.rights && latest.listing.mark > listing.mark) return latest.listing
+  if (spaceKey(workspaceId) === key) cached = { key, listing, stored: latest?.stored ?? previous?.stored }
   storeSoon(workspaceId)
   return listing
 }
@@ -100,16 +100,16 @@ async function bring(
 /**
  * Waits for an earlier load. A complete listing may take minutes on a slow connection, and two at once twice as long.
  */
-async function giveWay(before: Promise<unknown>, space: string): Promise<void> {
-  const ended = before.then(
+async function waitForEarlierLoad(earlierLoad: Promise<unknown>, key: string): Promise<void> {
+  const ended = earlierLoad.then(
     () => true,
     () => true,
   )
   let hasEnded = false
   do {
-    const tired = new Promise<boolean>((resolve) => setTimeout(resolve, loadTimeout, false))
-    hasEnded = await Promise.race([ended, tired])
-  } while (!hasEnded && known?.space !== space)
+    const timeout = new Promise<boolean>((resolve) => setTimeout(resolve, loadTimeout, false))
+    hasEnded = await Promise.race([ended, timeout])
+  } while (!hasEnded && cached?.key !== key)
 }
 
 async function readStored(workspaceId: string): Promise<SpaceListing | undefined> {
@@ -126,11 +126,11 @@ async function readStored(workspaceId: string): Promise<SpaceListing | undefined
 
 /** The workspace's listing that the local store is known to have. */
 function getStoredListing(workspaceId: string): SpaceListing | undefined {
-  return known?.space === spaceKey(workspaceId) ? known.stored : undefined
+  return cached?.key === spaceKey(workspaceId) ? cached.stored : undefined
 }
 
 function setStoredListing(workspaceId: string, listing: SpaceListing): void {
-  if (known?.space === spaceKey(workspaceId)) known.stored = listing
+  if (cached?.key === spaceKey(workspaceId)) cached.stored = listing
 }
 
 /** Identifies this device, so that the server knows how long to remember deletions for it. */
@@ -147,9 +147,9 @@ function getClientId(): string {
 // ---- updating the local store ----
 
 function storeSoon(workspaceId: string): void {
-  clearTimeout(storing)
-  storing = setTimeout(() => {
-    const listing = known?.space === spaceKey(workspaceId) ? known.listing : undefined
+  clearTimeout(storeTimer)
+  storeTimer = setTimeout(() => {
+    const listing = cached?.key === spaceKey(workspaceId) ? cached.listing : undefined
     if (listing) storeListing(workspaceId, listing).catch((error) => console.warn('[offline] not stored:', error))
   }, storingDelay)
 }
@@ -164,24 +164,28 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
   if (!db) return
   const { transaction, meta } = openListings(db)
   const notes = transaction.objectStore('notes')
-  const followed = await writeListing(meta, workspaceId, stored, listing)
+  const written = await writeListing(meta, workspaceId, stored, listing)
   let deleted: string[] = []
-  if (followed) {
-    const before = followed.since?.parts
+  if (written) {
+    const before = written.previous?.parts
     const waiting = notesWithUnsentChanges()
-    const there = before ? undefined : await lookThrough(notes, listing)
+    const scanned = before ? undefined : await scanStoredNotes(notes, listing)
     const unlisted = [
-      ...(there?.unlisted ?? []),
-      ...(stored ? await findGoneSince(stored.parts, listing.parts, notes) : []),
+      ...(scanned?.unlisted ?? []),
+      ...(stored ? await findUnlistedSince(stored.parts, listing.parts, notes) : []),
     ]
     deleted = unlisted.filter((id) => !waiting.has(id))
-    const [own] = listing.parts
-    const changed = [...(own?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
-    const living = own ? changed.filter((note) => !isTrashed(note)).map((note) => toNoteListItem(own, note)) : []
+    const [workspacePart] = listing.parts
+    const changed = [...(workspacePart?.notes.values() ?? [])].filter(
+      (note) => before?.[0]?.notes.get(note.id) !== note,
+    )
+    const updated = workspacePart
+      ? changed.filter((note) => !isTrashed(note)).map((note) => toNoteListItem(workspacePart, note))
+      : []
     await Promise.all([
       ...deleted.map((id) => notes.delete(id)),
-      mergeListItems(notes, living, there?.ids),
-      ...(await followFolders(transaction.objectStore('notebooks'), listing, before)),
+      mergeListItems(notes, updated, scanned?.ids),
+      ...(await updateFolders(transaction.objectStore('notebooks'), listing, before)),
     ])
   }
   await transaction.done
@@ -204,16 +208,16 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
 /**
  * Returns notes removed or trashed since the last listing. Older ones only if the device has stored them again since.
  */
-async function findGoneSince(
+async function findUnlistedSince(
   before: readonly ListedPart[],
-  now: readonly ListedPart[],
+  after: readonly ListedPart[],
   store: Store<'notes'>,
 ): Promise<string[]> {
   const unlisted = before.flatMap((part, index) =>
-    part === now[index] ? [] : [...part.notes.keys()].filter((id) => !isListed(now, id)),
+    part === after[index] ? [] : [...part.notes.keys()].filter((id) => !isListed(after, id)),
   )
-  const there = new Set(unlisted.length > 0 ? await store.getAllKeys() : [])
-  return unlisted.filter((id) => isListed(before, id) || there.has(id))
+  const storedIds = new Set(unlisted.length > 0 ? await store.getAllKeys() : [])
+  return unlisted.filter((id) => isListed(before, id) || storedIds.has(id))
 }
 
 function isListed(parts: readonly ListedPart[], id: string): boolean {
@@ -231,44 +235,45 @@ type Store<T extends 'notes' | 'notebooks'> = IDBPObjectStore<
 >
 
 /** Checks all stored notes of the workspace. Only needed once, if the listing that they belong to is unknown. */
-async function lookThrough(
+async function scanStoredNotes(
   store: Store<'notes'>,
   listing: SpaceListing,
 ): Promise<{ ids: ReadonlySet<string>; unlisted: string[] }> {
   const ids = new Set<string>()
   const unlisted: string[] = []
   for (let last: string | undefined = ''; last !== undefined; ) {
-    const records: LocalNote[] = await store.getAll(IDBKeyRange.lowerBound(last, true), piece)
+    const records: LocalNote[] = await store.getAll(IDBKeyRange.lowerBound(last, true), batchSize)
     for (const note of records) {
       ids.add(note.id)
-      if (isOf(listing, note) && !isListed(listing.parts, note.id)) unlisted.push(note.id)
+      if (belongsToWorkspace(listing, note) && !isListed(listing.parts, note.id)) unlisted.push(note.id)
     }
-    last = records.length < piece ? undefined : records.at(-1)?.id
+    last = records.length < batchSize ? undefined : records.at(-1)?.id
   }
   return { ids, unlisted }
 }
 
-function isOf(
-  { parts: [own] }: SpaceListing,
+function belongsToWorkspace(
+  { parts: [workspacePart] }: SpaceListing,
   { userId, workspaceId }: { userId?: string; workspaceId?: string | null },
 ): boolean {
   return (
-    (workspaceId ?? null) === own?.workspaceId || (!workspaceId && userId !== own?.userId && own?.workspaceId === null)
+    (workspaceId ?? null) === workspacePart?.workspaceId ||
+    (!workspaceId && userId !== workspacePart?.userId && workspacePart?.workspaceId === null)
   )
 }
 
-async function followFolders(
+async function updateFolders(
   store: Store<'notebooks'>,
   listing: SpaceListing,
   before: readonly ListedPart[] | undefined,
 ): Promise<Promise<unknown>[]> {
-  const listed = listedNotebooks(listing.parts)
-  const known = new Map(before && listedNotebooks(before).map((folder) => [folder.id, JSON.stringify(folder)]))
-  const changed = listed.filter((folder) => known.get(folder.id) !== JSON.stringify(folder))
+  const listed = getListedNotebooks(listing.parts)
+  const cached = new Map(before && getListedNotebooks(before).map((folder) => [folder.id, JSON.stringify(folder)]))
+  const changed = listed.filter((folder) => cached.get(folder.id) !== JSON.stringify(folder))
   const ids = new Set(listed.map(({ id }) => id))
   const local = before
-    ? [...known.keys()]
-    : (await store.getAll()).filter((one) => isOf(listing, one)).map(({ id }) => id)
+    ? [...cached.keys()]
+    : (await store.getAll()).filter((one) => belongsToWorkspace(listing, one)).map(({ id }) => id)
   return [
     ...local.filter((id) => !ids.has(id)).map((id) => store.delete(id)),
     ...changed.map((folder) => store.put(folder)),

@@ -9,7 +9,7 @@ import { codeOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
 import { pageId } from '../device/page'
-import { asCurrentWriter } from '../device/scope'
+import { withWriterScope } from '../device/scope'
 import { saveDraftFromPayload } from '../drafts/drafts'
 import {
   ancestryOf,
@@ -35,8 +35,8 @@ import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
 import { isMergeBaseUnsent } from '../reading/notesWithUnsentText'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
-import type { Rebased } from '../rules'
-import { isSharedHere } from '../shared/sharedNotes'
+import type { RebaseResult } from '../rules'
+import { isEditedInDocument } from '../shared/sharedNotes'
 import { sendQueue } from '../sync/syncEngine'
 import { traceStep } from '../trace'
 import { type CodedError, makeCodedError } from './codedError'
@@ -65,7 +65,7 @@ export function syncSafety(next: UpdateNote): UpdateNote {
     // The response guard reports to the caller that the text is queued.
     if (hasOpenConflict(noteId, version)) return holdConflictedSave(noteId, payload, version) as Note
     saveDraftFromPayload(noteId, payload, version)
-    return asCurrentWriter(noteId, () => new Save(next, noteId, payload, version).run())
+    return withWriterScope(noteId, () => new Save(next, noteId, payload, version).run())
   }
 }
 
@@ -74,9 +74,9 @@ class Save {
   /** The caller's payload. Settled as a whole, even if others' changes have replaced some of its fields. */
   private readonly asked: NoteChange
   /** The payload includes merged changes of others. */
-  private isJoined = false
+  private isMerged = false
   /** This page had queued text of the note when the save began. */
-  private hasWaited = false
+  private hasQueuedText = false
 
   constructor(
     private readonly next: UpdateNote,
@@ -89,13 +89,13 @@ class Save {
 
   async run(): Promise<Note> {
     const queued = loadOfflineQueue().filter(({ noteId }) => noteId === this.noteId)
-    if (queued.some(({ type }) => type === 'createNote')) return this.queue(new TypeError('network'), 'newNote')
+    if (queued.some(({ type }) => type === 'createNote')) return this.queueAndThrow(new TypeError('network'), 'newNote')
     // Update the queued text first, so that a queue run sends the newest text.
-    const ownWait = queued.find(
+    const queuedText = queued.find(
       (item) => item.page === pageId && !isVersionConflictItem(item) && hasContentFields(item.body),
     )
-    if (ownWait && !this.isOutdatedBy(ownWait)) this.enqueue()
-    this.hasWaited = ownWait !== undefined
+    if (queuedText && !this.isOutdatedBy(queuedText)) this.enqueue()
+    this.hasQueuedText = queuedText !== undefined
     if (isMergeBaseUnsent(this.noteId) && navigator.onLine !== false) {
       // Send the queued texts of all windows first, in their order. If the server can't be reached, all stay queued.
       await this.readServer()
@@ -110,8 +110,8 @@ class Save {
         return await this.send()
       } catch (error) {
         this.traceRefusal('PUT', error)
-        if (!isVersionConflict(error) || attempt > maxAttempts) throw this.asRefusal(error)
-        const settled = await this.meetNewerVersion(error as CodedError)
+        if (!isVersionConflict(error) || attempt > maxAttempts) throw this.toConflictIfInaccessible(error)
+        const settled = await this.rebaseOnNewerVersion(error as CodedError)
         if (settled) return settled
       }
     }
@@ -123,7 +123,7 @@ class Save {
   }
 
   /** Whether newer text that includes this save, or a newer title, was queued during the request. */
-  private isOvertaken(): boolean {
+  private isSuperseded(): boolean {
     const { own, noteId, startedAt } = this
     return loadOfflineQueue().some((item) => {
       const isNewer = item.noteId === noteId && item.page === pageId && item.writtenAt > startedAt
@@ -138,27 +138,27 @@ class Save {
       const asked = Number(this.asked.version)
       if (this.version !== asked) rememberSentText(this.noteId, this.version, this.payload)
       // The editor lacks the changes of others, which must not look as if the user had undone them.
-      rememberSentText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
-      if (this.isJoined) keepSent(this.noteId, this.asked.content, ancestryOf(this.noteId, asked))
+      rememberSentText(this.noteId, asked, this.isMerged ? this.asked : this.payload)
+      if (this.isMerged) keepSent(this.noteId, this.asked.content, ancestryOf(this.noteId, asked))
       keepSent(this.noteId, this.payload.content, ancestryOf(this.noteId, this.version))
     }
     const payload = { ...this.payload, version: this.version }
-    traceStep(this.noteId, this.isJoined ? 'save.sentJoined' : 'save.sent', {
+    traceStep(this.noteId, this.isMerged ? 'save.sentJoined' : 'save.sent', {
       own: payload,
       base: ancestryOf(this.noteId, this.version)?.base,
     })
-    const sending = this.isJoined ? this.sendJoined(payload) : this.next(this.noteId, payload)
+    const sending = this.isMerged ? this.sendMerged(payload) : this.next(this.noteId, payload)
     const answer = readSaveAnswer(await sending, this.noteId)
-    if (answer.state === 'waiting') return this.reportQueued(answer.updatedAt)
+    if (answer.state === 'waiting') return this.throwQueuedError(answer.updatedAt)
     return isConfirmedSave(answer.note, this.payload, this.version) ? this.confirm(answer.note) : answer.note
   }
 
   /** Merged text is never queued: the user's next text would replace it there, and undo the changes of others. */
-  private async sendJoined(payload: NoteChange): Promise<Note> {
+  private async sendMerged(payload: NoteChange): Promise<Note> {
     try {
       return await api.updateNoteConfirmed(this.noteId, payload)
     } catch (error) {
-      if (classifyFailure(error) !== 'rejected') return this.queue(error)
+      if (classifyFailure(error) !== 'rejected') return this.queueAndThrow(error)
       throw error
     }
   }
@@ -171,18 +171,19 @@ class Save {
 
   /** Checks an edit of a local copy. Returns null if the server still has the text that the edit is based on. */
   private async verifyBase(): Promise<Note | null> {
-    const mark = getOfflineSnapshot(this.noteId)
+    const snapshot = getOfflineSnapshot(this.noteId)
     const server = await this.readServer()
     clearOfflineSnapshot(this.noteId)
     const { content = server.content } = this.payload
-    if (server.isLocked && this.hasWaited && content !== server.content) {
-      this.file(server, 'VERSION_CONFLICT')
+    if (server.isLocked && this.hasQueuedText && content !== server.content) {
+      this.recordConflict(server, 'VERSION_CONFLICT')
       throw makeCodedError('VERSION_CONFLICT', t('offline.conflict.locked'), { status: 409 })
     }
-    const isOtherText = !!mark?.contentFingerprint && contentFingerprint(server.content) !== mark.contentFingerprint
+    const isOtherText =
+      !!snapshot?.contentFingerprint && contentFingerprint(server.content) !== snapshot.contentFingerprint
     if (server.version === this.version && !isOtherText) return null
-    return this.continueOn(server, () => {
-      this.file(server, 'STALE_OFFLINE_BASE')
+    return this.rebaseOn(server, () => {
+      this.recordConflict(server, 'STALE_OFFLINE_BASE')
       return makeCodedError('VERSION_CONFLICT', 'Version conflict', {
         status: 409,
         currentVersion: server.version,
@@ -191,23 +192,23 @@ class Save {
     })
   }
 
-  private file(server: Note | null, reason: ConflictReason): void {
+  private recordConflict(server: Note | null, reason: ConflictReason): void {
     const { own } = this
     recordNoteConflict(this.noteId, own as NotePayload, Number(own.version), server, reason)
   }
 
   /** Returns the error to throw. If the note can't be edited any more, the text becomes a conflict copy. */
-  private asRefusal(error: unknown): unknown {
+  private toConflictIfInaccessible(error: unknown): unknown {
     if (!isNoteInaccessible(error) || this.payload.content === undefined) return error
-    this.file(null, 'VERSION_CONFLICT')
+    this.recordConflict(null, 'VERSION_CONFLICT')
     return makeCodedError('VERSION_CONFLICT', t('offline.conflict.outOfReach'), { status: 409 })
   }
 
-  private async meetNewerVersion(refusal: CodedError): Promise<Note | null> {
+  private async rebaseOnNewerVersion(refusal: CodedError): Promise<Note | null> {
     const server = await this.readServer()
     clearOfflineSnapshot(this.noteId)
-    return this.continueOn(server, () => {
-      this.file(server, 'VERSION_CONFLICT')
+    return this.rebaseOn(server, () => {
+      this.recordConflict(server, 'VERSION_CONFLICT')
       refusal.currentVersion ??= server.version
       return refusal
     })
@@ -215,21 +216,21 @@ class Save {
 
   /** Reads the note from the server. If that fails, there is no conflict, and the save is queued. */
   private async readServer(): Promise<Note> {
-    const written = ancestryOf(this.noteId, this.version)
+    const ancestry = ancestryOf(this.noteId, this.version)
     try {
       const server = await readNoteFromServer(this.noteId)
       // The text of other windows that this text is based on may not have been sent yet.
       const isAhead =
-        server.version === this.version && hasNewerMergeBase({ base: mergeBaseOf(server), passed: [] }, written)
-      if (written && isAhead) {
-        traceStep(this.noteId, 'save.aheadOfServer', { server, base: written.base })
-        rememberAncestry(this.noteId, this.version, written)
+        server.version === this.version && hasNewerMergeBase({ base: mergeBaseOf(server), passed: [] }, ancestry)
+      if (ancestry && isAhead) {
+        traceStep(this.noteId, 'save.aheadOfServer', { server, base: ancestry.base })
+        rememberAncestry(this.noteId, this.version, ancestry)
       }
       return server
     } catch (error) {
-      if (classifyFailure(error) !== 'rejected') return this.queue(error)
+      if (classifyFailure(error) !== 'rejected') return this.queueAndThrow(error)
       this.traceRefusal('GET', error)
-      throw this.asRefusal(error)
+      throw this.toConflictIfInaccessible(error)
     }
   }
 
@@ -238,32 +239,34 @@ class Save {
     if (status) traceStep(this.noteId, 'save.refused', { request, status, code: codeOf(error) })
   }
 
-  private async continueOn(server: Note, refuse: () => Error): Promise<Note | null> {
+  private async rebaseOn(server: Note, createConflictError: () => Error): Promise<Note | null> {
     const ancestry = ancestryOf(this.noteId, this.version)
     const isTitleAlone = this.payload.content === undefined
     // The pane would treat the new version as its own text, and overwrite others' changes. Shared notes aren't saved
     // this way.
-    if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
+    if (isTitleAlone && !isEditedInDocument(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       // The queue sends it at once: until then, the pane shows no changes of others.
       setTimeout(sendQueue)
-      return this.queue(new TypeError('network'), 'nameAlone')
+      return this.queueAndThrow(new TypeError('network'), 'nameAlone')
     }
     // The pane moves the text into the new format. Until then, it is kept in its draft.
     if (isOtherFormat(this.payload, server) && !isTitleAlone && hasConversionHandler(this.noteId)) {
       throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
     }
-    const result: Rebased<NoteChange> = await rebaseOrMerge(this.payload, ancestry, server, { isUnattended: false })
-    if (result.kind === 'conflict') throw refuse()
+    const result: RebaseResult<NoteChange> = await rebaseOrMerge(this.payload, ancestry, server, {
+      isUnattended: false,
+    })
+    if (result.kind === 'conflict') throw createConflictError()
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
     this.payload = result.payload
     this.version = server.version
-    this.isJoined ||= result.isJoined
+    this.isMerged ||= result.isMerged
     return null
   }
 
   /** The user's own text, with the version that it is based on. */
   private get own(): NoteChange {
-    return this.isJoined ? this.asked : { ...this.payload, version: this.version }
+    return this.isMerged ? this.asked : { ...this.payload, version: this.version }
   }
 
   private enqueue(why?: string | number): boolean {
@@ -277,14 +280,14 @@ class Save {
     })
   }
 
-  private queue(error: unknown, why = getSendFailureReason(error)): never {
-    if (this.isOvertaken()) traceStep(this.noteId, 'save.overtaken', { own: this.own })
+  private queueAndThrow(error: unknown, why = getSendFailureReason(error)): never {
+    if (this.isSuperseded()) traceStep(this.noteId, 'save.overtaken', { own: this.own })
     else if (!this.enqueue(why)) throw error
     announce('sorna:offline-queued')
-    return this.reportQueued()
+    return this.throwQueuedError()
   }
 
-  private reportQueued(updatedAt?: string): never {
+  private throwQueuedError(updatedAt?: string): never {
     const { version } = this.own
     traceStep(this.noteId, 'save.waits', { own: this.own })
     recordOfflineNoteSnapshot({ id: this.noteId, version, updatedAt })

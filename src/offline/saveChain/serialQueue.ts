@@ -75,7 +75,7 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
       version,
     ) => isVersionAdvanced(version, result.version),
     /** Returns the version that the next payload is based on. */
-    private readonly reach: (result: Answer, payload: Payload, version: number) => number = (
+    private readonly getNextBaseVersion: (result: Answer, payload: Payload, version: number) => number = (
       result,
       _payload,
       version,
@@ -121,7 +121,7 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
         if (!this.isConfirmed(result, payload, baseVersion)) {
           throw makeCodedError('SAVE_NOT_CONFIRMED', 'Server did not confirm a newer version')
         }
-        state.confirmedVersion = this.reach(result, payload, baseVersion)
+        state.confirmedVersion = this.getNextBaseVersion(result, payload, baseVersion)
         // The next save includes this text: its callers get that result.
         if (state.pending) state.pending.waiters.unshift(...waiters)
         else for (const { resolve } of waiters) resolve({ noteId: key, baseVersion, payload, result })
@@ -142,6 +142,6 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
 }
 
 function mergeSerialPayload(older: NoteChange, newer: NoteChange): NoteChange {
-  const given = Object.entries(newer).filter(([name, value]) => name !== 'version' && value !== undefined)
-  return { ...older, ...Object.fromEntries(given) }
+  const definedFields = Object.entries(newer).filter(([name, value]) => name !== 'version' && value !== undefined)
+  return { ...older, ...Object.fromEntries(definedFields) }
 }

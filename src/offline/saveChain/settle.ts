@@ -3,7 +3,7 @@ import { pageId } from '../device/page'
 import { settleDraft } from '../drafts/drafts'
 import { ancestryOf, hasRemoteChanges, rememberServerText } from '../mergeBase/ancestry'
 import type { NotePayload } from '../mergeBase/ancestryRecords'
-import { keepArrived } from '../mergeBase/mergeBases'
+import { keepReceived } from '../mergeBase/mergeBases'
 import { clearOfflineSnapshot } from '../mergeBase/snapshots'
 import { settleQueuedText } from '../queue/coalesce'
 import { changeQueue, loadOfflineQueue } from '../queue/items'
@@ -12,7 +12,7 @@ import { changeQueue, loadOfflineQueue } from '../queue/items'
 export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {
   const ancestry = ancestryOf(confirmed.id, sent.version)
   rememberServerText(confirmed)
-  if (hasRemoteChanges(confirmed, sent)) keepArrived(confirmed.id, sent.content)
+  if (hasRemoteChanges(confirmed, sent)) keepReceived(confirmed.id, sent.content)
   clearOfflineSnapshot(confirmed.id)
   if (loadOfflineQueue().some((item) => item.noteId === confirmed.id && item.page === pageId)) {
     changeQueue((queue) => settleQueuedText(queue, confirmed, sent, sentAt, pageId))

@@ -7,13 +7,13 @@ const titles = new Map<string, string>()
 
 /** Remembers the titles of all notes that the client reads. */
 export function watchTitles(api: Api): void {
-  wrapApiMember(api, 'getNote', remembering)
-  wrapApiMember(api, 'getNotes', remembering)
-  wrapApiMember(api, 'search', remembering)
-  wrapApiMember(api, 'createNote', remembering)
+  wrapApiMember(api, 'getNote', rememberTitlesOf)
+  wrapApiMember(api, 'getNotes', rememberTitlesOf)
+  wrapApiMember(api, 'search', rememberTitlesOf)
+  wrapApiMember(api, 'createNote', rememberTitlesOf)
 }
 
-function remembering<Args extends unknown[], Answer>(next: (...args: Args) => Promise<Answer>): typeof next {
+function rememberTitlesOf<Args extends unknown[], Answer>(next: (...args: Args) => Promise<Answer>): typeof next {
   return async (...args) => {
     const answer = await next(...args)
     rememberTitles(answer)

@@ -12,7 +12,7 @@ import { signIn } from '../testBench'
 import { deliverSharedNotes, fallBackToFullSave } from './deliver'
 import { closeSharedNote, openSharedNote } from './openNotes'
 import { YjsNoteProvider } from './provider'
-import { hasUnsentSharedText, sharedMarkPrefix } from './sharedNotes'
+import { hasUnsentSharedText, sharedMarkerPrefix } from './sharedNotes'
 
 beforeEach(() => {
   signIn('u1')
@@ -68,10 +68,10 @@ it('updates the local copy with sent text before the server has updated the note
   const provider = openSharedNote('n1')!
   await provider.copy.loaded
   provider.text.insert(0, 'left here')
-  await provider.copy.catchUp()
+  await provider.copy.loadNewUpdates()
   await closeSharedNote(provider)
   const mark = { noteId: 'n1', page: 'a-closed-page', isWaiting: true }
-  localStorage.setItem(`${sharedMarkPrefix}${getOfflineScope()}:n1:a-closed-page`, JSON.stringify(mark))
+  localStorage.setItem(`${sharedMarkerPrefix}${getOfflineScope()}:n1:a-closed-page`, JSON.stringify(mark))
   const note = {
     id: 'n1',
     title: 'Title',

@@ -11,53 +11,53 @@ import type { Ancestry } from '../mergeBase/ancestryRecords'
 import { recallSharedMergeBase, rememberText } from '../mergeBase/mergeBases'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
-import { asComplete, getNote, putCompleteNoteUnlessOlder } from '../store/notes'
+import { getNote, putCompleteNoteUnlessOlder, toCompleteNote } from '../store/notes'
 import { traceStep } from '../trace'
 import {
   closeSharedNote,
   isSharedNoteOpen,
-  isWrittenInBeside,
+  isUsedElsewhere,
+  loadUnreadTextOfOpenNotes,
   openSharedNote,
-  takeUnreadOfOpenNotes,
 } from './openNotes'
 import type { YjsNoteProvider } from './provider'
 import { listOrphanedSharedNotes, unmarkSharedNote } from './sharedNotes'
 
-const lineTimeout = 5000
+const connectionTimeout = 5000
 const answerTimeout = 15_000
 let running: Promise<void> | null = null
-let isAskedAgain = false
+let isRerunRequested = false
 
 /**
  * Sends text that earlier sessions left in the local documents of shared notes, without opening the notes. A call
  * during a run also waits for another run, since more may have been left since the first one began.
  */
 export function deliverSharedNotes(): Promise<void> {
-  isAskedAgain = running !== null
-  running ??= deliverUntilQuiet().finally(() => {
+  isRerunRequested = running !== null
+  running ??= deliverRepeatedly().finally(() => {
     running = null
   })
   return running
 }
 
-async function deliverUntilQuiet(): Promise<void> {
+async function deliverRepeatedly(): Promise<void> {
   do {
-    isAskedAgain = false
-    await deliverLeftNotes()
-  } while (isAskedAgain)
+    isRerunRequested = false
+    await deliverOrphanedNotes()
+  } while (isRerunRequested)
 }
 
-async function deliverLeftNotes(): Promise<void> {
-  await takeUnreadOfOpenNotes()
-  const left = [...listOrphanedSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
-  if (left.length === 0) return
-  const hasLine = await waitForLine()
-  for (const [noteId, pages] of left) {
+async function deliverOrphanedNotes(): Promise<void> {
+  await loadUnreadTextOfOpenNotes()
+  const orphaned = [...listOrphanedSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
+  if (orphaned.length === 0) return
+  const isConnected = await waitForConnection()
+  for (const [noteId, pages] of orphaned) {
     if (isSharedNoteOpen(noteId)) continue
     const provider = openSharedNote(noteId)
     if (!provider) return
     try {
-      const isStored = hasLine && (await provider.whenStored(answerTimeout)) && provider.hasReadCopy
+      const isStored = isConnected && (await provider.whenStored(answerTimeout)) && provider.hasReadCopy
       // Store the text in the local copy: the server updates the note itself only later.
       if (isStored) await keepText(provider)
       const server = isStored ? await readNoteFromServer(noteId).catch(() => null) : null // the text was sent anyway
@@ -74,7 +74,7 @@ async function deliverLeftNotes(): Promise<void> {
 }
 
 async function keepText({ noteId, text }: YjsNoteProvider): Promise<void> {
-  const note = asComplete(await getNote(noteId))
+  const note = toCompleteNote(await getNote(noteId))
   const content = text.toString()
   if (note?.contentFormat !== 'markdown' || content === normalizeLineEndings(note.content)) return
   await putCompleteNoteUnlessOlder({ ...note, content, contentText: plainTextOf(content) })
@@ -83,7 +83,7 @@ async function keepText({ noteId, text }: YjsNoteProvider): Promise<void> {
 const plainTextOf = (content: string) => markdownToPlainText(content, t('links.defaultLabel'))
 
 /** Resolves to whether the WebSocket is open. Some networks block only that. */
-function waitForLine(): Promise<boolean> {
+function waitForConnection(): Promise<boolean> {
   if (realtimeClient.isOpen()) return Promise.resolve(true)
   return new Promise((resolve) => {
     function end(isOpen: boolean): void {
@@ -91,7 +91,7 @@ function waitForLine(): Promise<boolean> {
       stop()
       resolve(isOpen)
     }
-    const timer = setTimeout(() => end(false), lineTimeout)
+    const timer = setTimeout(() => end(false), connectionTimeout)
     const stop = realtimeClient.on('open', () => end(true))
     realtimeClient.connect()
   })
@@ -104,35 +104,35 @@ function waitForLine(): Promise<boolean> {
  */
 export async function fallBackToFullSave(
   provider: YjsNoteProvider,
-  { isOfEarlierVisit }: { isOfEarlierVisit: boolean },
+  { isOfEarlierVisit: isFromEarlierSession }: { isOfEarlierVisit: boolean },
 ): Promise<boolean> {
   const { noteId, copy, text } = provider
   // The server hasn't responded: the failure is temporary, and not caused by the text.
   if (!provider.getRefusal() && realtimeClient.isOpen()) return false
   await copy.loaded
-  if (!provider.hasLocalText || (await provider.exchange())) return true
+  if (!provider.hasLocalText || (await provider.syncByRequest())) return true
   const server = await readNoteFromServer(noteId).catch((error) => {
     if (isNoteInaccessible(error)) return null
     throw error
   })
   // The note was opened in the meantime, and its pane uses this document.
-  if (isWrittenInBeside(provider)) return false
+  if (isUsedElsewhere(provider)) return false
   const content = text.toString()
   if (content !== (server && normalizeLineEndings(server.content))) {
     const title = server?.title ?? copy.title
     const contentText = plainTextOf(content)
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
-    const ancestry = server && server.contentFormat !== 'markdown' ? await ancestryOfWaiting(server) : undefined
+    const ancestry = server && server.contentFormat !== 'markdown' ? await ancestryOfUnsentText(server) : undefined
     traceStep(noteId, 'document.leftAsWhole', { own: body, server })
-    if (!enqueueOfflineWrite(write, { isOfEarlierVisit, ancestry })) return false
+    if (!enqueueOfflineWrite(write, { isFromEarlierSession, ancestry })) return false
   }
   await provider.discard()
   return true
 }
 
 /** The ancestry of the unsent text, needed if the note was converted. If it is undefined, the text becomes a copy. */
-async function ancestryOfWaiting({ id, title }: Note): Promise<Ancestry | undefined> {
+async function ancestryOfUnsentText({ id, title }: Note): Promise<Ancestry | undefined> {
   const content = await recallSharedMergeBase(id)
   if (content === undefined) return undefined
   rememberText(id, content)

@@ -14,16 +14,16 @@ export function createDurabilityTracker() {
   let errorCode: string | null = null
 
   function getSnapshot(): DurabilitySnapshot {
-    const isWaiting = pending.size > 0 ? 'saving' : localOnlyChanges > 0 ? 'local' : null
+    const pendingStatus = pending.size > 0 ? 'saving' : localOnlyChanges > 0 ? 'local' : null
     return {
-      status: errorCode ? 'error' : (isWaiting ?? (lastPersistedAt ? 'saved' : 'idle')),
-      dirty: isWaiting !== null,
+      status: errorCode ? 'error' : (pendingStatus ?? (lastPersistedAt ? 'saved' : 'idle')),
+      dirty: pendingStatus !== null,
       lastPersistedAt,
       errorCode,
     }
   }
 
-  function forgiveWhenSent(): void {
+  function clearErrorWhenSent(): void {
     if (localOnlyChanges === 0) errorCode = null
   }
 
@@ -38,16 +38,16 @@ export function createDurabilityTracker() {
       { coversAllLocalChanges = false, localChanges }: { coversAllLocalChanges?: boolean; localChanges?: number } = {},
     ): DurabilitySnapshot {
       const waiting = atLeastOne(localOnlyChanges)
-      const carried = coversAllLocalChanges ? waiting : Math.min(atLeastOne(localChanges), waiting)
-      pending.set(operationId, carried)
-      localOnlyChanges = Math.max(0, localOnlyChanges - carried)
-      forgiveWhenSent()
+      const changeCount = coversAllLocalChanges ? waiting : Math.min(atLeastOne(localChanges), waiting)
+      pending.set(operationId, changeCount)
+      localOnlyChanges = Math.max(0, localOnlyChanges - changeCount)
+      clearErrorWhenSent()
       return getSnapshot()
     },
     acknowledge(operationId: string, persistedAt: string): DurabilitySnapshot {
       if (pending.delete(operationId)) {
         lastPersistedAt = persistedAt
-        forgiveWhenSent()
+        clearErrorWhenSent()
       }
       return getSnapshot()
     },
@@ -61,7 +61,7 @@ export function createDurabilityTracker() {
       return getSnapshot()
     },
     markDisconnected(): DurabilitySnapshot {
-      for (const carried of pending.values()) localOnlyChanges += carried
+      for (const changeCount of pending.values()) localOnlyChanges += changeCount
       pending.clear()
       errorCode = null
       return getSnapshot()

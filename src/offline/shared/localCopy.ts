@@ -3,7 +3,7 @@ import * as Y from 'yjs'
 import { getServerScope } from '../device/scope'
 import { documentDbPrefix, namePart } from '../store/db'
 
-const maxUnmerged = 500
+const maxStoredUpdates = 500
 
 export function buildYjsDatabaseName(noteId: string, userId: string): string {
   return documentDbPrefix({ server: getServerScope(), userId }) + namePart(noteId)
@@ -11,9 +11,13 @@ export function buildYjsDatabaseName(noteId: string, userId: string): string {
 
 /** Whether two documents have a common origin. Merging independent ones would duplicate the text. */
 export function haveCommonHistory(doc: Y.Doc, state: Uint8Array): boolean {
-  const own = doc.store.clients
-  const others = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
-  return own.size === 0 || others.size === 0 || [...others.keys()].some((client) => own.has(client))
+  const localClients = doc.store.clients
+  const otherClients = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
+  return (
+    localClients.size === 0 ||
+    otherClients.size === 0 ||
+    [...otherClients.keys()].some((client) => localClients.has(client))
+  )
 }
 
 /** The layout is fixed: existing browser databases use it. */
@@ -30,16 +34,16 @@ export class LocalCopy {
   version = 0
   title = ''
   /** A change couldn't be stored: only the document in memory is complete. */
-  isBehind = false
+  isIncomplete = false
   private db: IDBPDatabase<CopySchema> | null = null
-  private stored = 0
+  private storedUpdates = 0
   private isClosed = false
 
   constructor(
     name: string,
     private readonly doc: Y.Doc,
   ) {
-    doc.on('update', this.keep)
+    doc.on('update', this.storeUpdate)
     this.loaded = this.open(name)
   }
 
@@ -49,9 +53,9 @@ export class LocalCopy {
         db.createObjectStore('updates', { autoIncrement: true })
         db.createObjectStore('custom')
       },
-      terminated: () => this.lose(),
+      terminated: () => this.disconnect(),
       // The database is being deleted, because the user has lost access or signed out.
-      blocking: () => this.lose(),
+      blocking: () => this.disconnect(),
     })
     if (this.isClosed) {
       db.close()
@@ -63,42 +67,42 @@ export class LocalCopy {
       db.close()
       return
     }
-    const isOwn = this.doc.store.clients.size > 0
-    if (isOwn && updates.length > 0 && !haveCommonHistory(this.doc, Y.mergeUpdates(updates))) {
+    const hasContent = this.doc.store.clients.size > 0
+    if (hasContent && updates.length > 0 && !haveCommonHistory(this.doc, Y.mergeUpdates(updates))) {
       db.close()
       throw new Error('The copy opened late, and is that of another document')
     }
     this.db = db
     this.version = Number(version) || 0
     this.title = String(title ?? '')
-    this.stored = updates.length
+    this.storedUpdates = updates.length
     const applyAll = () => {
       for (const update of updates) Y.applyUpdate(this.doc, update, this)
     }
     Y.transact(this.doc, applyAll, this, false)
-    if (isOwn) await this.writeWhole()
-    else if (this.stored >= maxUnmerged) await this.merge()
+    if (hasContent) await this.writeDocument()
+    else if (this.storedUpdates >= maxStoredUpdates) await this.mergeUpdates()
   }
 
-  private lose(): void {
+  private disconnect(): void {
     this.db?.close()
     this.db = null
-    this.isBehind = true
+    this.isIncomplete = true
   }
 
-  private readonly keep = (update: Uint8Array, origin: unknown): void => {
-    if (origin !== this && this.db) void (this.isBehind ? this.writeWhole() : this.write(update))
+  private readonly storeUpdate = (update: Uint8Array, origin: unknown): void => {
+    if (origin !== this && this.db) void (this.isIncomplete ? this.writeDocument() : this.addUpdate(update))
   }
 
   /** Stores the complete document. Needed after a change that couldn't be stored, even if later ones could. */
-  private async writeWhole(): Promise<void> {
-    if (!(await this.write(Y.encodeStateAsUpdate(this.doc)))) return
-    this.isBehind = false
-    await this.writeDescription()
+  private async writeDocument(): Promise<void> {
+    if (!(await this.addUpdate(Y.encodeStateAsUpdate(this.doc)))) return
+    this.isIncomplete = false
+    await this.writeVersionAndTitle()
   }
 
   /** Loads changes that other windows have stored since. Returns whether there were any, or `null` if reading fails. */
-  async catchUp(): Promise<boolean | null> {
+  async loadNewUpdates(): Promise<boolean | null> {
     if (!this.db) return null
     const updates = await this.db.getAll('updates')
     let isNew = false
@@ -115,11 +119,11 @@ export class LocalCopy {
   }
 
   /** Stores the complete document if an earlier change couldn't be stored. */
-  async tryAgain(): Promise<void> {
-    if (this.isBehind) await this.writeWhole()
+  async storeIfIncomplete(): Promise<void> {
+    if (this.isIncomplete) await this.writeDocument()
   }
 
-  private async write(update: Uint8Array): Promise<boolean> {
+  private async addUpdate(update: Uint8Array): Promise<boolean> {
     if (!this.db) return false
     try {
       const transaction = this.db.transaction('updates', 'readwrite', { durability: 'relaxed' })
@@ -127,37 +131,37 @@ export class LocalCopy {
       // An explicit commit completes even if the page is closed now.
       transaction.commit()
       await Promise.all([adding, transaction.done])
-      this.stored += 1
-      if (this.stored >= maxUnmerged) await this.merge()
+      this.storedUpdates += 1
+      if (this.storedUpdates >= maxStoredUpdates) await this.mergeUpdates()
       return true
     } catch (error) {
-      this.isBehind = true
+      this.isIncomplete = true
       console.warn('[offline] write failed:', error)
       return false
     }
   }
 
   /** Merges the stored updates, in one transaction so that no change of another window is lost. */
-  private async merge(): Promise<void> {
+  private async mergeUpdates(): Promise<void> {
     if (!this.db) return
-    this.stored = 1
+    this.storedUpdates = 1
     const { store, done } = this.db.transaction('updates', 'readwrite')
     const [keys, updates] = await Promise.all([store.getAllKeys(), store.getAll()])
-    const whole = new Y.Doc()
-    for (const update of updates) Y.applyUpdate(whole, update)
-    const writes = [store.delete(IDBKeyRange.upperBound(keys.at(-1))), store.add(Y.encodeStateAsUpdate(whole))]
-    whole.destroy()
+    const mergedDoc = new Y.Doc()
+    for (const update of updates) Y.applyUpdate(mergedDoc, update)
+    const writes = [store.delete(IDBKeyRange.upperBound(keys.at(-1))), store.add(Y.encodeStateAsUpdate(mergedDoc))]
+    mergedDoc.destroy()
     await Promise.all([...writes, done])
   }
 
-  async describe(version: number, title: string): Promise<void> {
+  async setVersionAndTitle(version: number, title: string): Promise<void> {
     if (!this.db || (version === this.version && title === this.title)) return
     this.version = version
     this.title = title
-    await this.writeDescription()
+    await this.writeVersionAndTitle()
   }
 
-  private async writeDescription(): Promise<void> {
+  private async writeVersionAndTitle(): Promise<void> {
     if (!this.db) return
     const { version, title } = this
     const { store, done } = this.db.transaction('custom', 'readwrite')
@@ -166,7 +170,7 @@ export class LocalCopy {
 
   close(): void {
     this.isClosed = true
-    this.doc.off('update', this.keep)
+    this.doc.off('update', this.storeUpdate)
     this.db?.close()
     this.db = null
   }
@@ -174,7 +178,7 @@ export class LocalCopy {
   /** Empties the database. Call once the text is stored elsewhere. Other windows must store their documents again. */
   async discard(): Promise<void> {
     const { db } = this
-    this.doc.off('update', this.keep)
+    this.doc.off('update', this.storeUpdate)
     if (db) {
       const transaction = db.transaction(['updates', 'custom'], 'readwrite')
       const clearing = [transaction.objectStore('updates').clear(), transaction.objectStore('custom').clear()]

@@ -7,72 +7,71 @@ import { rememberOpened } from './unopened'
 
 interface OpenNote {
   provider: YjsNoteProvider
-  users: number
+  useCount: number
 }
 
 /** After its pane is closed, a document stays open for up to this time (ms) to send the last changes. */
-const lastWordsTimeout = 10_000
-const lookAgainDelay = 5000
-const nameKey = 'sorna-self-username'
-const open = new Map<string, OpenNote>()
+const lastChangesTimeout = 10_000
+const retryDelay = 5000
+const usernameKey = 'sorna-self-username'
+const openNotes = new Map<string, OpenNote>()
 
-export const isSharedNoteOpen = (noteId: string) => open.has(noteId)
+export const isSharedNoteOpen = (noteId: string) => openNotes.has(noteId)
 
 /** Loads text that closed windows have left into the open documents. */
-export async function takeUnreadOfOpenNotes(): Promise<void> {
-  await Promise.all([...open.values()].map(({ provider }) => provider.takeUnread()))
+export async function loadUnreadTextOfOpenNotes(): Promise<void> {
+  await Promise.all([...openNotes.values()].map(({ provider }) => provider.loadUnreadText()))
 }
 
 /** Whether the document has another user, such as an open pane. */
-export const isWrittenInBeside = ({ noteId }: YjsNoteProvider) => (open.get(noteId)?.users ?? 0) > 1
+export const isUsedElsewhere = ({ noteId }: YjsNoteProvider) => (openNotes.get(noteId)?.useCount ?? 0) > 1
 
 /** Returns null if no user is signed in. Call `closeSharedNote` once for each call. */
 export function openSharedNote(noteId: string): YjsNoteProvider | null {
   const userId = getCurrentUserId()
   if (!userId) return null
   rememberOpened(noteId, userId)
-  const known = open.get(noteId)
-  if (known?.provider.user.userId === userId && !known.provider.getRefusal()) {
-    known.users += 1
-    known.provider.showPresence(true)
-    return known.provider
+  const existing = openNotes.get(noteId)
+  if (existing?.provider.user.userId === userId && !existing.provider.getRefusal()) {
+    existing.useCount += 1
+    existing.provider.showPresence(true)
+    return existing.provider
   }
-  const provider = new YjsNoteProvider(noteId, { userId, username: localStorage.getItem(nameKey) ?? '' })
-  open.set(noteId, { provider, users: 1 })
+  const provider = new YjsNoteProvider(noteId, { userId, username: localStorage.getItem(usernameKey) ?? '' })
+  openNotes.set(noteId, { provider, useCount: 1 })
   // Preload this module: the note may be opened again while the server can't be reached.
   import('./unsentSharedText').catch(() => {})
   return provider
 }
 
 export async function closeSharedNote(provider: YjsNoteProvider): Promise<void> {
-  const note = open.get(provider.noteId)
+  const note = openNotes.get(provider.noteId)
   if (note?.provider === provider) {
-    note.users -= 1
-    if (note.users > 0) return
-    const isOnItsWay =
-      provider.getDurabilityState().dirty && provider.getStatus() === 'synced' && !provider.getRefusal()
-    if (isOnItsWay) {
+    note.useCount -= 1
+    if (note.useCount > 0) return
+    const isSending = provider.getDurabilityState().dirty && provider.getStatus() === 'synced' && !provider.getRefusal()
+    if (isSending) {
       provider.showPresence(false)
-      await provider.whenStored(lastWordsTimeout)
+      await provider.whenStored(lastChangesTimeout)
     }
-    await holdUntilSafe(note)
-    if (note.users > 0) return
-    if (open.get(provider.noteId) === note) open.delete(provider.noteId)
+    await keepOpenUntilStored(note)
+    if (note.useCount > 0) return
+    if (openNotes.get(provider.noteId) === note) openNotes.delete(provider.noteId)
   }
   provider.destroy()
   provider.doc.destroy()
 }
 
 /** Keeps a document open whose text couldn't be stored on this device, until the server or the device has it. */
-async function holdUntilSafe(note: OpenNote): Promise<void> {
+async function keepOpenUntilStored(note: OpenNote): Promise<void> {
   const { provider } = note
-  const isAlone = () => note.users === 0 && !provider.isKept && !provider.getRefusal()
-  if (!isAlone()) return
+  const mustStayOpen = () => note.useCount === 0 && !provider.isSafeToClose && !provider.getRefusal()
+  if (!mustStayOpen()) return
   provider.showPresence(false)
   setMemoryOnly(provider.noteId, true)
-  while (isAlone()) {
-    await provider.whenStored(lookAgainDelay)
-    if (!provider.isKept) await provider.copy.tryAgain()
+  while (mustStayOpen()) {
+    await provider.whenStored(retryDelay)
+    if (!provider.isSafeToClose) await provider.copy.storeIfIncomplete()
   }
   setMemoryOnly(provider.noteId, false)
 }

@@ -11,7 +11,7 @@ import { signIn } from '../testBench'
 import { createDurabilityTracker } from './durability'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 import { YjsNoteProvider } from './provider'
-import { countWaitingSharedNotes, sharedMarkPrefix } from './sharedNotes'
+import { countWaitingSharedNotes, sharedMarkerPrefix } from './sharedNotes'
 
 /** Messages that the page has sent. */
 let sent: { type: string; noteId: string; operationId?: string; update?: string }[]
@@ -59,7 +59,7 @@ const answerJoin = () =>
 /** After a reload, the text belongs to a closed page. */
 function leaveMarkToEarlierPage(): void {
   for (const [key, mark] of Object.entries({ ...localStorage })) {
-    if (!key.startsWith(sharedMarkPrefix)) continue
+    if (!key.startsWith(sharedMarkerPrefix)) continue
     localStorage.removeItem(key)
     localStorage.setItem(key.replace(pageId, 'earlier'), String(mark).replace(pageId, 'earlier'))
   }
@@ -185,11 +185,11 @@ it('works without a database, and reports that unsent text is only in memory', a
   provider = new YjsNoteProvider('n1', { userId: 'u1', username: 'ada' })
   await vi.waitUntil(() => sent.some(({ type }) => type === 'y:join'))
   answerJoin()
-  expect(provider.isKept).toBe(true)
+  expect(provider.isSafeToClose).toBe(true)
   provider.text.insert(0, 'new ')
-  expect(provider.isKept).toBe(false)
+  expect(provider.isSafeToClose).toBe(false)
   realtimeClient.emit('y:ack', { noteId: 'n1', operationId: updates()[0]?.operationId })
-  expect(provider.isKept).toBe(true)
+  expect(provider.isSafeToClose).toBe(true)
 })
 
 it('merges no document with another origin, and sends no update that is too large', async () => {
@@ -228,9 +228,9 @@ it('treats its local copy as incomplete until the whole document could be stored
   provider.text.insert(0, 'large ')
   provider.text.insert(0, 'small ')
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(provider.isKept).toBe(false)
+  expect(provider.isSafeToClose).toBe(false)
   provider.text.insert(0, 'next ')
-  await vi.waitUntil(() => provider.isKept)
+  await vi.waitUntil(() => provider.isSafeToClose)
   expect(await keptText()).toBe('next small large stored')
 })
 
@@ -305,12 +305,12 @@ it('sends text that another window has written offline in the same note before i
   beside.getText('content').insert(6, ' beside')
   await new Promise((resolve) => setTimeout(resolve, 50))
   copy.close()
-  expect(provider.hasUnread).toBe(false)
+  expect(provider.hasUnreadText).toBe(false)
 
   const mark = { noteId: 'n1', page: 'closed', isWaiting: true }
-  localStorage.setItem(`${sharedMarkPrefix}${getOfflineScope()}:n1:closed`, JSON.stringify(mark))
-  expect(provider.hasUnread).toBe(true)
-  await provider.takeUnread()
+  localStorage.setItem(`${sharedMarkerPrefix}${getOfflineScope()}:n1:closed`, JSON.stringify(mark))
+  expect(provider.hasUnreadText).toBe(true)
+  await provider.loadUnreadText()
   expect(provider.text.toString()).toBe('stored beside')
   isOpen = true
   realtimeClient.emit('open', {})
@@ -337,7 +337,7 @@ it('sends text by request if no WebSocket opens, and counts text typed meanwhile
     provider.text.insert(provider.text.length, typed.shift() ?? '')
     return { note, stateBase64 }
   })
-  expect(await provider.exchange()).toBe(note)
+  expect(await provider.syncByRequest()).toBe(note)
   expect(exchange).toHaveBeenCalledTimes(2)
   expect([provider.text.toString(), server.getText('content').toString()]).toEqual(
     Array(2).fill('Others: stored away and on'),
@@ -347,8 +347,8 @@ it('sends text by request if no WebSocket opens, and counts text typed meanwhile
 
   provider.text.insert(0, 'Later. ')
   exchange.mockRejectedValue(new ApiError('Not found', { status: 404 }))
-  expect([await provider.exchange(), provider.getDurabilityState().dirty]).toEqual([null, true])
+  expect([await provider.syncByRequest(), provider.getDurabilityState().dirty]).toEqual([null, true])
   // The server may have the text although its response was lost: saving it in another way would duplicate it.
   exchange.mockRejectedValue(new TypeError('Failed to fetch'))
-  await expect(provider.exchange()).rejects.toThrow('Failed to fetch')
+  await expect(provider.syncByRequest()).rejects.toThrow('Failed to fetch')
 })

@@ -57,8 +57,8 @@ export class YjsNoteProvider {
   readonly text: Y.Text
   readonly copy: LocalCopy
   /** The local copy was read, or reading it has failed. */
-  private isCopyReady = false
-  private hasCopy = true
+  private hasCopySettled = false
+  private isCopyAvailable = true
   private status: YjsProviderStatus = 'connecting'
   private hasJoined = false
   private isDestroyed = false
@@ -68,10 +68,10 @@ export class YjsNoteProvider {
   private joinOperation: string | undefined
   private resyncTimer: ReturnType<typeof setTimeout> | undefined
   /** The server hasn't confirmed a change, and has sent nothing since. */
-  private isSilent = false
+  private isServerUnresponsive = false
   private isDiscarded = false
   private isServerSynced = false
-  private mark: 'none' | 'typed' | 'waiting' = 'none'
+  private unsentMarker: 'none' | 'typed' | 'waiting' = 'none'
   /** Pages that were closed before the copy was read: it contains their text. */
   private earlierPages: readonly string[]
   private readonly durability = createDurabilityTracker()
@@ -101,38 +101,38 @@ export class YjsNoteProvider {
   getRefusal = (): Refusal | null => this.refusal
 
   /** Whether the text would survive if this page was closed now. */
-  get isKept(): boolean {
-    return !this.getDurabilityState().dirty || (this.isCopyReady && this.hasCopy && !this.copy.isBehind)
+  get isSafeToClose(): boolean {
+    return !this.getDurabilityState().dirty || (this.hasCopySettled && this.isCopyAvailable && !this.copy.isIncomplete)
   }
 
   /** Whether the local copy was read, or reading it has failed. It may still be loaded if the database opens late. */
-  get isCopyDone(): boolean {
-    return this.isCopyReady
+  get isCopySettled(): boolean {
+    return this.hasCopySettled
   }
 
   /** Whether the document contains the text of earlier sessions. */
   get hasReadCopy(): boolean {
-    return this.isCopyReady && this.hasCopy
+    return this.hasCopySettled && this.isCopyAvailable
   }
 
-  private listUnread(): string[] {
-    const left = listOrphanedSharedNotes().get(this.noteId) ?? []
-    return left.filter((page) => page !== pageId && !this.earlierPages.includes(page))
+  private listUnreadPages(): string[] {
+    const orphanedPages = listOrphanedSharedNotes().get(this.noteId) ?? []
+    return orphanedPages.filter((page) => page !== pageId && !this.earlierPages.includes(page))
   }
 
   /** Whether a window that was closed since has left text that is only in the local copy. */
-  get hasUnread(): boolean {
-    return this.hasReadCopy && !this.isDestroyed && this.listUnread().length > 0
+  get hasUnreadText(): boolean {
+    return this.hasReadCopy && !this.isDestroyed && this.listUnreadPages().length > 0
   }
 
   /** Loads text that closed windows have left. `isLast`: the text is about to be saved in another way. */
-  async takeUnread({ isLast = false } = {}): Promise<void> {
-    if (!this.hasUnread) return
-    const pages = this.listUnread()
-    const hasWords = await this.copy.catchUp()
-    if (hasWords === null || this.isDestroyed) return
+  async loadUnreadText({ isLast = false } = {}): Promise<void> {
+    if (!this.hasUnreadText) return
+    const pages = this.listUnreadPages()
+    const hasNewText = await this.copy.loadNewUpdates()
+    if (hasNewText === null || this.isDestroyed) return
     this.earlierPages = [...this.earlierPages, ...pages]
-    if (hasWords) this.showDurability(this.durability.markLocalChange())
+    if (hasNewText) this.reportDurability(this.durability.markLocalChange())
     if (!isLast) this.requestResync()
   }
 
@@ -149,9 +149,9 @@ export class YjsNoteProvider {
   on<T extends keyof ProviderEvents>(name: T, listener: (detail: ProviderEvents[T]) => void): () => void {
     const listeners = this.listeners.get(name) ?? new Set()
     this.listeners.set(name, listeners.add(listener))
-    const tellNow = (detail: ProviderEvents[T]) => callSafely(listener, detail)
-    if (name === 'durability') tellNow(this.getDurabilityState() as ProviderEvents[T])
-    if (name === 'refused' && this.refusal) tellNow(this.refusal as ProviderEvents[T])
+    const notifyNow = (detail: ProviderEvents[T]) => callSafely(listener, detail)
+    if (name === 'durability') notifyNow(this.getDurabilityState() as ProviderEvents[T])
+    if (name === 'refused' && this.refusal) notifyNow(this.refusal as ProviderEvents[T])
     return () => {
       listeners.delete(listener)
     }
@@ -162,20 +162,20 @@ export class YjsNoteProvider {
       callSafely(listener as (detail: unknown) => void, detail)
   }
 
-  showPresence(isHere: boolean): void {
+  showPresence(isPresent: boolean): void {
     const { userId: id, username: name, color = awarenessUserColor(id) } = this.user
-    this.awareness.setLocalState(isHere ? { user: { id, name, color } } : null)
+    this.awareness.setLocalState(isPresent ? { user: { id, name, color } } : null)
   }
 
   requestResync(): void {
     if (this.isDestroyed || this.refusal) return
     this.clearAckTimers()
-    this.showDurability(this.durability.markDisconnected())
+    this.reportDurability(this.durability.markDisconnected())
     this.sendJoinAndSync()
   }
 
-  /** Resolves to true once the server has stored all changes, or to false after `patience` ms. */
-  whenStored(patience: number): Promise<boolean> {
+  /** Resolves to true once the server has stored all changes, or to false after `timeout` ms. */
+  whenStored(timeout: number): Promise<boolean> {
     return new Promise((resolve) => {
       const isStored = () => this.status === 'synced' && !this.getDurabilityState().dirty
       function end(hasArrived: boolean): void {
@@ -183,12 +183,12 @@ export class YjsNoteProvider {
         for (const stop of stops) stop()
         resolve(hasArrived)
       }
-      const timer = setTimeout(() => end(false), patience)
-      const look = () => isStored() && end(true)
+      const timer = setTimeout(() => end(false), timeout)
+      const check = () => isStored() && end(true)
       const stops: (() => void)[] = []
       stops.push(this.on('refused', () => queueMicrotask(() => end(false))))
-      stops.push(this.on('status', look))
-      stops.push(this.on('durability', () => queueMicrotask(look)))
+      stops.push(this.on('status', check))
+      stops.push(this.on('durability', () => queueMicrotask(check)))
     })
   }
 
@@ -198,7 +198,7 @@ export class YjsNoteProvider {
    * which must then be saved in another way. Rejects if there is no response: the server may have the changes, so they
    * stay in the document.
    */
-  async exchange(): Promise<Note | null> {
+  async syncByRequest(): Promise<Note | null> {
     try {
       for (let tries = 0; !this.isDestroyed && !this.refusal && this.hasLocalText; tries += 1) {
         const update = Y.encodeStateAsUpdate(this.doc)
@@ -206,7 +206,7 @@ export class YjsNoteProvider {
         const { note, stateBase64 } = await api.exchangeYjsDocument(this.noteId, bytesToBase64(update))
         const state = base64ToBytes(stateBase64)
         Y.applyUpdate(this.doc, state, this)
-        const isWhole = this.isKnownTo(state)
+        const isWhole = this.isIncludedIn(state)
         traceStep(this.noteId, 'document.exchanged', {
           document: { content: this.text.toString() },
           server: note,
@@ -214,7 +214,7 @@ export class YjsNoteProvider {
         })
         if (isWhole) {
           this.unstored = new Map()
-          this.showDurability(this.durability.markServerBaseline(note.updatedAt))
+          this.reportDurability(this.durability.markServerBaseline(note.updatedAt))
           this.forgetEarlierPages()
         }
         // More was typed during the request. After several attempts, the rest is saved with the complete text.
@@ -237,13 +237,13 @@ export class YjsNoteProvider {
     for (const unsubscribe of this.unsubscribers.splice(0)) unsubscribe()
     this.awareness.destroy()
     this.copy.close()
-    this.setMark(this.getDurabilityState().dirty && !this.isDiscarded ? 'waiting' : 'none')
+    this.setUnsentMarker(this.getDurabilityState().dirty && !this.isDiscarded ? 'waiting' : 'none')
   }
 
   /** Call when the text was saved in another way. */
   discard(): Promise<void> {
     this.isDiscarded = true
-    this.setMark('none')
+    this.setUnsentMarker('none')
     this.forgetEarlierPages()
     const emptied = this.copy.discard()
     dispatchToOtherPages('sorna:shared-copy-emptied', { noteId: this.noteId })
@@ -251,80 +251,80 @@ export class YjsNoteProvider {
   }
 
   /** Another window has emptied the database: stores this document again, at once if it has unsent changes. */
-  private copyEmptied(): void {
-    this.copy.isBehind = true
-    if (this.getDurabilityState().dirty) void this.copy.tryAgain()
+  private onCopyEmptied(): void {
+    this.copy.isIncomplete = true
+    if (this.getDurabilityState().dirty) void this.copy.storeIfIncomplete()
   }
 
   // ---- joining ----
 
   private bindListeners(): void {
     const { doc, awareness } = this
-    const own = <T extends Partial<YjsSyncMessage>>(take: (message: T) => void) => {
+    const forThisNote = <T extends Partial<YjsSyncMessage>>(handle: (message: T) => void) => {
       return (message: T) => {
-        if (message.noteId === this.noteId && !this.isDestroyed) take(message)
+        if (message.noteId === this.noteId && !this.isDestroyed) handle(message)
       }
     }
-    doc.on('update', this.docChanged)
-    awareness.on('update', this.awarenessChanged)
+    doc.on('update', this.onDocChange)
+    awareness.on('update', this.onAwarenessChange)
     this.unsubscribers.push(
-      () => doc.off('update', this.docChanged),
-      () => awareness.off('update', this.awarenessChanged),
+      () => doc.off('update', this.onDocChange),
+      () => awareness.off('update', this.onAwarenessChange),
       realtimeClient.on(
         'y:sync',
-        own((message) => this.takeSync(message)),
+        forThisNote((message) => this.onSync(message)),
       ),
       realtimeClient.on(
         'y:sync-step2',
-        own((message) => this.takeUpdate(message, 'applyStep2')),
+        forThisNote((message) => this.onUpdate(message, 'applyStep2')),
       ),
       realtimeClient.on(
         'y:update',
-        own((message) => this.takeUpdate(message, 'applyUpdate')),
+        forThisNote((message) => this.onUpdate(message, 'applyUpdate')),
       ),
       realtimeClient.on(
         'y:awareness',
-        own((message) => this.takeAwareness(message)),
+        forThisNote((message) => this.onAwareness(message)),
       ),
       realtimeClient.on(
         'y:ack',
-        own((message) => this.takeAck(message)),
+        forThisNote((message) => this.onAck(message)),
       ),
       realtimeClient.on(
         'error',
-        own((message) => this.takeError(message)),
+        forThisNote((message) => this.onError(message)),
       ),
-      on('sorna:shared-copy-emptied', (copy) => copy?.noteId === this.noteId && this.copyEmptied()),
+      on('sorna:shared-copy-emptied', (copy) => copy?.noteId === this.noteId && this.onCopyEmptied()),
       realtimeClient.on('open', () => this.sendJoinAndSync()),
-      realtimeClient.on('close', () => this.lineClosed()),
+      realtimeClient.on('close', () => this.onConnectionClosed()),
     )
   }
 
   /** Reads the local copy before joining: it is needed to check whether both documents have a common origin. */
   private async readCopy(): Promise<void> {
     let timer: ReturnType<typeof setTimeout> | undefined
-    const patience = new Promise<never>((_, reject) => {
+    const timeout = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error('The database does not open')), copyTimeout)
     })
     try {
-      await Promise.race([this.copy.loaded, patience])
+      await Promise.race([this.copy.loaded, timeout])
     } catch (error) {
       console.warn('[yjs-provider] IndexedDB init failed:', error)
-      this.hasCopy = false
-      this.copy.loaded.then(this.copyCameLate, () => {})
+      this.isCopyAvailable = false
+      this.copy.loaded.then(this.onCopyLoadedLate, () => {})
     }
     clearTimeout(timer)
-    this.isCopyReady = true
-    this.begin()
+    this.hasCopySettled = true
+    this.startSync()
   }
 
   /** The local copy was loaded late: joins again, since the server may lack some of its text. */
-  private readonly copyCameLate = (): void => {
-    this.hasCopy = true
-    this.begin()
+  private readonly onCopyLoadedLate = (): void => {
+    this.isCopyAvailable = true
+    this.startSync()
   }
 
-  private begin(): void {
+  private startSync(): void {
     if (this.isDestroyed) return
     if (realtimeClient.isOpen()) this.requestResync()
     else {
@@ -334,7 +334,7 @@ export class YjsNoteProvider {
   }
 
   private sendJoinAndSync(): void {
-    if (this.isDestroyed || this.refusal || !this.isCopyReady) return
+    if (this.isDestroyed || this.refusal || !this.hasCopySettled) return
     this.isServerSynced = false
     this.setStatus('connecting')
     this.hasJoined = realtimeClient.yJoin(this.noteId)
@@ -345,14 +345,14 @@ export class YjsNoteProvider {
     this.syncTimer = setTimeout(() => {
       console.warn(`[yjs-provider] ${this.noteId} waiting for y:sync for ${Date.now() - startedAt}ms`)
       // A dead connection isn't reported, for example after a phone was asleep.
-      const patience = this.isSilent ? 0 : answerTimeout
-      this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), patience)
+      const timeout = this.isServerUnresponsive ? 0 : answerTimeout
+      this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), timeout)
     }, syncWarningTimeout)
   }
 
-  private takeSync(message: YjsSyncMessage): void {
+  private onSync(message: YjsSyncMessage): void {
     clearTimeout(this.syncTimer)
-    this.isSilent = false
+    this.isServerUnresponsive = false
     if (this.refusal) return
     if (!message.state) {
       console.warn(`[yjs-provider] y:sync for ${this.noteId} has no state payload`)
@@ -362,13 +362,13 @@ export class YjsNoteProvider {
     try {
       state = base64ToBytes(message.state)
       if (!haveCommonHistory(this.doc, state)) {
-        this.refuse('other_history')
+        this.stopSending('other_history')
         return
       }
       Y.applyUpdate(this.doc, state, this)
     } catch (error) {
       console.error('[yjs-provider] applySync failed:', error)
-      this.showDurability(this.durability.fail(null, 'sync_invalid'))
+      this.reportDurability(this.durability.fail(null, 'sync_invalid'))
       return
     }
     this.isServerSynced = true
@@ -381,73 +381,73 @@ export class YjsNoteProvider {
   }
 
   /** Whether a document in this state contains all local changes. */
-  private isKnownTo(state: Uint8Array): boolean {
+  private isIncludedIn(state: Uint8Array): boolean {
     const { doc } = this
-    const known = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
-    const own = [...Y.decodeStateVector(Y.encodeStateVector(doc))]
+    const remoteClocks = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
+    const localClocks = [...Y.decodeStateVector(Y.encodeStateVector(doc))]
     return (
-      own.every(([id, clock]) => clock <= (known.get(id) ?? 0)) &&
+      localClocks.every(([id, clock]) => clock <= (remoteClocks.get(id) ?? 0)) &&
       Y.equalDeleteSets(Y.decodeUpdate(state).ds, Y.createDeleteSetFromStructStore(doc.store))
     )
   }
 
   private pushLocalDiff(state: Uint8Array, persistedAt = new Date().toISOString()): void {
     this.unstored = new Map()
-    const isKnown = this.isKnownTo(state)
-    traceStep(this.noteId, isKnown ? 'document.inStep' : 'document.bringsWords', {
+    const isIncluded = this.isIncludedIn(state)
+    traceStep(this.noteId, isIncluded ? 'document.inStep' : 'document.bringsWords', {
       document: { content: this.text.toString() },
     })
-    if (isKnown) {
-      this.showDurability(this.durability.markServerBaseline(persistedAt))
+    if (isIncluded) {
+      this.reportDurability(this.durability.markServerBaseline(persistedAt))
       return
     }
-    this.showDurability(this.durability.markLocalChange())
+    this.reportDurability(this.durability.markLocalChange())
     const changes = Y.encodeStateAsUpdate(this.doc, Y.encodeStateVectorFromUpdate(state))
     this.sendDurableUpdate(changes, { coversAllLocalChanges: true })
   }
 
   // ---- changes ----
 
-  private readonly docChanged = (update: Uint8Array, origin: unknown): void => {
+  private readonly onDocChange = (update: Uint8Array, origin: unknown): void => {
     if (origin === this || origin === this.copy) return
-    this.showDurability(this.durability.markLocalChange())
+    this.reportDurability(this.durability.markLocalChange())
     this.notify('edit', undefined)
     if (this.isUploadReady) this.sendDurableUpdate(update, { localChanges: 1 })
     else this.unstored?.set(randomUuid(), update)
   }
 
   private get isUploadReady(): boolean {
-    return realtimeClient.isOpen() && this.hasJoined && this.isServerSynced && this.isCopyReady && !this.refusal
+    return realtimeClient.isOpen() && this.hasJoined && this.isServerSynced && this.hasCopySettled && !this.refusal
   }
 
   private sendDurableUpdate(
     update: Uint8Array,
-    carried: { coversAllLocalChanges: true } | { localChanges: number },
+    coverage: { coversAllLocalChanges: true } | { localChanges: number },
   ): void {
     if (update.length > YJS_MAX_UPDATE_BYTES) {
       console.warn(`[yjs-provider] local update too large (${update.length}), preserved locally only`)
-      this.showDurability(this.durability.fail(null, 'too_large'))
-      this.refuse('too_large')
+      this.reportDurability(this.durability.fail(null, 'too_large'))
+      this.stopSending('too_large')
       return
     }
     const operationId = `${this.noteId}:${randomUuid()}`
     this.unstored?.set(operationId, update)
-    if ('coversAllLocalChanges' in carried) this.joinOperation = operationId
-    this.showDurability(this.durability.markSent(operationId, carried))
+    if ('coversAllLocalChanges' in coverage) this.joinOperation = operationId
+    this.reportDurability(this.durability.markSent(operationId, coverage))
     if (!realtimeClient.yUpdate(this.noteId, update, operationId)) {
-      this.showDurability(this.durability.markDisconnected())
+      this.reportDurability(this.durability.markDisconnected())
       return
     }
     const timer = setTimeout(() => {
       this.ackTimers.delete(operationId)
-      this.isSilent = true
-      this.showDurability(this.durability.fail(operationId, 'ack_timeout'))
+      this.isServerUnresponsive = true
+      this.reportDurability(this.durability.fail(operationId, 'ack_timeout'))
       this.requestResync()
     }, answerTimeout)
     this.ackTimers.set(operationId, timer)
   }
 
-  private takeUpdate({ update }: YjsSyncMessage, name: string): void {
+  private onUpdate({ update }: YjsSyncMessage, name: string): void {
     // Updates received before the first full state are included in it.
     if (!update || !this.isServerSynced || this.refusal) return
     try {
@@ -457,24 +457,24 @@ export class YjsNoteProvider {
     }
   }
 
-  private takeAck({ operationId, persistedAt = new Date().toISOString() }: YjsSyncMessage): void {
+  private onAck({ operationId, persistedAt = new Date().toISOString() }: YjsSyncMessage): void {
     if (!operationId) return
     this.hasGap = false
     this.clearAckTimer(operationId)
     this.unstored?.delete(operationId)
-    this.showDurability(this.durability.acknowledge(operationId, persistedAt))
+    this.reportDurability(this.durability.acknowledge(operationId, persistedAt))
   }
 
-  private takeError({ operationId, code = 'server_error' }: RealtimeMessages['error']): void {
+  private onError({ operationId, code = 'server_error' }: RealtimeMessages['error']): void {
     if (operationId) this.clearAckTimer(operationId)
     // A refused join doesn't mean that there are unsent changes.
-    this.showDurability(this.durability.fail(operationId ?? '', code))
+    this.reportDurability(this.durability.fail(operationId ?? '', code))
     // The next join sends missing changes. If the update is still incomplete, this document itself lacks some.
     const isOfJoin = operationId !== undefined && operationId === this.joinOperation
-    const isLasting = code === 'incomplete' ? isOfJoin && this.hasGap : !isPassing(code)
+    const isPermanent = code === 'incomplete' ? isOfJoin && this.hasGap : !isTemporary(code)
     this.hasGap ||= isOfJoin && code === 'incomplete'
-    if (!isLasting) this.resyncTimer ??= setTimeout(this.resyncNow, resyncDelay)
-    else this.refuse(code as Refusal)
+    if (!isPermanent) this.resyncTimer ??= setTimeout(this.resyncNow, resyncDelay)
+    else this.stopSending(code as Refusal)
   }
 
   /** Joins once for all errors reported until now. */
@@ -483,7 +483,7 @@ export class YjsNoteProvider {
     this.requestResync()
   }
 
-  private refuse(reason: Refusal): void {
+  private stopSending(reason: Refusal): void {
     if (this.refusal) return
     this.refusal = reason
     clearTimeout(this.syncTimer)
@@ -491,18 +491,18 @@ export class YjsNoteProvider {
     this.notify('refused', reason)
   }
 
-  private lineClosed(): void {
+  private onConnectionClosed(): void {
     this.hasJoined = false
     this.isServerSynced = false
     clearTimeout(this.syncTimer)
     this.clearAckTimers()
-    this.showDurability(this.durability.markDisconnected())
+    this.reportDurability(this.durability.markDisconnected())
     this.setStatus('disconnected')
   }
 
   // ---- presence ----
 
-  private takeAwareness({ update }: YjsSyncMessage): void {
+  private onAwareness({ update }: YjsSyncMessage): void {
     if (!update) return
     try {
       applyAwarenessUpdate(this.awareness, base64ToBytes(update), 'remote')
@@ -511,7 +511,7 @@ export class YjsNoteProvider {
     }
   }
 
-  private readonly awarenessChanged = (
+  private readonly onAwarenessChange = (
     { added, updated, removed }: Record<'added' | 'updated' | 'removed', readonly number[]>,
     origin: unknown,
   ): void => {
@@ -530,29 +530,29 @@ export class YjsNoteProvider {
 
   // ---- notifications ----
 
-  private showDurability(snapshot: DurabilitySnapshot): void {
+  private reportDurability(snapshot: DurabilitySnapshot): void {
     const isWaiting = snapshot.dirty && (!realtimeClient.isOpen() || snapshot.errorCode !== null)
-    if (isWaiting) this.setMark('waiting')
-    else if (snapshot.dirty && this.mark === 'none') this.setMark('typed')
-    else if (!snapshot.dirty && this.mark === 'waiting') this.setMark('typed')
+    if (isWaiting) this.setUnsentMarker('waiting')
+    else if (snapshot.dirty && this.unsentMarker === 'none') this.setUnsentMarker('typed')
+    else if (!snapshot.dirty && this.unsentMarker === 'waiting') this.setUnsentMarker('typed')
     if (!snapshot.dirty && this.isServerSynced) this.forgetEarlierPages()
     this.notify('durability', snapshot)
   }
 
   /** Marks the note as having unsent text, so that the next page sends it if this one crashes. */
-  private setMark(mark: 'none' | 'typed' | 'waiting'): void {
-    if (mark === this.mark || (this.isDiscarded && mark !== 'none')) return
-    this.mark = mark
-    if (mark === 'none') unmarkSharedNote(this.noteId)
-    else markSharedNote(this.noteId, mark === 'waiting')
+  private setUnsentMarker(unsentMarker: 'none' | 'typed' | 'waiting'): void {
+    if (unsentMarker === this.unsentMarker || (this.isDiscarded && unsentMarker !== 'none')) return
+    this.unsentMarker = unsentMarker
+    if (unsentMarker === 'none') unmarkSharedNote(this.noteId)
+    else markSharedNote(this.noteId, unsentMarker === 'waiting')
   }
 
   /** Removes the markers of closed pages whose text was sent. */
   private forgetEarlierPages(): void {
-    if (this.earlierPages.length === 0 || !this.hasCopy) return
+    if (this.earlierPages.length === 0 || !this.isCopyAvailable) return
     // Right after startup, pages that are still open may not be known yet.
-    const left = listOrphanedSharedNotes().get(this.noteId) ?? []
-    const pages = left.filter((page) => this.earlierPages.includes(page))
+    const orphanedPages = listOrphanedSharedNotes().get(this.noteId) ?? []
+    const pages = orphanedPages.filter((page) => this.earlierPages.includes(page))
     this.earlierPages = []
     unmarkSharedNote(this.noteId, pages)
   }
@@ -564,7 +564,7 @@ export class YjsNoteProvider {
     if ((window as { __SORNA_DEBUG_Y__?: unknown }).__SORNA_DEBUG_Y__) {
       console.debug(`[yjs-provider] status ${previous} → ${next} for ${this.noteId}`)
     }
-    if (next === 'disconnected') this.showDurability(this.getDurabilityState())
+    if (next === 'disconnected') this.reportDurability(this.getDurabilityState())
     this.notify('status', next)
   }
 
@@ -578,7 +578,7 @@ export class YjsNoteProvider {
   }
 }
 
-const isPassing = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
+const isTemporary = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
 
 function callSafely<T>(listener: (detail: T) => void, detail: T): void {
   try {

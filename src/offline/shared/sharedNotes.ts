@@ -1,4 +1,4 @@
-import { dropUnplaced, keepOnDiskAlone, readUnplaced, setPlaced } from '../device/diskCopy'
+import { dropDiskOnly, keepOnlyOnDisk, readDiskOnly, unmarkDiskOnly } from '../device/diskCopy'
 import { isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope } from '../device/scope'
 import { readJson, removeKey, storeText } from '../device/storageQuota'
@@ -8,18 +8,18 @@ import { readJson, removeKey, storeText } from '../device/storageQuota'
  * code, which is only loaded on demand.
  */
 
-export const sharedMarkPrefix = 'sorna-shared-text:v1:'
+export const sharedMarkerPrefix = 'sorna-shared-text:v1:'
 /** Notes with unsent text that couldn't be stored on this device. */
-const unkept = new Set<string>()
-const joined = new Set<string>()
+const memoryOnlyNotes = new Set<string>()
+const notesEditedInDocument = new Set<string>()
 
 export function onSharedNotesChange(listener: () => void): void {
-  tellChange = listener
+  notifyChange = listener
 }
 
-let tellChange = () => {}
+let notifyChange = () => {}
 
-interface SharedNoteMark {
+interface SharedNoteMarker {
   noteId: string
   page: string
   /** There is unsent text. Otherwise the page has edited the note and is still waiting for the confirmation. */
@@ -27,49 +27,49 @@ interface SharedNoteMark {
 }
 
 export function markSharedNote(noteId: string, isWaiting: boolean): void {
-  const mark: SharedNoteMark = { noteId, page: pageId, isWaiting }
+  const mark: SharedNoteMarker = { noteId, page: pageId, isWaiting }
   try {
     storeText(keyOf(mark), JSON.stringify(mark))
-    setPlaced(keyOf(mark))
+    unmarkDiskOnly(keyOf(mark))
   } catch {
-    keepOnDiskAlone(keyOf(mark), JSON.stringify(mark))
+    keepOnlyOnDisk(keyOf(mark), JSON.stringify(mark))
   }
-  tellChange()
+  notifyChange()
 }
 
-const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
+const keyOf = ({ noteId, page }: Pick<SharedNoteMarker, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
 
-const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
+const prefix = () => `${sharedMarkerPrefix}${getOfflineScope()}:`
 
 /** Notes whose unsent text is only in this page's memory: the page must stay open. */
-export const listMemoryOnlyNotes = (): readonly string[] => [...unkept]
+export const listMemoryOnlyNotes = (): readonly string[] => [...memoryOnlyNotes]
 
-export function setMemoryOnly(noteId: string, isUnkept: boolean): void {
-  if (isUnkept === unkept.has(noteId)) return
-  if (isUnkept) unkept.add(noteId)
-  else unkept.delete(noteId)
-  tellChange()
+export function setMemoryOnly(noteId: string, isMemoryOnly: boolean): void {
+  if (isMemoryOnly === memoryOnlyNotes.has(noteId)) return
+  if (isMemoryOnly) memoryOnlyNotes.add(noteId)
+  else memoryOnlyNotes.delete(noteId)
+  notifyChange()
 }
 
 /** Removes the markers of these pages once the server has their text. */
 export function unmarkSharedNote(noteId: string, pages: readonly string[] = [pageId]): void {
   for (const page of pages) {
     removeKey(keyOf({ noteId, page }))
-    dropUnplaced(keyOf({ noteId, page }))
+    dropDiskOnly(keyOf({ noteId, page }))
   }
-  tellChange()
+  notifyChange()
 }
 
 export function listWaitingSharedNotes(): Set<string> {
-  return new Set([...unkept, ...readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))])
+  return new Set([...memoryOnlyNotes, ...readMarkers().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))])
 }
 
-function readMarks(): SharedNoteMark[] {
+function readMarkers(): SharedNoteMarker[] {
   try {
-    const own = prefix()
-    const keys = Object.keys(localStorage).filter((key) => key.startsWith(own))
-    const unplaced = readUnplaced(own).map((text) => JSON.parse(text) as SharedNoteMark)
-    return [...keys.map((key) => readJson<SharedNoteMark>(key)).filter((mark) => mark !== null), ...unplaced]
+    const userPrefix = prefix()
+    const keys = Object.keys(localStorage).filter((key) => key.startsWith(userPrefix))
+    const diskOnly = readDiskOnly(userPrefix).map((text) => JSON.parse(text) as SharedNoteMarker)
+    return [...keys.map((key) => readJson<SharedNoteMarker>(key)).filter((mark) => mark !== null), ...diskOnly]
   } catch {
     return []
   }
@@ -79,17 +79,17 @@ export const countWaitingSharedNotes = () => listWaitingSharedNotes().size
 
 /** Notes with unsent text that no other open page sends, with the pages that wrote it. */
 export function listOrphanedSharedNotes(): Map<string, string[]> {
-  const left = new Map<string, string[]>()
-  for (const { noteId, page } of readMarks()) {
+  const orphaned = new Map<string, string[]>()
+  for (const { noteId, page } of readMarkers()) {
     if (isOtherPageOpen(page)) continue
-    left.set(noteId, [...(left.get(noteId) ?? []), page])
+    orphaned.set(noteId, [...(orphaned.get(noteId) ?? []), page])
   }
-  return left
+  return orphaned
 }
 
 /** Whether the local document may have unsent text, including that of a page that was closed before a confirmation. */
 export function hasUnsentSharedText(noteId: string): boolean {
-  return readMarks().some(
+  return readMarkers().some(
     (mark) => mark.noteId === noteId && (mark.isWaiting || (mark.page !== pageId && !isOtherPageOpen(mark.page))),
   )
 }
@@ -97,9 +97,9 @@ export function hasUnsentSharedText(noteId: string): boolean {
 // ---- notes that this page edits in their shared document ----
 
 /** Whether the note's text is saved only through its shared document. */
-export const isSharedHere = (noteId: string) => joined.has(noteId)
+export const isEditedInDocument = (noteId: string) => notesEditedInDocument.has(noteId)
 
-export function setSharedHere(noteId: string, isShared: boolean): void {
-  if (isShared) joined.add(noteId)
-  else joined.delete(noteId)
+export function setEditedInDocument(noteId: string, isEdited: boolean): void {
+  if (isEdited) notesEditedInDocument.add(noteId)
+  else notesEditedInDocument.delete(noteId)
 }

@@ -19,10 +19,10 @@ export function textWithout(text: Y.Text, changes: Iterable<Uint8Array>): string
     const isTouched = deleted ? removed.has(id.client) : added.has(id.client)
     if (!isTouched) result += deleted ? '' : content.str
     else {
-      for (let at = 0; at < content.str.length; at += 1) {
-        const clock = id.clock + at
-        const isThere = !deleted || isIn(removed, id.client, clock)
-        if (isThere && !isIn(added, id.client, clock)) result += content.str[at]
+      for (let offset = 0; offset < content.str.length; offset += 1) {
+        const clock = id.clock + offset
+        const wasPresent = !deleted || isIn(removed, id.client, clock)
+        if (wasPresent && !isIn(added, id.client, clock)) result += content.str[offset]
       }
     }
   }
@@ -31,13 +31,13 @@ export function textWithout(text: Y.Text, changes: Iterable<Uint8Array>): string
 
 /** Adds a range, joined with the previous one if it follows directly. */
 function addRange(ranges: Ranges, client: number, { clock, len }: { clock: number; len: number }): void {
-  const known = ranges.get(client) ?? []
-  const last = known.at(-1)
+  const clientRanges = ranges.get(client) ?? []
+  const last = clientRanges.at(-1)
   if (last && last.clock + last.len === clock) last.len += len
-  else known.push({ clock, len })
-  ranges.set(client, known)
+  else clientRanges.push({ clock, len })
+  ranges.set(client, clientRanges)
 }
 
-function isIn(ranges: Ranges, client: number, at: number): boolean {
-  return ranges.get(client)?.some(({ clock, len }) => at >= clock && at < clock + len) ?? false
+function isIn(ranges: Ranges, client: number, position: number): boolean {
+  return ranges.get(client)?.some(({ clock, len }) => position >= clock && position < clock + len) ?? false
 }

@@ -15,7 +15,7 @@ const storingTime = 4
 export class TestDocuments {
   isDown = false
   /** Number of frames to drop next, in either direction. */
-  lost = 0
+  framesToDrop = 0
   private readonly disk = new Map<string, Uint8Array>()
   private readonly docs = new Map<string, Y.Doc>()
   private readonly sockets = new Set<TestSocket>()
@@ -43,7 +43,7 @@ export class TestDocuments {
   }
 
   /** Handles a sync by HTTP request, from a page without a socket. */
-  exchange(noteId: string, update: string): string {
+  syncByRequest(noteId: string, update: string): string {
     const doc = this.open(noteId)
     Y.applyUpdate(doc, base64ToBytes(update))
     const state = Y.encodeStateAsUpdate(doc)
@@ -57,7 +57,7 @@ export class TestDocuments {
   }
 
   /** Closes all sockets, and notifies the pages. */
-  cutLines(): void {
+  closeConnections(): void {
     for (const socket of this.sockets) socket.close()
     this.sockets.clear()
   }
@@ -66,7 +66,7 @@ export class TestDocuments {
   kill(): void {
     this.isDown = true
     this.docs.clear()
-    this.cutLines()
+    this.closeConnections()
   }
 
   /** Simulates pages that disappear without closing their sockets. */
@@ -76,8 +76,8 @@ export class TestDocuments {
   }
 
   private open(noteId: string): Y.Doc {
-    const known = this.docs.get(noteId)
-    if (known) return known
+    const existing = this.docs.get(noteId)
+    if (existing) return existing
     const doc = new Y.Doc()
     Y.applyUpdate(doc, this.disk.get(noteId)!)
     this.docs.set(noteId, doc)
@@ -85,7 +85,7 @@ export class TestDocuments {
   }
 
   receive(socket: TestSocket, { type, noteId, operationId, update }: Frame): void {
-    if (!this.sockets.has(socket) || this.isLost()) return
+    if (!this.sockets.has(socket) || this.dropFrameIfPlanned()) return
     if (type === 'y:join') {
       socket.rooms.add(noteId)
       this.send(socket, { type: 'y:sync', noteId, state: bytesToBase64(Y.encodeStateAsUpdate(this.open(noteId))) })
@@ -112,10 +112,10 @@ export class TestDocuments {
   }
 
   /** Whether to drop this frame. The connection breaks a moment later. */
-  private isLost(): boolean {
-    if (this.lost === 0) return false
-    this.lost -= 1
-    setTimeout(() => this.cutLines(), storingTime)
+  private dropFrameIfPlanned(): boolean {
+    if (this.framesToDrop === 0) return false
+    this.framesToDrop -= 1
+    setTimeout(() => this.closeConnections(), storingTime)
     return true
   }
 }

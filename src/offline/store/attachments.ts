@@ -12,7 +12,7 @@ const listsPrefix = 'offlineWorkspaceSync:files:'
 /** Precision of `cachedAt` (ms): the browser rewrites the whole file for each new value. */
 const day = 86_400_000
 
-export const isListOfFiles = (metaKey: string) => metaKey.startsWith(listsPrefix)
+export const isFileListKey = (metaKey: string) => metaKey.startsWith(listsPrefix)
 
 export async function measureOfflineAttachments(
   db: LocalDb,
@@ -47,11 +47,11 @@ export async function markOfflineAttachmentsAccessed(ids: readonly string[]): Pr
   if (ids.length === 0) return
   await runWithFallback('markOfflineAttachmentsAccessed', undefined, async (db) => {
     const { store, done } = db.transaction('offlineAttachments', 'readwrite')
-    async function mark(id: string): Promise<void> {
+    async function updateAccessTime(id: string): Promise<void> {
       const attachment = await store.get(id)
       if (attachment && attachment.cachedAt < Date.now() - day) await store.put({ ...attachment, cachedAt: Date.now() })
     }
-    await Promise.all([...ids.map(mark), done])
+    await Promise.all([...ids.map(updateAccessTime), done])
   })
 }
 
@@ -80,8 +80,8 @@ export async function setNoteFiles(stores: FileStores, noteId: string, files: re
       await jobs.delete(file.id)
       return
     }
-    const known = await jobs.get(file.id)
-    await jobs.put({ queuedAt: Date.now(), retryCount: 0, ...known, ...file })
+    const existingJob = await jobs.get(file.id)
+    await jobs.put({ queuedAt: Date.now(), retryCount: 0, ...existingJob, ...file })
   }
   await Promise.all(files.map(queueIfMissing))
 }

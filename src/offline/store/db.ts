@@ -46,7 +46,7 @@ export interface LocalSchema extends DBSchema {
 export type LocalDb = IDBPDatabase<LocalSchema>
 
 const version = 2
-const pieceLength = 200
+const batchSize = 200
 let selected: { userId: string; name: string } | null = null
 let opening: Promise<LocalDb> | null = null
 
@@ -79,7 +79,7 @@ export async function getLocalDb(): Promise<LocalDb | null> {
 }
 
 export function openLocalDb(name: string): Promise<LocalDb> {
-  function forget(): void {
+  function resetOpening(): void {
     if (opening === opened) opening = null
   }
   const opened: Promise<LocalDb> = openDB<LocalSchema>(name, version, {
@@ -115,10 +115,10 @@ export function openLocalDb(name: string): Promise<LocalDb> {
     blocking(_current, _blocked, event) {
       console.warn('[localStore] db blocking newer version, will close')
       ;(event.target as IDBDatabase).close()
-      forget()
+      resetOpening()
     },
     // The browser closed it, for example when the user cleared the site's data.
-    terminated: forget,
+    terminated: resetOpening,
   })
   opened.catch((error) => console.error('[localStore] openDB failed:', error))
   return opened
@@ -160,8 +160,8 @@ export async function forEachRecord<T extends 'notes' | 'offlineAttachments'>(
 ): Promise<void> {
   for (let last = after; last < upTo; ) {
     const rest = IDBKeyRange.bound(last, upTo, true)
-    const piece: LocalSchema[T]['value'][] = await db.getAll(store, rest, pieceLength)
-    for (const record of piece) visit(record)
-    last = piece.length < pieceLength ? upTo : (piece.at(-1)?.id ?? upTo)
+    const batch: LocalSchema[T]['value'][] = await db.getAll(store, rest, batchSize)
+    for (const record of batch) visit(record)
+    last = batch.length < batchSize ? upTo : (batch.at(-1)?.id ?? upTo)
   }
 }

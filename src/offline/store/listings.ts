@@ -20,19 +20,19 @@ const prefix = 'spaceListing:'
 export async function readListing(db: LocalDb, workspaceId: string): Promise<SpaceListing | undefined> {
   const { store } = db.transaction('meta')
   const [head, bundles] = await Promise.all([store.get(headKey(workspaceId)), store.getAll(allBundles(workspaceId))])
-  const known = head?.value as Head | undefined
-  if (!known) return undefined
-  const notes = known.parts.map((): ListedNote[] => [])
+  const stored = head?.value as Head | undefined
+  if (!stored) return undefined
+  const notes = stored.parts.map((): ListedNote[] => [])
   for (const { value } of bundles) {
     const bundle = value as Bundle
     notes[bundle.part]?.push(...bundle.notes)
   }
-  const parts = known.parts.map((part, index) => ({
+  const parts = stored.parts.map((part, index) => ({
     ...part,
     folders: byId(part.folders),
     notes: byId(notes[index] ?? []),
   }))
-  return { mark: known.mark, rights: known.rights, parts }
+  return { mark: stored.mark, rights: stored.rights, parts }
 }
 
 const headKey = (workspaceId: string) => `${prefix}${workspaceId}`
@@ -43,8 +43,8 @@ function allBundles(workspaceId: string): IDBKeyRange {
 
 const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
 
-const byId = <T extends { id: string }>(things: readonly T[]) =>
-  new Map(things.map((resource) => [resource.id, resource]))
+const byId = <T extends { id: string }>(records: readonly T[]) =>
+  new Map(records.map((resource) => [resource.id, resource]))
 
 type MetaStore = ReturnType<typeof openListings>['meta']
 
@@ -56,40 +56,41 @@ export function openListings(db: LocalDb) {
 
 /**
  * Stores a listing. `before`: the stored one, as far as this page knows. Returns null if another window has stored a
- * newer one. Otherwise, `since` is the listing that the stored notes and folders match; undefined if unknown.
+ * newer one. Otherwise, `previous` is the listing that the stored notes and folders match; undefined if unknown.
  */
 export async function writeListing(
   meta: MetaStore,
   workspaceId: string,
   before: SpaceListing | undefined,
-  now: SpaceListing,
-): Promise<{ since: SpaceListing | undefined } | null> {
+  listing: SpaceListing,
+): Promise<{ previous: SpaceListing | undefined } | null> {
   const head = (await meta.get(headKey(workspaceId)))?.value as Head | undefined
-  const isSame = head?.rights === now.rights
-  if (head && isSame && head.mark >= now.mark) return null
-  const since = head && isSame && before?.rights === now.rights && head.mark >= before.mark ? before : undefined
-  const changed = now.parts.map((part, index) => changedBundles(index, since?.parts[index], part))
+  const hasSameRights = head?.rights === listing.rights
+  if (head && hasSameRights && head.mark >= listing.mark) return null
+  const previous =
+    head && hasSameRights && before?.rights === listing.rights && head.mark >= before.mark ? before : undefined
+  const changed = listing.parts.map((part, index) => changedBundles(index, previous?.parts[index], part))
   const updatedAt = Date.now()
   const put = (key: string, value: Head | Bundle) => meta.put({ key, value, updatedAt })
-  const writes: Promise<unknown>[] = since ? [] : [meta.delete(allBundles(workspaceId))]
-  now.parts.forEach(({ notes }, part) => {
+  const writes: Promise<unknown>[] = previous ? [] : [meta.delete(allBundles(workspaceId))]
+  listing.parts.forEach(({ notes }, part) => {
     const bundles = new Map([...(changed[part] ?? [])].map((name): [string, ListedNote[]] => [name, []]))
     for (const note of notes.values()) bundles.get(bundleOf(part, note.id))?.push(note)
     for (const [name, members] of bundles) writes.push(put(bundlesKey(workspaceId) + name, { part, notes: members }))
   })
-  const parts = now.parts.map(({ notes: _, folders, ...part }) => ({ ...part, folders: [...folders.values()] }))
-  writes.push(put(headKey(workspaceId), { mark: now.mark, rights: now.rights, parts }))
+  const parts = listing.parts.map(({ notes: _, folders, ...part }) => ({ ...part, folders: [...folders.values()] }))
+  writes.push(put(headKey(workspaceId), { mark: listing.mark, rights: listing.rights, parts }))
   await Promise.all(writes)
-  return { since }
+  return { previous }
 }
 
 const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
 
-function changedBundles(index: number, before: ListedPart | undefined, now: ListedPart): Set<string> {
+function changedBundles(index: number, before: ListedPart | undefined, after: ListedPart): Set<string> {
   const names = new Set<string>()
-  if (before === now) return names
-  for (const [id, note] of now.notes) if (before?.notes.get(id) !== note) names.add(bundleOf(index, id))
-  for (const id of before?.notes.keys() ?? []) if (!now.notes.has(id)) names.add(bundleOf(index, id))
+  if (before === after) return names
+  for (const [id, note] of after.notes) if (before?.notes.get(id) !== note) names.add(bundleOf(index, id))
+  for (const id of before?.notes.keys() ?? []) if (!after.notes.has(id)) names.add(bundleOf(index, id))
   return names
 }
 
@@ -101,8 +102,8 @@ export function listCachedWorkspaceIds(): Promise<string[]> {
   })
 }
 
-export async function forgetListings(isGone: (workspaceId: string) => boolean): Promise<void> {
-  const deleted = (await listCachedWorkspaceIds()).filter(isGone)
+export async function forgetListings(shouldForget: (workspaceId: string) => boolean): Promise<void> {
+  const deleted = (await listCachedWorkspaceIds()).filter(shouldForget)
   await runWithFallback('forgetListings', undefined, async (db) => {
     const { store, done } = db.transaction('meta', 'readwrite')
     await Promise.all([...deleted.flatMap((id) => [store.delete(headKey(id)), store.delete(allBundles(id))]), done])

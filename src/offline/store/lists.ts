@@ -3,7 +3,7 @@ import { type LocalDb, runWithFallback } from './db'
 
 type ListStore = 'notebooks' | 'tags'
 
-export function deleteAllOf(storeName: ListStore, ids: readonly string[]): Promise<void> {
+export function deleteRecords(storeName: ListStore, ids: readonly string[]): Promise<void> {
   return runWithFallback(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
     const { store, done } = db.transaction(storeName, 'readwrite')
     await Promise.all([...ids.map((id) => store.delete(id)), done])

@@ -4,9 +4,9 @@ import type { LocalNote } from '@/api/services'
 import { type LocalSchema, requireLocalDb, runWithFallback } from './db'
 
 /** Batch size: records are copied on the main thread, which must stay responsive. */
-const piece = 100
+const batchSize = 100
 /** Notes that are being written to the database, so that they can already be read. */
-const arriving = new Map<string, Note>()
+const pendingWrites = new Map<string, Note>()
 
 /** Whether the record holds the note's text. A placeholder made from a list entry does not. */
 export function isNoteDetailCached(note: LocalNote | null | undefined): boolean {
@@ -14,7 +14,7 @@ export function isNoteDetailCached(note: LocalNote | null | undefined): boolean 
 }
 
 /** Returns the server's note if the device has it completely. */
-export function asComplete(row: LocalNote | undefined): Note | undefined {
+export function toCompleteNote(row: LocalNote | undefined): Note | undefined {
   if (!row || !isNoteDetailCached(row)) return undefined
   const { __detailCached, __earlier, ...note } = row
   return note as Note
@@ -22,9 +22,9 @@ export function asComplete(row: LocalNote | undefined): Note | undefined {
 
 export function getNote(noteId: string): Promise<LocalNote | undefined> {
   return runWithFallback<LocalNote | undefined>('getNote', undefined, async (db) => {
-    const before = arriving.get(noteId)
+    const before = pendingWrites.get(noteId)
     const stored = await db.get('notes', noteId)
-    const newer = arriving.get(noteId) ?? before
+    const newer = pendingWrites.get(noteId) ?? before
     return newer && !(stored && stored.version > newer.version) ? { ...newer, __detailCached: true } : stored
   })
 }
@@ -39,8 +39,8 @@ export function putNote(note: LocalNote): Promise<void> {
 
 /** Stores a complete note, unless a newer version is already stored. */
 export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
-  const earlier = arriving.get(note.id)
-  if (!earlier || earlier.version <= note.version) arriving.set(note.id, note)
+  const earlier = pendingWrites.get(note.id)
+  if (!earlier || earlier.version <= note.version) pendingWrites.set(note.id, note)
   try {
     const { store, done } = (await requireLocalDb()).transaction('notes', 'readwrite')
     const stored = await store.get(note.id)
@@ -49,7 +49,7 @@ export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
     }
     await done
   } finally {
-    if (arriving.get(note.id) === note) arriving.delete(note.id)
+    if (pendingWrites.get(note.id) === note) pendingWrites.delete(note.id)
   }
 }
 
@@ -73,10 +73,10 @@ export function putTextUnlessOlder(note: Note): Promise<void> {
   return runWithFallback('putTextUnlessOlder', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
     const stored = await store.get(note.id)
-    const isListed = stored && !isNoteDetailCached(stored) && stored.version > note.version
-    const held = isListed ? stored.__earlier : stored
-    if ((held?.version ?? 0) < note.version) {
-      await store.put(isListed ? { ...stored, __earlier: textOf(note) } : { ...note, __detailCached: true })
+    const isNewerListEntry = stored && !isNoteDetailCached(stored) && stored.version > note.version
+    const storedText = isNewerListEntry ? stored.__earlier : stored
+    if ((storedText?.version ?? 0) < note.version) {
+      await store.put(isNewerListEntry ? { ...stored, __earlier: textOf(note) } : { ...note, __detailCached: true })
     }
     await done
   })
@@ -102,28 +102,28 @@ export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> 
 }
 
 /** Stores the server's new sort order. */
-export function putSortOrders(places: readonly Pick<LocalNote, 'id' | 'sortOrder'>[]): Promise<void> {
+export function putSortOrders(sortOrders: readonly Pick<LocalNote, 'id' | 'sortOrder'>[]): Promise<void> {
   return runWithFallback('putSortOrders', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
-    async function put({ id, sortOrder }: (typeof places)[number]): Promise<void> {
+    async function put({ id, sortOrder }: (typeof sortOrders)[number]): Promise<void> {
       const stored = await store.get(id)
       if (stored) await store.put({ ...stored, sortOrder })
     }
-    await Promise.all([...places.map(put), done])
+    await Promise.all([...sortOrders.map(put), done])
   })
 }
 
 /**
- * Merges list entries in the caller's transaction. `there`: ids of the stored notes, if known; reading thousands of
+ * Merges list entries in the caller's transaction. `storedIds`: ids of the stored notes, if known; reading thousands of
  * notes one by one would take as long as storing them.
  */
 export async function mergeListItems(
   store: Pick<IDBPObjectStore<LocalSchema, readonly 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,
   items: readonly NoteListItem[],
-  there?: ReadonlySet<string>,
+  storedIds?: ReadonlySet<string>,
 ): Promise<void> {
   async function merge(item: NoteListItem): Promise<void> {
-    const stored = there?.has(item.id) === false ? undefined : await store.get(item.id)
+    const stored = storedIds?.has(item.id) === false ? undefined : await store.get(item.id)
     const isComplete = isNoteDetailCached(stored)
     // The list was read before this newer version was saved.
     if (stored && isComplete && stored.version > item.version) return
@@ -142,7 +142,7 @@ export async function mergeListItems(
       __earlier: stored && isComplete ? textOf(stored as Note) : stored?.__earlier,
     })
   }
-  for (let from = 0; from < items.length; from += piece) {
-    await Promise.all(items.slice(from, from + piece).map(merge))
+  for (let from = 0; from < items.length; from += batchSize) {
+    await Promise.all(items.slice(from, from + batchSize).map(merge))
   }
 }

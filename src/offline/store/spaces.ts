@@ -1,15 +1,15 @@
 import type { Note, Notebook, Tag } from '@/api/records'
-import { dropUnneededFiles, isListOfFiles, openFileStores, setNoteFiles, type WantedFile } from './attachments'
+import { dropUnneededFiles, isFileListKey, openFileStores, setNoteFiles, type WantedFile } from './attachments'
 import { forEachRecord, getCurrentUserId, type LocalDb } from './db'
 import { isNoteDetailCached } from './notes'
 
 /*
  * Stores downloaded workspaces. All functions take the database that the download began with, since another user may
- * have signed in meanwhile. Errors are passed on to the caller. `keeps` is called right before writing: notes with
+ * have signed in meanwhile. Errors are passed on to the caller. `listUnsentNotes` is called right before writing: notes with
  * unsent changes are left unchanged.
  */
 
-export type KeptNotes = () => ReadonlySet<string>
+export type ListUnsentNotes = () => ReadonlySet<string>
 
 export interface DownloadedNote {
   note: Note
@@ -21,12 +21,12 @@ export interface DownloadedNote {
 export async function putDownloadedNotes(
   db: LocalDb,
   downloaded: readonly DownloadedNote[],
-  keeps: KeptNotes,
+  listUnsentNotes: ListUnsentNotes,
 ): Promise<void> {
   const stores = openFileStores(db)
-  const kept = keeps()
+  const unsentIds = listUnsentNotes()
   async function put({ note, files }: DownloadedNote): Promise<void> {
-    if (kept.has(note.id)) return
+    if (unsentIds.has(note.id)) return
     const notes = stores.objectStore('notes')
     const stored = await notes.get(note.id)
     const isOutdated = stored && isNoteDetailCached(stored) && stored.version > note.version
@@ -44,7 +44,7 @@ export async function putDownloadedNotes(
 /** null for the personal space. */
 type WorkspaceId = string | null
 
-interface Placed {
+interface WorkspaceRecord {
   id: string
   userId?: string
   workspaceId?: string | null
@@ -60,9 +60,11 @@ export async function putListsOfSpace(
   async function replace(name: 'notebooks' | 'tags', records: readonly (Notebook | Tag)[]): Promise<void> {
     const store = stores.objectStore(name)
     const listed = new Set(records.map(({ id }) => id))
-    const gone = ((await store.getAll()) as Placed[]).filter((one) => liesIn(one, space) && !listed.has(one.id))
+    const deleted = ((await store.getAll()) as WorkspaceRecord[]).filter(
+      (one) => belongsToWorkspace(one, space) && !listed.has(one.id),
+    )
     await Promise.all([
-      ...gone.map(({ id }) => store.delete(id)),
+      ...deleted.map(({ id }) => store.delete(id)),
       ...records.map((record) => store.put(record as Notebook & Tag)),
     ])
   }
@@ -70,7 +72,7 @@ export async function putListsOfSpace(
 }
 
 /** Whether a record belongs to the workspace. Notes shared by others have no workspace either, but aren't personal. */
-function liesIn({ userId, workspaceId = null }: Placed, space: WorkspaceId): boolean {
+function belongsToWorkspace({ userId, workspaceId = null }: WorkspaceRecord, space: WorkspaceId): boolean {
   return workspaceId === space && (space !== null || !userId || userId === getCurrentUserId())
 }
 
@@ -79,14 +81,14 @@ export async function dropNotesOfSpace(
   db: LocalDb,
   space: WorkspaceId,
   noteIds: readonly string[],
-  keeps: KeptNotes,
+  listUnsentNotes: ListUnsentNotes,
 ): Promise<void> {
   if (noteIds.length === 0) return
   const { store, done } = db.transaction('notes', 'readwrite')
-  const kept = keeps()
+  const unsentIds = listUnsentNotes()
   async function drop(id: string): Promise<void> {
-    const note = kept.has(id) ? undefined : await store.get(id)
-    if (note && liesIn(note, space)) await store.delete(id)
+    const note = unsentIds.has(id) ? undefined : await store.get(id)
+    if (note && belongsToWorkspace(note, space)) await store.delete(id)
   }
   await Promise.all([...noteIds.map(drop), done])
 }
@@ -96,33 +98,33 @@ export async function pruneSpace(
   db: LocalDb,
   space: WorkspaceId,
   listed: ReadonlySet<string>,
-  keeps: KeptNotes,
+  listUnsentNotes: ListUnsentNotes,
   range: { after?: string; upTo?: string } = {},
 ): Promise<void> {
   const deleted: string[] = []
-  function check(note: Placed): void {
-    if (liesIn(note, space) && !listed.has(note.id)) deleted.push(note.id)
+  function check(note: WorkspaceRecord): void {
+    if (belongsToWorkspace(note, space) && !listed.has(note.id)) deleted.push(note.id)
   }
   await forEachRecord(db, 'notes', check, range)
-  await dropNotesOfSpace(db, space, deleted, keeps)
+  await dropNotesOfSpace(db, space, deleted, listUnsentNotes)
 }
 
-export async function clearSpace(db: LocalDb, space: WorkspaceId, keeps: KeptNotes): Promise<void> {
+export async function clearSpace(db: LocalDb, space: WorkspaceId, listUnsentNotes: ListUnsentNotes): Promise<void> {
   await putListsOfSpace(db, space, [], [])
-  await pruneSpace(db, space, new Set(), keeps)
+  await pruneSpace(db, space, new Set(), listUnsentNotes)
   await dropUnneededFiles(db)
 }
 
 /** Deletes everything except notes with unsent changes and their files. */
-export async function clearAll(db: LocalDb, keeps: KeptNotes): Promise<void> {
+export async function clearAll(db: LocalDb, listUnsentNotes: ListUnsentNotes): Promise<void> {
   const stores = db.transaction(['notebooks', 'notes', 'tags', 'meta'], 'readwrite')
   const notes = stores.objectStore('notes')
   const meta = stores.objectStore('meta')
-  const kept = keeps()
+  const unsentIds = listUnsentNotes()
   const [noteIds, metaKeys] = await Promise.all([notes.getAllKeys(), meta.getAllKeys()])
   await Promise.all([
-    ...noteIds.filter((id) => !kept.has(id)).map((id) => notes.delete(id)),
-    ...metaKeys.filter((key) => !isListOfFiles(key)).map((key) => meta.delete(key)),
+    ...noteIds.filter((id) => !unsentIds.has(id)).map((id) => notes.delete(id)),
+    ...metaKeys.filter((key) => !isFileListKey(key)).map((key) => meta.delete(key)),
     ...(['notebooks', 'tags'] as const).map((name) => stores.objectStore(name).clear()),
     stores.done,
   ])

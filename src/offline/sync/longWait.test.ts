@@ -49,5 +49,5 @@ it('reports at once that notes are disabled, even while the user keeps typing', 
   vi.advanceTimersByTime(1000)
   expect(longWait.get().count).toBe(0)
   markFeatureDisabled('n1')
-  expect(longWait.get()).toMatchObject({ count: 1, switchedOffCount: 1 })
+  expect(longWait.get()).toMatchObject({ count: 1, disabledCount: 1 })
 })

@@ -11,19 +11,19 @@ interface LongWait {
   /** Number of unsent writes; 0 if there is nothing to report. */
   count: number
   /** Number of writes that can't be sent until notes are enabled again. */
-  switchedOffCount: number
+  disabledCount: number
 }
 
-interface Waiting extends LongWait {
+interface UnsentWrites extends LongWait {
   /** The server's last known version for each unsent item. */
   versions: ReadonlyMap<string, number>
 }
 
-const patience = 8000
+const reportDelay = 8000
 /** The report ends only after this time (ms) without unsent changes, so that it doesn't flicker while typing. */
-const restDelay = 5000
-const none: LongWait = { count: 0, switchedOffCount: 0 }
-let waiting: Waiting = { ...none, versions: new Map() }
+const endDelay = 5000
+const none: LongWait = { count: 0, disabledCount: 0 }
+let unsent: UnsentWrites = { ...none, versions: new Map() }
 
 /** Calls `notify` when a wait has become long, and when it is over. */
 export function createLongWaitDetector(notify: (isLong: boolean) => void) {
@@ -35,7 +35,7 @@ export function createLongWaitDetector(notify: (isLong: boolean) => void) {
     timer = undefined
   }
 
-  function turn(): void {
+  function toggle(): void {
     timer = undefined
     isLong = !isLong
     notify(isLong)
@@ -43,25 +43,25 @@ export function createLongWaitDetector(notify: (isLong: boolean) => void) {
 
   return {
     /** `isCertain`: report at once, since a better connection wouldn't help. */
-    waits(isCertain = false): void {
+    onUnsent(isCertain = false): void {
       if (isLong || isCertain) stop()
       if (isLong) return
-      if (isCertain) turn()
+      if (isCertain) toggle()
       // Without a network, report at once.
-      else timer ??= setTimeout(turn, navigator.onLine === false ? 0 : patience)
+      else timer ??= setTimeout(toggle, navigator.onLine === false ? 0 : reportDelay)
     },
     /** Something was sent, but there may be more. */
-    moves(): void {
+    onProgress(): void {
       if (!isLong) stop()
     },
-    arrives(): void {
-      if (isLong) timer ??= setTimeout(turn, restDelay)
+    onAllSent(): void {
+      if (isLong) timer ??= setTimeout(toggle, endDelay)
       else stop()
     },
     /** Ends the report at once. */
     end(): void {
       stop()
-      if (isLong) turn()
+      if (isLong) toggle()
     },
     stop,
   }
@@ -69,47 +69,47 @@ export function createLongWaitDetector(notify: (isLong: boolean) => void) {
 
 /** Changes on this device that have been unsent for a long time. */
 export const longWait = createObservableValue(none)
-const wait = createLongWaitDetector((isLong) => longWait.set(isLong ? waiting : none))
+const detector = createLongWaitDetector((isLong) => longWait.set(isLong ? unsent : none))
 
 /** Call while a user is signed in. Returns a function that stops it. */
 export function followLongWait(): () => void {
-  function look(): void {
-    const before = waiting
-    waiting = readWaiting()
-    if (getsThrough(before, waiting)) wait.moves()
-    if (waiting.count === 0) {
-      wait.arrives()
+  function update(): void {
+    const before = unsent
+    unsent = readUnsent()
+    if (hasProgress(before, unsent)) detector.onProgress()
+    if (unsent.count === 0) {
+      detector.onAllSent()
       return
     }
-    wait.waits(waiting.switchedOffCount > 0)
-    const { count, switchedOffCount } = longWait.get()
-    const isNews = count !== waiting.count || switchedOffCount !== waiting.switchedOffCount
-    if (count > 0 && isNews) longWait.set(waiting)
+    detector.onUnsent(unsent.disabledCount > 0)
+    const { count, disabledCount } = longWait.get()
+    const hasChanged = count !== unsent.count || disabledCount !== unsent.disabledCount
+    if (count > 0 && hasChanged) longWait.set(unsent)
   }
-  look()
-  const stop = subscribeOfflineQueue(look)
+  update()
+  const stop = subscribeOfflineQueue(update)
   return () => {
     stop()
-    wait.end()
+    detector.end()
   }
 }
 
 /** Ends the report at once if everything was sent. Call after the user has started a sync. */
 export function endLongWait(): void {
-  if (readWaiting().count === 0) wait.end()
+  if (readUnsent().count === 0) detector.end()
 }
 
 /** Ignores text in conflict, which the next sync turns into a copy. */
-function readWaiting(): Waiting {
+function readUnsent(): UnsentWrites {
   const items = loadOfflineQueue().filter((item) => !isVersionConflictItem(item))
   const versions = new Map([
     ...items.map(({ id, body }) => [id, Number(body?.version ?? 0)] as const),
     ...[...listWaitingSharedNotes()].map((noteId) => [noteId, 0] as const),
   ])
-  return { count: versions.size, switchedOffCount: items.filter(isFeatureDisabledItem).length, versions }
+  return { count: versions.size, disabledCount: items.filter(isFeatureDisabledItem).length, versions }
 }
 
 /** Whether something was sent, even if the same note has more unsent changes. */
-function getsThrough({ versions: before }: Waiting, { versions }: Waiting): boolean {
+function hasProgress({ versions: before }: UnsentWrites, { versions }: UnsentWrites): boolean {
   return [...before].some(([id, version]) => (versions.get(id) ?? Number.POSITIVE_INFINITY) > version)
 }

@@ -12,7 +12,7 @@ import { wait } from '@/lib/wait'
 import { whenIdle } from '@/lib/whenIdle'
 import { openNotes } from '@/shell/openNotes'
 import { autoResolveVersionConflicts } from '../conflicts/resolve'
-import { dropMirrors, getServerScope, listSignedOutAccounts, markAccountSignedOut } from '../device/scope'
+import { dropTaskCaches, getServerScope, listSignedOutAccounts, markAccountSignedOut } from '../device/scope'
 import { hasDeferredOrphanedDraft, hasOrphanedDrafts, queueOrphanedDrafts } from '../drafts/orphanedDrafts'
 import { notesWithUnsentChanges } from '../drafts/unsent'
 import {
@@ -25,13 +25,13 @@ import {
   subscribeOfflineQueue,
 } from '../queue/items'
 import { type QueueTransport, replayOfflineQueue } from '../queue/replay'
-import { hasUnsentTextOfOthers } from '../reading/notesWithUnsentText'
+import { hasUnsentTextOfOtherWindows } from '../reading/notesWithUnsentText'
 import { forgetOnDevice, readSpaceListing, storeListing } from '../reading/spaceListing'
 import { isCompleteNoteResponse } from '../saveChain/response'
 import { listOrphanedSharedNotes, listWaitingSharedNotes } from '../shared/sharedNotes'
 import { getCurrentUserId, isReady, setCurrentUser } from '../store/db'
 import { forgetListings, listCachedWorkspaceIds } from '../store/listings'
-import { deleteAllOf, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from '../store/lists'
+import { deleteRecords, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from '../store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from '../store/notes'
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from '../workspaceSync'
 
@@ -63,23 +63,23 @@ export const SYNC_SNAPSHOT_APPLIED_EVENT = 'sorna:sync-snapshot-applied'
 
 // ---- state ----
 
-const leftAgainDelay = 10_000
-const maxCopyDelay = 2000
-const forgettingTimeout = 3000
-const forgettingDelay = 60_000
+const orphanedRetryDelay = 10_000
+const maxDownloadDelay = 2000
+const cleanupTimeout = 3000
+const cleanupDelay = 60_000
 let state: SyncEngineState = 'idle'
 let lastError: string | null = null
 let lastSyncAt: number | null = null
 /** The last run was successful, except for writes that were still queued at its end. */
-let lacksWritesAlone = false
+let hasOnlyUnsentWrites = false
 const summaryListeners = createListeners<[summary: SyncSummary]>()
-let followsQueue = false
+let isWatchingQueue = false
 let memberships: readonly string[] | null = null
 /** The device may still have data of a workspace that the user has left. */
-let hasLeftSome = false
-let pulling = Promise.resolve()
+let hasFormerWorkspaceData = false
+let currentPull = Promise.resolve()
 let nextPull: Promise<void> | null = null
-let leftTimer: ReturnType<typeof setTimeout> | undefined
+let orphanedRetryTimer: ReturnType<typeof setTimeout> | undefined
 
 export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWork(), lastSyncAt })
 
@@ -94,23 +94,23 @@ const countVersionConflicts = (items: readonly QueueFailure[]) => items.filter(i
 
 /** Calls the listener at once, and after every change. */
 export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): () => void {
-  if (!followsQueue) {
-    followsQueue = true
+  if (!isWatchingQueue) {
+    isWatchingQueue = true
     subscribeOfflineQueue((length) => {
       // The writes were sent outside of a run.
-      if (lacksWritesAlone && length === 0) setSyncState('ready')
+      if (hasOnlyUnsentWrites && length === 0) setSyncState('ready')
       else notifySummary()
     })
   }
-  const leave = summaryListeners.add(listener)
+  const unsubscribe = summaryListeners.add(listener)
   listener(getSyncSummary())
-  return leave
+  return unsubscribe
 }
 
 function setSyncState(next: SyncEngineState, error: string | null = null): void {
   state = next
   lastError = error
-  lacksWritesAlone = false
+  hasOnlyUnsentWrites = false
   notifySummary()
 }
 
@@ -121,7 +121,7 @@ const notifySummary = () => summaryListeners.notify(getSyncSummary())
 /** Stores a complete note on the device. An older version never replaces a newer one. */
 export async function cacheNoteContent(note: Note): Promise<void> {
   // The local copy must not contain unsent text: that is merged in each time the note is read.
-  if (!isReady() || hasUnsentTextOfOthers(note)) return
+  if (!isReady() || hasUnsentTextOfOtherWindows(note)) return
   if (!isCompleteNoteDetail(note)) {
     const { id, version, userId, notebookId, content, contentText } = (note ?? {}) as Partial<Note>
     const found = { hasContent: typeof content === 'string', hasContentText: typeof contentText === 'string' }
@@ -147,14 +147,14 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
   const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
   memberships = workspaceIds
   if (!hasLeft) return
-  hasLeftSome = true
+  hasFormerWorkspaceData = true
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
 /** Starts the offline download of whole workspaces when the browser is idle, so that it doesn't slow down the start. */
 export function requestOfflineWorkspaceSync(force = false): void {
   const fail = (error: unknown) => console.error('[syncEngine] offline download failed:', error)
-  whenIdle(() => startOfflineWorkspaceSync({ force }).catch(fail), maxCopyDelay, 0)
+  whenIdle(() => startOfflineWorkspaceSync({ force }).catch(fail), maxDownloadDelay, 0)
 }
 
 /** The first run after a user has signed in. */
@@ -174,7 +174,7 @@ export async function bootstrap(user: { id: string }): Promise<void> {
       )
     }
     await resolveConflicts()
-    await pullInTurn()
+    await schedulePull()
     if (getCurrentUserId() !== user.id) return
     requestOfflineWorkspaceSync()
     concludeRun()
@@ -213,14 +213,14 @@ async function resolveConflicts(): Promise<void> {
  * Runs one pull at a time: on a slow connection, several at once would all load the same lists. Calls made before the
  * next pull has started share it.
  */
-function pullInTurn(): Promise<void> {
-  async function take(): Promise<void> {
-    await Promise.allSettled([pulling])
+function schedulePull(): Promise<void> {
+  async function runNextPull(): Promise<void> {
+    await Promise.allSettled([currentPull])
     nextPull = null
-    pulling = pullServerLists()
-    return pulling
+    currentPull = pullServerLists()
+    return currentPull
   }
-  nextPull ??= take()
+  nextPull ??= runNextPull()
   return nextPull
 }
 
@@ -230,18 +230,20 @@ function concludeRun(): string | null {
   const error = pending > versionConflicts ? describePendingWrites(pending) : null
   const hasFailed = pending > versionConflicts + loadOfflineQueue().filter(isFeatureDisabledItem).length
   setSyncState(hasFailed ? 'error' : 'ready', hasFailed ? error : null)
-  lacksWritesAlone = hasFailed
+  hasOnlyUnsentWrites = hasFailed
   return error
 }
 
 function describePendingWrites(pending: number): string {
   const flagged = listFailedQueueItems()
   const paused = flagged.filter((item) => item.blocked && !item.conflict).length
-  const left = Math.max(0, pending - countVersionConflicts(flagged))
-  return paused > 0 ? t('offline.sync.paused', { count: left, paused }) : t('offline.sync.pending', { count: left })
+  const remaining = Math.max(0, pending - countVersionConflicts(flagged))
+  return paused > 0
+    ? t('offline.sync.paused', { count: remaining, paused })
+    : t('offline.sync.pending', { count: remaining })
 }
 
-interface Listed {
+interface WorkspaceRecord {
   id: string
   workspaceId?: string | null
 }
@@ -253,18 +255,18 @@ interface Listed {
 async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
   const workspace = getCurrentWorkspace()
-  const isHere = (record: Listed) => (record.workspaceId || personalWorkspace) === workspace
+  const isInWorkspace = (record: WorkspaceRecord) => (record.workspaceId || personalWorkspace) === workspace
   const [listing, tags] = await Promise.allSettled([readSpaceListing(workspace), listOnServer('tags', workspace)])
   if (getCurrentUserId() !== userId) throw new Error('offline')
   // Older servers have separate lists for folders and notes.
-  const isOneByOne = listing.status === 'fulfilled' && listing.value === null
-  const [notebooks, notes] = isOneByOne ? await pullOneByOne(workspace, isHere) : [listing, listing]
+  const hasSeparateLists = listing.status === 'fulfilled' && listing.value === null
+  const [notebooks, notes] = hasSeparateLists ? await pullSeparateLists(workspace, isInWorkspace) : [listing, listing]
   if (listing.status === 'fulfilled' && listing.value) await storeListing(workspace, listing.value)
   if (tags.status === 'fulfilled') {
-    await deleteAllOf('tags', missing(await getAllTags(), tags.value, isHere))
+    await deleteRecords('tags', findMissing(await getAllTags(), tags.value, isInWorkspace))
     await putTags(tags.value)
   }
-  await dropLeftWorkspaces()
+  await dropFormerWorkspaces()
   const reasons = [notebooks, notes, tags].map((list) => (list.status === 'rejected' ? list.reason : null))
   // Without a connection, all requests have failed for the same reason.
   if (reasons.every((reason) => reason instanceof TypeError)) throw reasons[0]
@@ -288,27 +290,30 @@ async function pullServerLists(): Promise<void> {
   announce(SYNC_SNAPSHOT_APPLIED_EVENT, { lastSyncAt, notesPulled: true, notebooksPulled: true, tagsPulled: true })
 }
 
-async function pullOneByOne(
+async function pullSeparateLists(
   workspace: string,
-  isHere: (record: Listed) => boolean,
+  isInWorkspace: (record: WorkspaceRecord) => boolean,
 ): Promise<[PromiseSettledResult<Notebook[]>, PromiseSettledResult<NoteListItem[]>]> {
   const userId = getCurrentUserId()
   const isShared = (note: LocalNote) => !note.workspaceId && !!note.userId && note.userId !== userId
   // Notes created after this point may be missing from the server's response.
-  const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), notesWithUnsentChanges()]
+  const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isInWorkspace), notesWithUnsentChanges()]
   const [notebooks, notes] = await Promise.allSettled([
     listOnServer('notebooks', workspace),
     listOnServer('notes', workspace),
   ])
   if (getCurrentUserId() !== userId) throw new Error('offline')
   if (notebooks.status === 'fulfilled') {
-    await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value, isHere))
+    await deleteRecords('notebooks', findMissing(await getAllNotebooks(), notebooks.value, isInWorkspace))
     await putNotebooks(notebooks.value)
   }
   if (notes.status === 'fulfilled') {
     const waiting = notesWithUnsentChanges()
-    const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))
-    const unlisted = [...missing(own, notes.value, isHere), ...(await findUnshared(localNotes.filter(isShared)))]
+    const ownNotes = localNotes.filter((note) => !isShared(note) && !isInFormerWorkspace(note))
+    const unlisted = [
+      ...findMissing(ownNotes, notes.value, isInWorkspace),
+      ...(await findUnshared(localNotes.filter(isShared))),
+    ]
     const deleted = unlisted.filter((id) => !waiting.has(id) && !waitingBefore.has(id))
     await deleteNotes(deleted)
     if (deleted.length > 0) void forgetOnDevice(deleted)
@@ -317,7 +322,7 @@ async function pullOneByOne(
   return [notebooks, notes]
 }
 
-function isLeft({ workspaceId }: Listed): boolean {
+function isInFormerWorkspace({ workspaceId }: WorkspaceRecord): boolean {
   return (
     !!workspaceId && workspaceId !== personalWorkspace && memberships !== null && !memberships.includes(workspaceId!)
   )
@@ -333,33 +338,40 @@ async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   return shared ? notes.filter(({ id }) => !shared.has(id)).map(({ id }) => id) : []
 }
 
-function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (record: Listed) => boolean): string[] {
+function findMissing(
+  local: readonly WorkspaceRecord[],
+  listed: readonly WorkspaceRecord[],
+  isInWorkspace: (record: WorkspaceRecord) => boolean,
+): string[] {
   const ids = new Set(listed.map(({ id }) => id))
-  return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
+  return local
+    .filter((record) => isInFormerWorkspace(record) || (isInWorkspace(record) && !ids.has(record.id)))
+    .map(({ id }) => id)
 }
 
 /** Deletes the data of workspaces that the user has left, except notes that are still shared or have unsent changes. */
-async function dropLeftWorkspaces(): Promise<void> {
-  const known = await listCachedWorkspaceIds()
-  if (!hasLeftSome && !known.some((workspaceId) => isLeft({ id: '', workspaceId }))) return
+async function dropFormerWorkspaces(): Promise<void> {
+  const workspaceIds = await listCachedWorkspaceIds()
+  if (!hasFormerWorkspaceData && !workspaceIds.some((workspaceId) => isInFormerWorkspace({ id: '', workspaceId })))
+    return
   const waiting = notesWithUnsentChanges()
-  const left = (await getAllNotes()).filter(isLeft)
-  const deleted = (await findUnshared(left)).filter((id) => !waiting.has(id))
+  const notes = (await getAllNotes()).filter(isInFormerWorkspace)
+  const deleted = (await findUnshared(notes)).filter((id) => !waiting.has(id))
   await deleteNotes(deleted)
-  await deleteAllOf(
+  await deleteRecords(
     'notebooks',
-    (await getAllNotebooks()).filter(isLeft).map(({ id }) => id),
+    (await getAllNotebooks()).filter(isInFormerWorkspace).map(({ id }) => id),
   )
   await forgetOnDevice(deleted)
   const userId = getCurrentUserId()
-  if (userId) dropMirrors(userId, (workspaceId) => isLeft({ id: '', workspaceId }))
-  hasLeftSome = left.some(({ id }) => waiting.has(id))
-  if (!hasLeftSome) await forgetListings((workspaceId) => isLeft({ id: '', workspaceId }))
+  if (userId) dropTaskCaches(userId, (workspaceId) => isInFormerWorkspace({ id: '', workspaceId }))
+  hasFormerWorkspaceData = notes.some(({ id }) => waiting.has(id))
+  if (!hasFormerWorkspaceData) await forgetListings((workspaceId) => isInFormerWorkspace({ id: '', workspaceId }))
 }
 
 /** `isWished`: started by the user; also waits until the notes of all offline workspaces are downloaded. */
 export async function syncNow({ isWished: isManual = false } = {}): Promise<SyncNowResult> {
-  function answer(error: string | null): SyncNowResult {
+  function createResult(error: string | null): SyncNowResult {
     return {
       ok: error === null,
       ...countWork(),
@@ -369,7 +381,7 @@ export async function syncNow({ isWished: isManual = false } = {}): Promise<Sync
   }
   if (navigator.onLine === false) {
     setSyncState('error', 'offline')
-    return answer('offline')
+    return createResult('offline')
   }
   setSyncState('bootstrapping')
   const userId = getCurrentUserId()
@@ -377,16 +389,16 @@ export async function syncNow({ isWished: isManual = false } = {}): Promise<Sync
     await deliverSharedNotes()
     if (countQueuedWrites() > 0) await replayOfflineQueue(replayTransport)
     await resolveConflicts()
-    await pullInTurn()
+    await schedulePull()
     if (isManual) {
       const { state, lastError } = await startOfflineWorkspaceSync({ force: true, until: 'notes' })
       if (state === 'error') throw new Error(lastError ?? t('offline.sync.copyFailed'))
     } else requestOfflineWorkspaceSync()
-    return answer(concludeRun())
+    return createResult(concludeRun())
   } catch (error) {
     console.error('[syncEngine] syncNow failed:', error)
     if (getCurrentUserId() === userId) setSyncState('error', messageOf(error))
-    return answer(messageOf(error))
+    return createResult(messageOf(error))
   }
 }
 
@@ -412,7 +424,7 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
 
 /** Sends text that closed windows have left in drafts and in local documents of shared notes. */
 export async function sendOrphanedTexts(): Promise<void> {
-  clearTimeout(leftTimer)
+  clearTimeout(orphanedRetryTimer)
   // Without a WebSocket, the documents aren't sent now; the next sync uses requests.
   if (realtimeClient.isOpen()) await deliverSharedNotes()
   if (!hasOrphanedDrafts() || navigator.onLine === false) return
@@ -423,21 +435,21 @@ export async function sendOrphanedTexts(): Promise<void> {
   } catch (error) {
     console.warn('[syncEngine] drafts of closed windows still wait:', error)
   }
-  clearTimeout(leftTimer)
-  leftTimer = setTimeout(() => void sendOrphanedTexts(), leftAgainDelay)
+  clearTimeout(orphanedRetryTimer)
+  orphanedRetryTimer = setTimeout(() => void sendOrphanedTexts(), orphanedRetryDelay)
 }
 
 /**
  * Signs out and deletes the user's local data, except unsent text and the notes that it belongs to. If the page is
  * closed before that is complete, the next start continues.
  */
-export async function leaveDevice(signOut: () => Promise<unknown>): Promise<void> {
+export async function signOutAndDeleteLocalData(signOut: () => Promise<unknown>): Promise<void> {
   const userId = getCurrentUserId()
   const unsent = [...notesWithUnsentChanges(), ...listOrphanedSharedNotes().keys()]
   if (userId) markAccountSignedOut({ server: getServerScope(), userId, unsent })
   await signOut()
   teardown()
-  await Promise.race([cleanUpSignedOutAccounts(), wait(forgettingTimeout)])
+  await Promise.race([cleanUpSignedOutAccounts(), wait(cleanupTimeout)])
 }
 
 export async function cleanUpSignedOutAccounts(): Promise<void> {
@@ -450,8 +462,8 @@ export async function cleanUpSignedOutAccounts(): Promise<void> {
 }
 
 /** Deletes old merge bases once per session, some time after the start. */
-export function planToForgetOldTexts(): void {
-  setTimeout(async () => (await import('../device/forgetAccounts')).forgetOldTexts(), forgettingDelay)
+export function scheduleOldTextCleanup(): void {
+  setTimeout(async () => (await import('../device/forgetAccounts')).forgetOldTexts(), cleanupDelay)
 }
 
 /** Disconnects the user. Local data is kept for the next sign-in. */

@@ -1,6 +1,6 @@
 import { createListeners } from '@/lib/listeners'
 import type { OfflineStorageStats } from '../store/stats'
-import { offlineSyncUser } from './session'
+import { getOfflineSyncUserId } from './session'
 
 type OfflineSyncStep =
   | 'idle'
@@ -29,7 +29,7 @@ export interface OfflineSyncState {
   storage: OfflineStorageStats | null
 }
 
-export const noAttachments = {
+export const noAttachmentProgress = {
   completedAttachments: 0,
   totalAttachments: 0,
   downloadedBytes: 0,
@@ -42,19 +42,19 @@ export const noProgress = {
   scopeLabel: null,
   completedNotes: 0,
   totalNotes: 0,
-  ...noAttachments,
+  ...noAttachmentProgress,
   lastError: null,
 }
 
 const initial: OfflineSyncState = { state: 'idle', ...noProgress, lastSyncAt: null, storage: null }
-let owner: string | null = null
+let stateUserId: string | null = null
 let current = initial
 const listeners = createListeners()
 
 /** Returns the same object until the state changes. */
 export function getOfflineSyncState(): OfflineSyncState {
-  if (owner !== offlineSyncUser()) {
-    owner = offlineSyncUser()
+  if (stateUserId !== getOfflineSyncUserId()) {
+    stateUserId = getOfflineSyncUserId()
     current = initial
   }
   return current

@@ -7,7 +7,7 @@ import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
-import { downloadFiles, filesAtRest, isLineBroken, isStorageFull } from './files'
+import { downloadFiles, isConnectionError, isStorageFull, waitForFiles } from './files'
 import { withNotesLock } from './locks'
 import {
   getOfflineSyncState,
@@ -16,7 +16,7 @@ import {
   type OfflineSyncState,
   setOfflineSyncState,
 } from './progress'
-import { abortOfflineWorkspaceSync, offlineSyncUser, runSignal } from './session'
+import { abortOfflineWorkspaceSync, getOfflineSyncUserId, getRunSignal } from './session'
 import {
   isSettingsKey,
   loadOfflineSyncSettings,
@@ -34,21 +34,21 @@ interface Run {
   notes: Promise<OfflineSyncState>
 }
 
-const knownScopes = 'offlineWorkspaceSync:knownScopes'
+const knownScopesKey = 'offlineWorkspaceSync:knownScopes'
 const lastRunKey = 'offlineWorkspaceSync:lastRunAt'
 let current: Run | null = null
 /** Time of the last persistent failure, so that it isn't retried at every check. */
 let failedAt = 0
-let followsOtherWindows = false
+let isWatchingOtherWindows = false
 
 /** Starts a run, or returns the current one. `all` resolves after the last file. */
 export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<OfflineSyncState> } {
-  followOtherWindows()
-  const signal = runSignal()
+  watchOtherWindows()
+  const signal = getRunSignal()
   if (!current || current.signal.aborted) {
     // An aborted run may still be writing.
-    const before = Promise.resolve(current?.notes)
-    const run: Run = { signal, isForced: force, notes: before.then(() => runOnce(run)) }
+    const previousRun = Promise.resolve(current?.notes)
+    const run: Run = { signal, isForced: force, notes: previousRun.then(() => runOnce(run)) }
     current = run
     void run.notes.then(() => {
       if (current === run) current = null
@@ -56,24 +56,24 @@ export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<Of
   }
   current.isForced ||= force
   const { notes } = current
-  return { notes, all: notes.then(filesAtRest).then(getOfflineSyncState) }
+  return { notes, all: notes.then(waitForFiles).then(getOfflineSyncState) }
 }
 
 /** Pausing, disabling or clearing the offline copy in one window applies to all of them. */
-function followOtherWindows(): void {
-  if (followsOtherWindows) return
-  followsOtherWindows = true
+function watchOtherWindows(): void {
+  if (isWatchingOtherWindows) return
+  isWatchingOtherWindows = true
   window.addEventListener('storage', ({ key }) => {
     const { enabled, paused } = loadOfflineSyncSettings()
     if (!isSettingsKey(key) || (enabled && !paused)) return
     abortOfflineWorkspaceSync()
-    showRest()
+    showInactive()
   })
 }
 
 async function runOnce(run: Run): Promise<OfflineSyncState> {
   const { signal } = run
-  const user = offlineSyncUser()
+  const user = getOfflineSyncUserId()
   if (!user || signal.aborted) return getOfflineSyncState()
   const { enabled, paused } = loadOfflineSyncSettings()
   if (!enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
@@ -84,7 +84,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     if (await isTooEarly(run, db)) return getOfflineSyncState()
     setOfflineSyncState({ state: 'planning', lastError: null })
     // Another window may have downloaded everything in the meantime.
-    await withNotesLock(db, signal, async () => (await isTooEarly(run, db)) || bringSpaces(db, signal))
+    await withNotesLock(db, signal, async () => (await isTooEarly(run, db)) || syncAllScopes(db, signal))
     signal.throwIfAborted()
     failedAt = 0
     // The run is complete only after the files.
@@ -92,21 +92,21 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     downloadFiles(db, signal)
   } catch (error) {
     // After a change of user, the state belongs to the next one.
-    if (signal.aborted) return user === offlineSyncUser() ? showRest() : getOfflineSyncState()
+    if (signal.aborted) return user === getOfflineSyncUserId() ? showInactive() : getOfflineSyncState()
     console.error('[offline-sync] sync failed', error)
     // A broken connection is usually restored soon, and the download continues where it stopped.
-    if (!isLineBroken(error)) failedAt = Date.now()
+    if (!isConnectionError(error)) failedAt = Date.now()
     const lastError = isStorageFull(error) ? t('workspaceSync.noRoomForNotes') : messageOf(error)
     setOfflineSyncState({ state: 'error', lastError })
   }
-  void showFigures()
+  void updateStatistics()
   return getOfflineSyncState()
 }
 
 /** Updates the statistics, also after an interrupted run. Runs in the background, since it is slow. */
-async function showFigures(): Promise<void> {
+async function updateStatistics(): Promise<void> {
   if (isProgressWatched()) await refreshOfflineStorageStats()
-  await filesAtRest()
+  await waitForFiles()
   if (isProgressWatched() && getOfflineSyncState().completedAttachments > 0) await refreshOfflineStorageStats()
 }
 
@@ -115,11 +115,11 @@ async function isTooEarly({ isForced }: Run, db: LocalDb): Promise<boolean> {
   return !isForced && Date.now() - lastAttempt < loadOfflineSyncSettings().intervalMinutes * 60_000
 }
 
-async function bringSpaces(db: LocalDb, signal: AbortSignal): Promise<void> {
+async function syncAllScopes(db: LocalDb, signal: AbortSignal): Promise<void> {
   let settings: OfflineWorkspaceSettings
   do {
     settings = loadOfflineSyncSettings()
-    await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
+    await syncScopesOnce({ db, settings, signal, listUnsentNotes: notesWithUnsentChanges })
     // Run again if the settings were changed in the meantime.
   } while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings))
   const lastSyncAt = Date.now()
@@ -129,14 +129,14 @@ async function bringSpaces(db: LocalDb, signal: AbortSignal): Promise<void> {
   announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
 }
 
-async function bringNotes(run: RunContext): Promise<void> {
+async function syncScopesOnce(run: RunContext): Promise<void> {
   const scopes = await listOfflineSyncScopes(run.settings)
-  const kept = scopes.map(({ scopeKey }) => scopeKey)
-  const known = ((await readMeta(run.db, knownScopes)) ?? []) as string[]
-  for (const scopeKey of known) {
-    if (scopeKey !== 'personal' && !kept.includes(scopeKey)) await forgetSpace(scopeKey, run)
+  const scopeKeys = scopes.map(({ scopeKey }) => scopeKey)
+  const previousScopeKeys = ((await readMeta(run.db, knownScopesKey)) ?? []) as string[]
+  for (const scopeKey of previousScopeKeys) {
+    if (scopeKey !== 'personal' && !scopeKeys.includes(scopeKey)) await forgetSpace(scopeKey, run)
   }
-  await writeMeta(run.db, { [knownScopes]: kept })
+  await writeMeta(run.db, { [knownScopesKey]: scopeKeys })
   for (const scope of scopes) await syncSpace(scope, run)
 }
 
@@ -155,7 +155,7 @@ async function listOfflineSyncScopes(settings: OfflineWorkspaceSettings): Promis
 }
 
 /** Shows that no run is active, without an error. */
-function showRest(): OfflineSyncState {
+function showInactive(): OfflineSyncState {
   return setOfflineSyncState({ state: loadOfflineSyncSettings().paused ? 'paused' : 'idle', lastError: null })
 }
 
@@ -169,7 +169,7 @@ export const switchOffOfflineWorkspaceSync = () => stopWith({ enabled: false })
 function stopWith(changes: Partial<OfflineWorkspaceSettings>): OfflineWorkspaceSettings {
   const settings = updateOfflineSyncSettings(changes)
   abortOfflineWorkspaceSync()
-  showRest()
+  showInactive()
   return settings
 }
 
@@ -181,9 +181,9 @@ export function resumeOfflineWorkspaceSync(): OfflineWorkspaceSettings {
 
 /** Updates the storage statistics and the time of the last run. */
 export async function refreshOfflineStorageStats(): Promise<void> {
-  const user = offlineSyncUser()
+  const user = getOfflineSyncUserId()
   const [storage, lastRun] = await Promise.all([getOfflineStorageStats(), getMeta(lastRunKey)])
-  if (user === offlineSyncUser()) setOfflineSyncState({ storage, lastSyncAt: Number(lastRun) || null })
+  if (user === getOfflineSyncUserId()) setOfflineSyncState({ storage, lastSyncAt: Number(lastRun) || null })
 }
 
 /** Deletes the downloaded data from this device, except notes with unsent changes. */
@@ -191,10 +191,10 @@ export async function clearOfflineWorkspaceCopy(): Promise<void> {
   abortOfflineWorkspaceSync()
   // Wait for the aborted run, so that it writes nothing after the deletion.
   await current?.notes
-  await filesAtRest()
+  await waitForFiles()
   const db = await requireLocalDb()
-  await withNotesLock(db, runSignal(), () => clearAll(db, notesWithUnsentChanges))
+  await withNotesLock(db, getRunSignal(), () => clearAll(db, notesWithUnsentChanges))
   setOfflineSyncState({ ...noProgress, lastSyncAt: null })
-  showRest()
+  showInactive()
   await refreshOfflineStorageStats()
 }

@@ -1,10 +1,10 @@
 let user: string | null = null
-let leaving = new AbortController()
+let abortController = new AbortController()
 
-export const offlineSyncUser = () => user
+export const getOfflineSyncUserId = () => user
 
 /** The abort signal of the current run, or of the next one. */
-export const runSignal = () => leaving.signal
+export const getRunSignal = () => abortController.signal
 
 /**
  * Sets the user whose workspaces are downloaded, or null. Call before the local store is switched, since runs write to
@@ -17,6 +17,6 @@ export function setOfflineSyncUser(userId: string | null): void {
 }
 
 export function abortOfflineWorkspaceSync(): void {
-  leaving.abort()
-  leaving = new AbortController()
+  abortController.abort()
+  abortController = new AbortController()
 }

@@ -6,7 +6,7 @@ import { addressKey } from '@/lib/webOrigin'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { setOfflineSyncState } from './progress'
-import { offlineSyncUser } from './session'
+import { getOfflineSyncUserId } from './session'
 
 export const attachmentModes = ['all', 'images', 'none'] as const
 
@@ -27,19 +27,19 @@ const settingsKey = 'sorna-offline-workspace-settings:v1'
 const clientKey = 'sorna-offline-workspace-client:v1'
 
 /** Whether a local storage key is that of the settings. */
-export const isSettingsKey = (key: string | null) => key === scoped(settingsKey)
+export const isSettingsKey = (key: string | null) => key === toUserKey(settingsKey)
 
-function scoped(key: string): string {
+function toUserKey(key: string): string {
   const { origin } = location
   const server = addressKey(getServerUrl()) || (origin.startsWith('http') ? addressKey(origin) : '') || 'same-origin'
-  return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
+  return `${key}:${encodeURIComponent(`${server}|${getOfflineSyncUserId() ?? 'anonymous'}`)}`
 }
 
 /** Accepts any stored or changed settings, and replaces invalid values by defaults. */
-export function normalizeOfflineWorkspaceSettings(given?: object | null): OfflineWorkspaceSettings {
-  const value = (given ?? {}) as Record<keyof OfflineWorkspaceSettings, unknown>
+export function normalizeOfflineWorkspaceSettings(input?: object | null): OfflineWorkspaceSettings {
+  const value = (input ?? {}) as Record<keyof OfflineWorkspaceSettings, unknown>
   const isOn = isOnByDefault()
-  function flag(name: 'enabled' | 'wifiOnly' | 'paused', fallback: boolean): boolean {
+  function readFlag(name: 'enabled' | 'wifiOnly' | 'paused', fallback: boolean): boolean {
     const chosen = value[name]
     return typeof chosen === 'boolean' ? chosen : fallback
   }
@@ -47,14 +47,14 @@ export function normalizeOfflineWorkspaceSettings(given?: object | null): Offlin
   const bytes = value.maxAttachmentBytes === undefined ? Number.NaN : Number(value.maxAttachmentBytes)
   const minutes = value.intervalMinutes === undefined ? Number.NaN : Number(value.intervalMinutes)
   return {
-    enabled: flag('enabled', isOn),
+    enabled: readFlag('enabled', isOn),
     workspaceMode: value.workspaceMode === 'selected' ? 'selected' : 'all',
     workspaceIds: [...new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''))],
     attachmentMode: attachmentModes.find((mode) => mode === value.attachmentMode) ?? (isOn ? 'all' : 'images'),
-    wifiOnly: flag('wifiOnly', isNativeApp()),
+    wifiOnly: readFlag('wifiOnly', isNativeApp()),
     maxAttachmentBytes: Number.isFinite(bytes) && bytes >= 0 ? Math.floor(bytes) : 5 * 2 ** 30,
     intervalMinutes: Number.isFinite(minutes) ? clamp(Math.floor(minutes), 1, 1440) : 5,
-    paused: flag('paused', false),
+    paused: readFlag('paused', false),
   }
 }
 
@@ -72,7 +72,7 @@ function isOnByDefault(): boolean {
 
 export function loadOfflineSyncSettings(): OfflineWorkspaceSettings {
   try {
-    return normalizeOfflineWorkspaceSettings(JSON.parse(localStorage.getItem(scoped(settingsKey)) ?? 'null'))
+    return normalizeOfflineWorkspaceSettings(JSON.parse(localStorage.getItem(toUserKey(settingsKey)) ?? 'null'))
   } catch {
     return normalizeOfflineWorkspaceSettings()
   }
@@ -81,7 +81,7 @@ export function loadOfflineSyncSettings(): OfflineWorkspaceSettings {
 export function updateOfflineSyncSettings(changes: Partial<OfflineWorkspaceSettings>): OfflineWorkspaceSettings {
   const settings = normalizeOfflineWorkspaceSettings({ ...loadOfflineSyncSettings(), ...changes })
   try {
-    localStorage.setItem(scoped(settingsKey), JSON.stringify(settings))
+    localStorage.setItem(toUserKey(settingsKey), JSON.stringify(settings))
   } catch (error) {
     console.warn('[offline-sync] settings not stored:', error)
   }
@@ -91,11 +91,11 @@ export function updateOfflineSyncSettings(changes: Partial<OfflineWorkspaceSetti
 
 /** Identifies this device, so that the server can track its sync progress. */
 export function getOfflineSyncClientId(): string {
-  const key = scoped(clientKey)
+  const key = toUserKey(clientKey)
   const id = randomUuid()
   try {
-    const known = localStorage.getItem(key)
-    if (known) return known
+    const stored = localStorage.getItem(key)
+    if (stored) return stored
     localStorage.setItem(key, id)
   } catch {
     // If storage is unavailable, the device gets a new id each time.

@@ -11,7 +11,7 @@ import {
   clearSpace,
   type DownloadedNote,
   dropNotesOfSpace,
-  type KeptNotes,
+  type ListUnsentNotes,
   pruneSpace,
   putDownloadedNotes,
   putListsOfSpace,
@@ -30,10 +30,10 @@ export interface RunContext {
   db: LocalDb
   settings: OfflineWorkspaceSettings
   signal: AbortSignal
-  keeps: KeptNotes
+  listUnsentNotes: ListUnsentNotes
 }
 
-const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
+const clearedMarkers = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
 
 /** Identifies the settings that determine what is downloaded. If it changes, a full comparison is needed. */
 export function policyOf(settings: OfflineWorkspaceSettings): string {
@@ -42,9 +42,9 @@ export function policyOf(settings: OfflineWorkspaceSettings): string {
 }
 
 /** Deletes the local data of a workspace that is no longer kept offline. */
-export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): Promise<void> {
-  await markersOf(db, scopeKey).write(nothingKept)
-  await clearSpace(db, scopeKey.replace(/^workspace:/, ''), keeps)
+export async function forgetSpace(scopeKey: string, { db, listUnsentNotes }: RunContext): Promise<void> {
+  await markersOf(db, scopeKey).write(clearedMarkers)
+  await clearSpace(db, scopeKey.replace(/^workspace:/, ''), listUnsentNotes)
 }
 
 type Marker = 'snapshotComplete' | 'sequence' | 'fingerprint' | 'policy' | 'unfinished'
@@ -69,14 +69,14 @@ export async function syncSpace(space: OfflineSyncScope, run: RunContext): Promi
   const plan = await offlineSyncRequests.plan(workspaceId, after, signal)
   await putListsOfSpace(db, workspaceId, plan.notebooks, plan.tags)
   const policy = policyOf(settings)
-  const isUsable =
+  const canApplyChanges =
     !plan.resetRequired &&
     (await markers.read('snapshotComplete')) === true &&
     (await markers.read('fingerprint')) === plan.accessFingerprint &&
     (await markers.read('policy')) === policy
-  let sequence = await applyChanges(space, isUsable ? after : await downloadSpace(space, plan, run), run)
+  let sequence = await applyChanges(space, canApplyChanges ? after : await downloadSpace(space, plan, run), run)
   if (sequence === 'reset') {
-    await markers.write(nothingKept)
+    await markers.write(clearedMarkers)
     sequence = await applyChanges(space, await downloadSpace(space, plan, run), run)
     if (sequence === 'reset') throw new Error('OFFLINE_SYNC_RESET_REQUIRED')
   }
@@ -96,37 +96,37 @@ interface Unfinished {
 /** Downloads all notes in the order of their ids. Returns the sequence number after which changes are missing. */
 async function downloadSpace(space: OfflineSyncScope, plan: OfflineSyncPlan, run: RunContext): Promise<number> {
   const { scopeKey, workspaceId } = space
-  const { db, signal, keeps, settings } = run
+  const { db, signal, listUnsentNotes, settings } = run
   const markers = markersOf(db, scopeKey)
-  const asked = { fingerprint: plan.accessFingerprint, policy: policyOf(settings) }
-  const begun = (await markers.read('unfinished')) as Unfinished | null | undefined
-  const goesOn = begun?.fingerprint === asked.fingerprint && begun.policy === asked.policy
-  let { cursor, sequence, completedNotes } = goesOn
-    ? begun
+  const conditions = { fingerprint: plan.accessFingerprint, policy: policyOf(settings) }
+  const unfinished = (await markers.read('unfinished')) as Unfinished | null | undefined
+  const canResume = unfinished?.fingerprint === conditions.fingerprint && unfinished.policy === conditions.policy
+  let { cursor, sequence, completedNotes } = canResume
+    ? unfinished
     : { cursor: '', sequence: plan.serverSequence, completedNotes: 0 }
   setOfflineSyncState({ state: 'downloading-notes', completedNotes, totalNotes: plan.noteCount })
   await markers.write({ snapshotComplete: false })
   for (let hasMore = true; hasMore; ) {
     const page = await offlineSyncRequests.snapshot(workspaceId, cursor, sequence, signal)
-    await takeNotes(page.items, run)
+    await storeNotes(page.items, run)
     const upTo = page.hasMore ? (page.nextCursor ?? undefined) : undefined
     const listed = new Set(page.items.map(({ note }) => note.id))
-    await pruneSpace(db, workspaceId, listed, keeps, { after: cursor, upTo })
+    await pruneSpace(db, workspaceId, listed, listUnsentNotes, { after: cursor, upTo })
     hasMore = upTo !== undefined
     cursor = upTo ?? ''
     sequence = page.snapshotSequence
     completedNotes += page.items.length
-    await markers.write({ unfinished: hasMore ? { ...asked, cursor, sequence, completedNotes } : null })
+    await markers.write({ unfinished: hasMore ? { ...conditions, cursor, sequence, completedNotes } : null })
   }
   await dropUnneededFiles(db)
-  await markers.write({ snapshotComplete: true, ...asked, sequence })
+  await markers.write({ snapshotComplete: true, ...conditions, sequence })
   return sequence
 }
 
 /** Returns "reset" if the server no longer has all changes since then. */
 async function applyChanges(space: OfflineSyncScope, since: number, run: RunContext): Promise<number | 'reset'> {
   const { scopeKey, workspaceId } = space
-  const { db, signal, keeps } = run
+  const { db, signal, listUnsentNotes } = run
   setOfflineSyncState({ state: 'applying-changes' })
   let sequence = since
   let hasMore = true
@@ -134,12 +134,12 @@ async function applyChanges(space: OfflineSyncScope, since: number, run: RunCont
     const page = await offlineSyncRequests.changes(workspaceId, sequence, signal)
     if (page.resetRequired) return 'reset'
     const isDeletion = (item: OfflineNoteItem | OfflineDeletion) => item.operation === 'delete'
-    await takeNotes(
+    await storeNotes(
       page.items.filter((item): item is OfflineNoteItem => !isDeletion(item)),
       run,
     )
     const deleted = page.items.flatMap((item) => (item.operation === 'delete' ? item.noteId : []))
-    await dropNotesOfSpace(db, workspaceId, deleted, keeps)
+    await dropNotesOfSpace(db, workspaceId, deleted, listUnsentNotes)
     sequence = page.nextSequence
     hasMore = page.hasMore
     await markersOf(db, scopeKey).write({ sequence })
@@ -148,9 +148,9 @@ async function applyChanges(space: OfflineSyncScope, since: number, run: RunCont
   return sequence
 }
 
-async function takeNotes(
+async function storeNotes(
   items: readonly OfflineNoteItem[],
-  { db, settings, signal, keeps }: RunContext,
+  { db, settings, signal, listUnsentNotes }: RunContext,
 ): Promise<void> {
   signal.throwIfAborted()
   if (items.length === 0) return
@@ -160,6 +160,6 @@ async function takeNotes(
       files: attachmentDownloadAllowed ? attachments.filter((file) => wantsOfflineAttachment(file, settings)) : [],
     }),
   )
-  await putDownloadedNotes(db, downloaded, keeps)
+  await putDownloadedNotes(db, downloaded, listUnsentNotes)
   setOfflineSyncState({ completedNotes: getOfflineSyncState().completedNotes + items.length })
 }

@@ -7,7 +7,7 @@ import { api } from '@/api'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
-import { makeMindMap } from '@/shell/mindMaps'
+import { createMindMap } from '@/shell/mindMaps'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -15,7 +15,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { cleanMermaid } from './mermaidText'
-import { noteText } from './noteText'
+import { readNoteText } from './readNoteText'
 import { buildNotePrompt } from './titleAndTags'
 import '../texts'
 
@@ -24,23 +24,23 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
   const app = useAppActions()
   const [source, setSource] = useState('')
-  const [isSilent, setSilent] = useState(false)
+  const [isAnswerEmpty, setAnswerEmpty] = useState(false)
   const [isSaving, setSaving] = useState(false)
-  const { isRunning, mayClose, write } = useAiGeneration()
+  const { isRunning, mayClose, generate: write } = useAiGeneration()
 
-  const start = useCallback(
+  const generate = useCallback(
     () =>
       write(async ({ signal, onPiece }) => {
         setSource('')
-        setSilent(false)
+        setAnswerEmpty(false)
         try {
-          const contentText = await noteText({ note, controller })
+          const contentText = await readNoteText({ note, controller })
           if (!contentText) throw new Error(t('editor.aiSummaryEmptyContent'))
           const { promptText } = buildNotePrompt('mermaid_mindmap', { title: note.title, contentText }, 3000)
           const answer = await api.aiChat('mermaid_mindmap', promptText, undefined, onPiece, undefined, signal)
           const diagram = cleanMermaid(answer)
           setSource(diagram)
-          setSilent(!diagram && !signal.aborted)
+          setAnswerEmpty(!diagram && !signal.aborted)
         } catch (error) {
           if (signal.aborted) return
           console.error('AI mermaid error:', error)
@@ -52,18 +52,18 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens
-  useEffect(() => void start(), [])
+  useEffect(() => void generate(), [])
 
-  const copy = async (text: string, done: string) => {
-    if (await copyTextToClipboard(text)) toast.success(done)
+  const copy = async (text: string, successMessage: string) => {
+    if (await copyTextToClipboard(text)) toast.success(successMessage)
     else toast.error(t('common.copyFailed'))
   }
 
   const insert = async () => {
     const editor = controller.editorRef.current
-    const fenced = `\n\n\`\`\`mermaid\n${source}\n\`\`\`\n`
-    if (!editor?.appendMarkdown?.(fenced)) {
-      await copy(fenced, t('editor.aiSummaryCopied'))
+    const codeBlock = `\n\n\`\`\`mermaid\n${source}\n\`\`\`\n`
+    if (!editor?.appendMarkdown?.(codeBlock)) {
+      await copy(codeBlock, t('editor.aiSummaryCopied'))
       return
     }
     await editor.flushSave()
@@ -72,10 +72,10 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   }
 
   const saveAsMap = async () => {
-    if (!makeMindMap) return
+    if (!createMindMap) return
     setSaving(true)
     try {
-      const id = await makeMindMap(source)
+      const id = await createMindMap(source)
       toast.success(t('aiMindMap.saved'))
       onClose()
       sessionStorage.setItem('pendingOpenMindMapId', id)
@@ -94,13 +94,13 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
       size="lg"
       title={t('aiMindMap.title')}
       footer={
-        (source || isSilent) &&
+        (source || isAnswerEmpty) &&
         !isRunning && (
           <>
             <Button variant="ghost" onClick={onClose}>
               {t('common.close')}
             </Button>
-            <Button variant="ghost" onClick={start}>
+            <Button variant="ghost" onClick={generate}>
               {t('aiMindMap.regenerate')}
             </Button>
             {source && (
@@ -108,7 +108,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
                 {t('aiMindMap.copySource')}
               </Button>
             )}
-            {makeMindMap && source.startsWith('mindmap') && (
+            {createMindMap && source.startsWith('mindmap') && (
               <Button variant="outline" busy={isSaving} onClick={saveAsMap}>
                 {t(isSaving ? 'aiMindMap.saving' : 'aiMindMap.saveAsMap')}
               </Button>
@@ -118,7 +118,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
         )
       }
     >
-      {isSilent ? (
+      {isAnswerEmpty ? (
         <EmptyState failed title={t('aiMindMap.nothing')} />
       ) : isRunning || !source ? (
         <WaitingLine className="py-16">{t('aiMindMap.generating')}</WaitingLine>

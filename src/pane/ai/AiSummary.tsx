@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { aiFailureText, nothingSaid } from '@/ai/failure'
+import { aiFailureText, getEmptyAnswerText } from '@/ai/failure'
 import { removeReasoningBlocks } from '@/ai/text/answers'
 import { type AiGeneration, useAiGeneration } from '@/ai/useAiGeneration'
 import { api } from '@/api'
@@ -11,29 +11,29 @@ import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
-import { noteText } from './noteText'
+import { readNoteText } from './readNoteText'
 import { buildNotePrompt } from './titleAndTags'
 import '../texts'
 
 export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
   const [summary, setSummary] = useState('')
-  const [isSilent, setSilent] = useState(false)
-  const { isRunning, mayClose, write } = useAiGeneration()
+  const [isAnswerEmpty, setAnswerEmpty] = useState(false)
+  const { isRunning, mayClose, generate: write } = useAiGeneration()
 
-  const start = useCallback(
+  const generate = useCallback(
     () =>
-      write(async (writing) => {
+      write(async (generation) => {
         setSummary('')
-        setSilent(false)
+        setAnswerEmpty(false)
         try {
-          const content = await noteText({ note, controller })
+          const content = await readNoteText({ note, controller })
           if (!content) throw new Error(t('editor.aiSummaryEmptyContent'))
-          const result = await summarise(note.title, content, writing)
+          const result = await summarise(note.title, content, generation)
           setSummary(result)
-          setSilent(!result && !writing.signal.aborted)
+          setAnswerEmpty(!result && !generation.signal.aborted)
         } catch (error) {
-          if (writing.signal.aborted) return
+          if (generation.signal.aborted) return
           console.error('AI summary error:', error)
           toast.error(aiFailureText(error, t('aiSummary.summaryFailed')))
           onClose()
@@ -43,7 +43,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens
-  useEffect(() => void start(), [])
+  useEffect(() => void generate(), [])
 
   const copy = async (failure = t('common.copyFailed')) => {
     if (await copyTextToClipboard(summary)) toast.success(t('editor.aiSummaryCopied'))
@@ -67,13 +67,13 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
       dismissible={mayClose}
       title={t('editor.aiSummaryTitle')}
       footer={
-        (summary || isSilent) &&
+        (summary || isAnswerEmpty) &&
         !isRunning && (
           <>
             <Button variant="ghost" onClick={onClose}>
               {t('editor.aiSummaryClose')}
             </Button>
-            <Button variant="ghost" onClick={start}>
+            <Button variant="ghost" onClick={generate}>
               {t('editor.aiSummaryRegenerate')}
             </Button>
             {summary && (
@@ -86,8 +86,8 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
         )
       }
     >
-      {isSilent ? (
-        <EmptyState failed title={nothingSaid()} />
+      {isAnswerEmpty ? (
+        <EmptyState failed title={getEmptyAnswerText()} />
       ) : isRunning || !summary ? (
         <WaitingLine className="py-10">{t('editor.aiSummaryGenerating')}</WaitingLine>
       ) : (
@@ -99,12 +99,12 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
 
 /** Summarizes long notes in parts, then summarizes the partial summaries. */
 async function summarise(title: string, contentText: string, { signal, onPiece }: AiGeneration): Promise<string> {
-  async function ask(text: string): Promise<string> {
+  async function requestSummary(text: string): Promise<string> {
     return removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()
   }
   const { strategy, chunks = [], promptText } = buildNotePrompt('summarize', { title, contentText }, 1800)
-  if (strategy !== 'chunked' || chunks.length < 2) return ask(promptText)
+  if (strategy !== 'chunked' || chunks.length < 2) return requestSummary(promptText)
   const parts: string[] = []
-  for (const { text } of chunks) parts.push(await ask(text))
-  return ask(parts.join('\n\n---\n\n'))
+  for (const { text } of chunks) parts.push(await requestSummary(text))
+  return requestSummary(parts.join('\n\n---\n\n'))
 }

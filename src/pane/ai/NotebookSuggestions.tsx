@@ -19,7 +19,7 @@ export function NotebookSuggestions({ note, onSelect }: NotebookSuggestionsProps
   const { t } = useTranslation()
   const [isRunning, setRunning] = useState(false)
   const [suggestions, setSuggestions] = useState<readonly NotebookSuggestion[]>([])
-  const ask = async () => {
+  const loadSuggestions = async () => {
     setRunning(true)
     try {
       const answer = await api.aiClassify({ noteId: note.id })
@@ -37,7 +37,7 @@ export function NotebookSuggestions({ note, onSelect }: NotebookSuggestionsProps
         type="button"
         title={t('editor.aiClassifyTip')}
         disabled={isRunning}
-        onClick={ask}
+        onClick={loadSuggestions}
         className="ui-menu-item text-accent-strong!"
       >
         {isRunning ? <Spinner /> : <Sparkles />}

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { cleanMermaid } from './mermaidText'
-import { noteText } from './noteText'
+import { readNoteText } from './readNoteText'
 
 it.each([
   [
@@ -20,5 +20,5 @@ it('sends the displayed titles of links in a Markdown note to the model', async 
   const content = 'First we **cook** [[note:0a1b2c3d-1111-4222-8333-444455556666]]'
   const editor = { getSnapshot: () => ({ content, contentText: 'First we cook Linked note' }) }
   const panel = { note: { contentFormat: 'markdown' }, controller: { editorRef: { current: editor } } }
-  expect(await noteText(panel as never)).toBe('First we cook Plum jam')
+  expect(await readNoteText(panel as never)).toBe('First we cook Plum jam')
 })

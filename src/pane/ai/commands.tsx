@@ -18,7 +18,7 @@ export const aiTitle = aiCommand(
   'ai_title',
   'editor.aiGenerateTitle',
   <WandSparkles />,
-  (context, [note]) => note && apply('title', context, note.id),
+  (context, [note]) => note && runAiAction('title', context, note.id),
   'title',
 )
 
@@ -26,7 +26,7 @@ export const aiTags = aiCommand(
   'ai_tags',
   'editor.aiSuggestTags',
   <Tags />,
-  (context, [note]) => note && apply('tags', context, note.id),
+  (context, [note]) => note && runAiAction('tags', context, note.id),
   'tags',
 )
 
@@ -59,13 +59,13 @@ function aiCommand(
     isOffered(notes) {
       const [note] = notes
       if (!note || note.isTrashed) return false
-      return mayChange(note) && hasText(note) && !isRunning(notes) ? true : 'disabled'
+      return isEditable(note) && hasText(note) && !isRunning(notes) ? true : 'disabled'
     },
     run,
   }
 }
 
-function apply(action: AiAction, context: NoteContext, noteId: string): Promise<void> {
+function runAiAction(action: AiAction, context: NoteContext, noteId: string): Promise<void> {
   return runOnce(action, noteId, async () => {
     const actions = await loadCode(() => import('./titleAndTags'))
     // These actions report their own errors.
@@ -73,6 +73,6 @@ function apply(action: AiAction, context: NoteContext, noteId: string): Promise<
   })
 }
 
-const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked
+const isEditable = (note: CommandNote) => isWritableNote(note) && !note.isLocked
 
 const hasText = ({ contentText }: CommandNote) => !!contentText?.trim()

@@ -1,17 +1,17 @@
 import { removeReasoningBlocks } from '@/ai/text/answers'
 
 /** A node with an optional id and a name in brackets. Ids are ASCII: "会议(草稿)" has none and is a name as a whole. */
-const shaped = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
+const nodeWithBrackets = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
 
 /** Extracts the Mermaid source from a model's answer. Returns '' if there is none. */
 export function cleanMermaid(answer: string): string {
   const text = removeReasoningBlocks(answer)
-  const map = /^[ \t]*mindmap\b[\s\S]*/m.exec(text)?.[0]
-  const source = map ?? /^[ \t]*flowchart\s+TD[\s\S]*/m.exec(text)?.[0] ?? ''
-  const [bare = ''] = source.split(/^\s*```/m)
-  if (!map) return bare.trim()
+  const mindMap = /^[ \t]*mindmap\b[\s\S]*/m.exec(text)?.[0]
+  const source = mindMap ?? /^[ \t]*flowchart\s+TD[\s\S]*/m.exec(text)?.[0] ?? ''
+  const [diagramSource = ''] = source.split(/^\s*```/m)
+  if (!mindMap) return diagramSource.trim()
   // Drops lines with icons and classes.
-  const lines = bare.trim().split('\n')
+  const lines = diagramSource.trim().split('\n')
   return lines
     .filter((line) => !/^\s*::/.test(line))
     .map(cleanNode)
@@ -20,15 +20,15 @@ export function cleanMermaid(answer: string): string {
 
 /** Quotes node names, since brackets in them would end the name or start another shape. */
 function cleanNode(line: string, index: number): string {
-  const [, start, open, name, close] = shaped.exec(line) ?? []
-  if (name !== undefined) return `${start}${open}${quoted(name)}${close}`
+  const [, start, open, name, close] = nodeWithBrackets.exec(line) ?? []
+  if (name !== undefined) return `${start}${open}${quoteName(name)}${close}`
   const [indentation = ''] = /^\s*/.exec(line) ?? []
-  const bare = line.slice(indentation.length).trim()
-  const text = index === 0 ? bare : quoted(bare)
-  return indentation + (text.startsWith('"') || text !== bare ? `[${text}]` : text)
+  const nodeText = line.slice(indentation.length).trim()
+  const text = index === 0 ? nodeText : quoteName(nodeText)
+  return indentation + (text.startsWith('"') || text !== nodeText ? `[${text}]` : text)
 }
 
-function quoted(name: string): string {
+function quoteName(name: string): string {
   const text = name.trim().replace(/^"(.*)"$/, '$1')
   return /[()[\]{}:|"]/.test(text) ? `"${text.replaceAll('"', "'")}"` : text
 }

@@ -7,8 +7,8 @@ import { plainTextWithLinkTitles } from '@/content/linkTitles'
 import { t } from '@/i18n'
 import { tagNote } from '@/notes/ai/tagNote'
 import type { NoteContext } from '@/notes/commands'
-import { noteChanged } from '@/notes/commands/noteChanged'
 import { renameNote } from '@/notes/commands/renameNote'
+import { updateNoteOnPage } from '@/notes/commands/updateNoteOnPage'
 import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
 import '../texts'
@@ -55,7 +55,7 @@ export async function applyAiTags(context: NoteContext, noteId: string): Promise
     const { promptText } = buildNotePrompt('tags', { title: note.title, contentText }, 1800)
     const names = parseTagList(await api.aiChat('tags', promptText), 5)
     if (names.length === 0) throw new Error(t('editor.aiTagsFailed'))
-    noteChanged(context, { id: noteId, tags: await tagNote(note, names) })
+    updateNoteOnPage(context, { id: noteId, tags: await tagNote(note, names) })
     context.app.setTags(await api.getTags())
   } catch (error) {
     console.error('AI tags error:', error)

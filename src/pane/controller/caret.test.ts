@@ -4,7 +4,7 @@ import type { Note } from '@/api/records'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { type MountedEditor, registerEditor } from '@/editor/focusedEditor'
 import { openEditor } from '@/editor/testEditor'
-import { createMarkdownView, localTextSource } from '@/markdown/source/createView'
+import { createLocalTextSource, createMarkdownView } from '@/markdown/source/createView'
 import { carryCaret } from './caret'
 
 // Editors scroll to the caret, but jsdom has no layout.
@@ -25,7 +25,7 @@ function enter(editor: Partial<MountedEditor>, root: HTMLElement): () => void {
 function open(format: Format, text: string, isWritable = true) {
   if (format === 'markdown') {
     const shown = { parent: document.body, editable: isWritable, isDark: false, placeholder: '', extensions: [] }
-    const view = createMarkdownView({ ...shown, source: localTextSource(text.replace('‸', '')) })
+    const view = createMarkdownView({ ...shown, source: createLocalTextSource(text.replace('‸', '')) })
     onTestFinished(() => view.destroy())
     view.dispatch({ selection: { anchor: Math.max(0, text.indexOf('‸')) } })
     const leave = enter({ kind: 'markdown', view }, view.contentDOM)

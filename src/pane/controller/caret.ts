@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { lastFocusedEditor, type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { getLastFocusedEditor, getMountedEditors, type MountedEditor } from '@/editor/focusedEditor'
 import { loadOnce } from '@/lib/loadOnce'
 import { wait } from '@/lib/wait'
 import { isTouchDevice } from '@/platform/isTouchDevice'
@@ -14,7 +14,7 @@ import { openTypingBuffer } from './typingBuffer'
  * editor, and text typed in between is kept.
  */
 
-interface WrittenNote {
+interface EditedNote {
   readonly noteId: string
   readonly note: Note
   readonly isShown: boolean
@@ -26,84 +26,88 @@ interface WrittenNote {
 const checkDelay = 20
 /** Offline, loading the new editor may take long. */
 const lateCheckDelay = 500
-const maxEarlyTime = 10_000
+const fastCheckDuration = 10_000
 /** Loading is retried, since the server may be unreachable. */
-const loadWriteOn = loadOnce(() => import('./resumeTyping'))
+const loadResumeTyping = loadOnce(() => import('./resumeTyping'))
 
 /**
  * Call before the editor is unmounted or made read-only. If the note has the focus, returns a function to call right
  * afterwards: it buffers typed text and restores the caret in the next editor.
  */
-export function carryCaret(written: WrittenNote, place = document.activeElement): (() => void) | undefined {
-  for (const editor of mountedEditors()) {
-    if (editor.noteId !== written.noteId || !place) continue
+export function carryCaret(session: EditedNote, focusedElement = document.activeElement): (() => void) | undefined {
+  for (const editor of getMountedEditors()) {
+    if (editor.noteId !== session.noteId || !focusedElement) continue
     const title = editor.title?.input.current
-    if (title && title === place) {
+    if (title && title === focusedElement) {
       const { value, selectionEnd } = title
-      return () => void follow(written, { value, at: selectionEnd })
+      return () => void bufferTyping(session, { value, at: selectionEnd })
     }
-    if (editor.root.contains(place)) {
-      return followFrom(written, editor)
+    if (editor.root.contains(focusedElement)) {
+      return bufferFromEditor(session, editor)
     }
   }
 }
 
 /** Like `carryCaret`, but after a menu command: uses the caret of the editor that had the focus last. */
-export function recallCaret(written: WrittenNote): (() => void) | undefined {
-  const editor = lastFocusedEditor()
-  const isTheirs = editor?.noteId === written.noteId && !isTouchDevice()
+export function carryLastCaret(session: EditedNote): (() => void) | undefined {
+  const editor = getLastFocusedEditor()
+  const isEditorOfNote = editor?.noteId === session.noteId && !isTouchDevice()
   return (
-    carryCaret(written) ??
-    carryCaret(written, getLastTextField()) ??
-    (isTheirs ? followFrom(written, editor) : undefined)
+    carryCaret(session) ??
+    carryCaret(session, getLastTextField()) ??
+    (isEditorOfNote ? bufferFromEditor(session, editor) : undefined)
   )
 }
 
-function followFrom(written: WrittenNote, editor: MountedEditor): () => void {
+function bufferFromEditor(session: EditedNote, editor: MountedEditor): () => void {
   const caret = readCaret(editor)
-  return () => void follow(written, caret)
+  return () => void bufferTyping(session, caret)
 }
 
-async function follow(written: WrittenNote, caret: Caret | TitleCaret): Promise<void> {
-  const kept = openTypingBuffer(written.noteId, caret)
-  const standIn = openHiddenInput(kept.keep)
+async function bufferTyping(session: EditedNote, caret: Caret | TitleCaret): Promise<void> {
+  const buffer = openTypingBuffer(session.noteId, caret)
+  const hiddenInput = openHiddenInput(buffer.save)
   try {
     const startedAt = Date.now()
-    while (written.isShown && written.isAttached && (standIn.hasFocus() || standIn.read())) {
-      await wait(Date.now() - startedAt > maxEarlyTime ? lateCheckDelay : checkDelay)
-      const loaded = await loadWriteOn().catch(() => null)
-      const editor = standIn.isComposing() ? undefined : findWritable(written)
+    while (session.isShown && session.isAttached && (hiddenInput.hasFocus() || hiddenInput.read())) {
+      await wait(Date.now() - startedAt > fastCheckDuration ? lateCheckDelay : checkDelay)
+      const loaded = await loadResumeTyping().catch(() => null)
+      const editor = hiddenInput.isComposing() ? undefined : findWritableEditor(session)
       if (loaded && editor) {
-        loaded.resumeTyping(editor, caret, standIn)
-        kept.drop()
+        loaded.resumeTyping(editor, caret, hiddenInput)
+        buffer.discard()
         return
       }
     }
   } finally {
-    standIn.close()
-    kept.end()
+    hiddenInput.close()
+    buffer.close()
   }
 }
 
 /** Skips the read-only mirror of the note in the other pane. */
-function findWritable({ noteId, note, flags }: WrittenNote): MountedEditor | undefined {
+function findWritableEditor({ noteId, note, flags }: EditedNote): MountedEditor | undefined {
   if (flags.isConverting) return
   const kind = getEditorKind(note) === 'markdown' ? 'markdown' : 'tiptap'
-  return mountedEditors().find((editor) => editor.noteId === noteId && editor.kind === kind && isWritable(editor))
+  return getMountedEditors().find((editor) => editor.noteId === noteId && editor.kind === kind && isWritable(editor))
 }
 
 const isWritable = ({ kind, view }: MountedEditor) => (kind === 'markdown' ? !view.state.readOnly : view.editable)
 
 /** Don't replace the editor during IME composition: the composed text would be lost. */
 export function isImeComposing(noteId: string): boolean {
-  return mountedEditors().some(
+  return getMountedEditors().some(
     ({ noteId: id, view, title }) => id === noteId && (view.composing || title?.isComposing.current),
   )
 }
 
 export async function waitForImeComposition(noteId: string): Promise<void> {
   // Editors apply the composed text shortly after the composition ends.
-  for (let rest = isImeComposing(noteId) ? 3 : 0; rest > 0; rest = isImeComposing(noteId) ? 3 : rest - 1) {
+  for (
+    let remainingChecks = isImeComposing(noteId) ? 3 : 0;
+    remainingChecks > 0;
+    remainingChecks = isImeComposing(noteId) ? 3 : remainingChecks - 1
+  ) {
     await wait(checkDelay)
   }
 }

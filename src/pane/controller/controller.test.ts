@@ -45,9 +45,9 @@ function makeGate() {
 /** Blocks the next write until it is released. */
 function holdNextWrite(): () => void {
   const { open, opened } = makeGate()
-  server.before = async ({ method }) => {
+  server.beforeRequest = async ({ method }) => {
     if (method === 'GET') return undefined
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     return opened
   }
   return open
@@ -166,10 +166,10 @@ describe('writing', () => {
 
   it.each([
     ['server stopped', () => Object.assign(server, { isDown: true }), 'queued'],
-    ['server refuses', () => (server.before = () => ({ status: 403, body: { error: 'no' } })), 'error'],
+    ['server refuses', () => (server.beforeRequest = () => ({ status: 403, body: { error: 'no' } })), 'error'],
     [
       'notes are disabled',
-      () => (server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })),
+      () => (server.beforeRequest = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })),
       'queued',
     ],
   ] as const)('%s: keeps the text on this device', async (_case, breakServer, syncStatus) => {
@@ -177,7 +177,7 @@ describe('writing', () => {
     breakServer()
     expect(await pane.type('kept')).toBe(false)
     expect(pane.state.syncStatus).toBe(syncStatus)
-    expect(pane.controller.isTextUnkept).toBe(false)
+    expect(pane.controller.hasUnstoredText).toBe(false)
     expect(page.loadOfflineQueue()).toMatchObject([{ noteId: 'n1', body: { content: 'kept' } }])
   })
 
@@ -185,17 +185,17 @@ describe('writing', () => {
     const { pane, page } = await openNote()
     const [{ toast }, { t }] = await Promise.all([import('@/shell/feedback'), import('@/i18n')])
     const told = vi.spyOn(toast, 'error')
-    server.before = ({ method }) => (method === 'GET' ? undefined : { status: 413, body: {} })
+    server.beforeRequest = ({ method }) => (method === 'GET' ? undefined : { status: 413, body: {} })
     await pane.type('a long text')
     expect(told).toHaveBeenCalledWith(t('api.proxyLimit'))
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     await page.syncNow()
     expect(server.notes.get('n1')?.content).toBe('a long text')
   })
 
   it('reports no failure while notes are disabled, and saves the text once they are enabled', async () => {
     const { pane, page } = await openNote()
-    server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })
+    server.beforeRequest = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })
     await pane.type('kept')
     const isWaiting = () => page.loadOfflineQueue().map(page.isFeatureDisabledItem)
     expect(isWaiting()).toEqual([true])
@@ -205,7 +205,7 @@ describe('writing', () => {
     expect(new Set(seen)).toEqual(new Set([true]))
     expect(await page.syncNow()).toMatchObject({ ok: false, pending: 1 })
     expect([isWaiting(), page.getSyncSummary().lastError]).toEqual([[true], null])
-    server.before = () => undefined
+    server.beforeRequest = () => undefined
     await page.sendWaitingNotes()
     expect(server.texts()).toEqual(['kept on'])
     expect(page.countQueuedWrites()).toBe(0)
@@ -214,9 +214,15 @@ describe('writing', () => {
   it('does not adopt the version of a saved title while the shared text is disconnected', async () => {
     const { pane, page } = await openNote()
     const { allSessions } = await import('./state')
-    const state = { isDirty: true, isOnItsWay: false, isKept: true, isInStep: false }
-    allSessions()[0]!.shared = { ...state, takeText() {}, takeVersion() {}, makeWay() {}, async sendWords() {} }
-    page.setSharedHere('n1', true)
+    const state = { isDirty: true, isSending: false, isKept: true, isSynced: false }
+    allSessions()[0]!.collaboration = {
+      ...state,
+      copyTextToNote() {},
+      applyVersion() {},
+      prepareForServerText() {},
+      async sendUnsentText() {},
+    }
+    page.setEditedInDocument('n1', true)
     server.change('n1', { content: 'theirs' })
     pane.editor.typeTitle('Renamed')
     pane.editor.flushSave()
@@ -274,7 +280,7 @@ describe('writing', () => {
       throw new DOMException('full', 'QuotaExceededError')
     })
     expect(await pane.type('precious')).toBe(false)
-    expect(pane.controller.isTextUnkept).toBe(true)
+    expect(pane.controller.hasUnstoredText).toBe(true)
     const leaving = new Event('beforeunload', { cancelable: true })
     window.dispatchEvent(leaving)
     expect(leaving.defaultPrevented).toBe(true)
@@ -283,7 +289,7 @@ describe('writing', () => {
     window.dispatchEvent(new Event('online'))
     await pane.settled()
     expect(server.texts()).toEqual(['precious'])
-    expect(pane.controller.isTextUnkept).toBe(false)
+    expect(pane.controller.hasUnstoredText).toBe(false)
     full.mockRestore()
     const again = new Event('beforeunload', { cancelable: true })
     window.dispatchEvent(again)
@@ -376,7 +382,7 @@ describe('changes made elsewhere', () => {
     server.change('n1', { content: write('one', 'theirs', 'three') })
     await pane.type(write('one', 'mine', 'three'))
     await pane.type(write('one more', 'mine', 'three'))
-    server.before = ({ method }) => {
+    server.beforeRequest = ({ method }) => {
       if (method === 'POST') pane.editor.type(write('one less', 'mine', 'three, too'))
       return undefined
     }
@@ -412,7 +418,7 @@ describe('changes made elsewhere', () => {
     pane.editor.typeTitle('Mine')
     await pane.type('words')
     server.notes.set('n1', { ...(server.notes.get('n1') as Note), ...changes })
-    server.before = ({ method, path }) => {
+    server.beforeRequest = ({ method, path }) => {
       const isRefused = 'permission' in changes && method === 'PUT' && path === '/notes/n1'
       return isRefused ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
     }
@@ -518,7 +524,7 @@ describe('a draft of a closed page', () => {
     const { openPane } = await import('./testPane')
     const note = await page.api.getNote('n1')
     const { open, opened } = makeGate()
-    server.before = ({ method }) => (method === 'GET' ? opened : undefined)
+    server.beforeRequest = ({ method }) => (method === 'GET' ? opened : undefined)
     const pane = await openPane(note)
     // The text is hidden until the merge has finished.
     expect(pane.controller).toMatchObject({ isHeldBack: true, isEditable: false })
@@ -610,7 +616,7 @@ describe('unsent text of a note that other users have edited', () => {
     await page.api.getNote('n1')
     await vi.waitFor(async () => expect((await page.getNote('n1'))?.version).toBe(2))
     server.change('n1', { content: inBlocks('a:one,x b:theirs') })
-    server.before = ({ method, body: { version, content } }) => {
+    server.beforeRequest = ({ method, body: { version, content } }) => {
       server.losesNextAnswer = method === 'PUT' && version === 3 && content !== undefined
       return undefined
     }
@@ -662,7 +668,7 @@ describe('unsent text of a note that other users have edited', () => {
     const { page, pane } = await openNote()
     expect(pane.state.activeNote?.content).toBe('old and new')
     server.isDown = false
-    await act(() => pane.controller.bringToServer())
+    await act(() => pane.controller.saveAllToServer())
     expect([server.texts(), page.loadOfflineQueue()]).toEqual([['old and new'], []])
   })
 
@@ -839,7 +845,7 @@ describe('converting', () => {
   ])('on another device, where the note is then %s, saves unsent text as a copy', async (_, changes) => {
     const { pane, page, tell: notify } = await openNote('n1', inBlocks('a:one b:two'))
     server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown', ...changes })
-    server.before = ({ method, path }) => {
+    server.beforeRequest = ({ method, path }) => {
       const isRefused = changes.permission && method === 'PUT' && path === '/notes/n1'
       return isRefused ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
     }
@@ -882,7 +888,7 @@ describe('converting', () => {
     server.isDown = false
     void page.syncNow()
     await pane.settled()
-    server.before = () => answer.opened
+    server.beforeRequest = () => answer.opened
     pane.editor.type(inBlocks('a:one,mien b:two'))
     void pane.editor.pause()
     await pane.settled()
@@ -901,9 +907,9 @@ describe('converting', () => {
     const { pane } = await openNote('n1', 'old')
     const { toast } = await import('@/shell/feedback')
     const [told, failed] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'error')]
-    server.before = ({ method, body }) => {
+    server.beforeRequest = ({ method, body }) => {
       if (method !== 'PUT') return undefined
-      server.before = () => undefined
+      server.beforeRequest = () => undefined
       server.change('n1', body)
       throw new TypeError('Failed to fetch')
     }
@@ -971,8 +977,8 @@ describe('two notes side by side', () => {
     const { pane } = await openBoth()
     server.isDown = true
     pane.editor.type('left')
-    await act(() => pane.beside.editor.pause())
-    pane.beside.editor.type('right')
+    await act(() => pane.sidePane.editor.pause())
+    pane.sidePane.editor.type('right')
     const { settleAll: flushAllEdits } = await import('.')
     await act(flushAllEdits)
     const { activeNote, editorSplit } = pane.state
@@ -980,9 +986,9 @@ describe('two notes side by side', () => {
       pane.actions.setActiveNote(editorSplit!.note!)
       pane.actions.splitEditor({ noteId: 'n1', direction: 'right', note: activeNote! })
     })
-    expect([pane.editor.content, pane.beside.editor.content]).toEqual(['right', 'left'])
+    expect([pane.editor.content, pane.sidePane.editor.content]).toEqual(['right', 'left'])
     pane.editor.type('right, later')
-    pane.beside.editor.type('left, later')
+    pane.sidePane.editor.type('left, later')
     window.dispatchEvent(new Event('pagehide'))
 
     const next = await openPage()
@@ -998,7 +1004,7 @@ describe('two notes side by side', () => {
     const { pane } = await openBoth()
     vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(!isOffline)
     pane.editor.type('left')
-    pane.beside.editor.type('right')
+    pane.sidePane.editor.type('right')
     const { settleAll: flushAllEdits } = await import('.')
     await act(flushAllEdits)
     expect(pane.state.syncStatus).toBe(status)
@@ -1006,9 +1012,9 @@ describe('two notes side by side', () => {
 
   it('report unsaved text in the other pane', async () => {
     const { pane } = await openBoth()
-    server.before = ({ path }) => (path.endsWith('n2') ? { status: 503, body: {} } : undefined)
-    pane.beside.editor.type('waits')
-    await act(() => pane.beside.editor.pause())
+    server.beforeRequest = ({ path }) => (path.endsWith('n2') ? { status: 503, body: {} } : undefined)
+    pane.sidePane.editor.type('waits')
+    await act(() => pane.sidePane.editor.pause())
     await pane.type('saved')
     expect(server.texts()).toEqual(['other', 'saved'])
     expect(pane.state.syncStatus).toBe('queued')
@@ -1017,7 +1023,7 @@ describe('two notes side by side', () => {
   it('show the latest text of the second note when it moves to the main editor', async () => {
     const { pane } = await openBoth()
     const letGo = holdNextWrite()
-    pane.beside.editor.type('just written')
+    pane.sidePane.editor.type('just written')
     const { openNote: open } = await import('@/notes/commands/openNote')
     const context = { app: pane.actions, getState: () => pane.state, loader: {} as never, hasTabs: () => false }
     await act(async () => open(context, 'n2'))
@@ -1028,7 +1034,7 @@ describe('two notes side by side', () => {
 
     await pane.type('and on')
     await pane.open(server.notes.get('n1')!)
-    expect(pane.beside.editor.content).toBe('and on')
+    expect(pane.sidePane.editor.content).toBe('and on')
     await pane.settled()
     expect(server.texts()).toEqual(['and on', 'old'])
   })

@@ -5,7 +5,7 @@ import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
-import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
+import { closeAllPages, createSeededRandom, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
  * Several users edit a note and convert it repeatedly while the connection, the server and the browser fail at random.
@@ -40,7 +40,7 @@ async function openWindow() {
 }
 
 async function storm(seed: number, steps: number) {
-  const roll = dice(seed)
+  const roll = createSeededRandom(seed)
   const server = new TestServer()
   const markdown = 'own: o\n\nbetween\n\ndevice: d'
   const convert = (text: Text, target: 'markdown' | 'tiptap-json') =>

@@ -7,9 +7,9 @@ import { wait } from '@/lib/wait'
 import { isVersionConflict, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
-import { recallCaret, waitForImeComposition } from './caret'
+import { carryLastCaret, waitForImeComposition } from './caret'
 import { checkVersion } from './remote'
-import { bringToServer, showRewritten } from './rewrite'
+import { saveAllToServer, showReplacedText } from './rewrite'
 import { type NoteSession, reportSyncStatus } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
@@ -17,7 +17,7 @@ export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['
 /** Fast typing during a conversion can cause several version conflicts. */
 const maxAttempts = 20
 /** How long to check whether an unconfirmed conversion has succeeded, in ms. */
-const answerTimeout = 30_000
+const confirmationTimeout = 30_000
 const checkDelay = 500
 
 /**
@@ -33,26 +33,30 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   await waitForImeComposition(session.noteId)
   if (!session.isShown || session.flags.isConverting) return
   const { actions } = session.store
-  let isAsked = false
-  const writeOn = recallCaret(session)
+  let isRequestSent = false
+  const resumeTyping = carryLastCaret(session)
   session.setFlags({ isConverting: true })
-  writeOn?.()
+  resumeTyping?.()
   try {
     const { convertNoteText } = await import('@/notes/convertNote')
-    await bringToServer(session)
+    await saveAllToServer(session)
     for (let attempt = 1; ; attempt += 1) {
       const server = await readNoteFromServer(session.noteId)
       if ((server.contentFormat ?? 'tiptap-json') === target) {
         // Already converted by another client. Converting again would lose what Markdown can't represent.
-        finish(session, server, target)
+        showConverted(session, server, target)
         return
       }
       const converted = await convertNoteText(server, target)
       if (!converted || !session.isShown) return
       actions.setSyncStatus('saving')
-      isAsked = true
+      isRequestSent = true
       try {
-        finish(session, await api.updateNoteConfirmed(server.id, { ...converted, version: server.version }), target)
+        showConverted(
+          session,
+          await api.updateNoteConfirmed(server.id, { ...converted, version: server.version }),
+          target,
+        )
         return
       } catch (error) {
         // Retry if another client has changed the note.
@@ -63,7 +67,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     console.error('[EditorPane] convert note format failed:', error)
     if (!session.isShown) return
     reportSyncStatus(session, 'error')
-    if (isAsked && classifyFailure(error) !== 'rejected') void tellLater(session, target)
+    if (isRequestSent && classifyFailure(error) !== 'rejected') void checkOutcomeLater(session, target)
     else toast.error(t('pane.convertFailed'))
   } finally {
     session.setFlags({ isConverting: false })
@@ -71,13 +75,17 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
 }
 
 /** Checks whether the note was converted although the response was lost. */
-async function tellLater(session: NoteSession, target: TargetFormat): Promise<void> {
-  for (const deadline = Date.now() + answerTimeout; session.isShown && Date.now() < deadline; await wait(checkDelay)) {
+async function checkOutcomeLater(session: NoteSession, target: TargetFormat): Promise<void> {
+  for (
+    const deadline = Date.now() + confirmationTimeout;
+    session.isShown && Date.now() < deadline;
+    await wait(checkDelay)
+  ) {
     try {
       const { contentFormat = 'tiptap-json' } = await readNoteFromServer(session.noteId)
       if (contentFormat !== target) break
       await checkVersion(session, 'converted')
-      tellConverted(target)
+      notifyConverted(target)
       return
     } catch (error) {
       if (classifyFailure(error) === 'rejected') break
@@ -86,15 +94,15 @@ async function tellLater(session: NoteSession, target: TargetFormat): Promise<vo
   if (session.isShown) toast.error(t('pane.convertFailed'))
 }
 
-function tellConverted(target: TargetFormat): void {
+function notifyConverted(target: TargetFormat): void {
   toast.success(t(target === 'markdown' ? 'pane.convertedToMarkdown' : 'pane.convertedToRichText'))
 }
 
-function finish(session: NoteSession, saved: Note, target: TargetFormat): void {
+function showConverted(session: NoteSession, saved: Note, target: TargetFormat): void {
   if (session.isMain) {
     writeEditorMode(target === 'markdown' ? 'md' : 'tiptap')
     dropEditorModeParam()
   }
-  showRewritten(session, saved, 'note-format-converted')
-  tellConverted(target)
+  showReplacedText(session, saved, 'note-format-converted')
+  notifyConverted(target)
 }

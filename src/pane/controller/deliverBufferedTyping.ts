@@ -8,7 +8,7 @@ import { statusOf } from '@/lib/errors'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { changeNoteText, discoverOtherPages, type UnsentRecord, type UnsentStore, withWindowLock } from '@/offline'
 import { mergeWithConvertedNote } from '@/offline/merging/mergeWithConvertedNote'
-import { type Caret, listMark, type TitleCaret } from './readCaret'
+import { type Caret, listMarker, type TitleCaret } from './readCaret'
 import { resumeTyping } from './resumeTyping'
 
 export interface BufferedTyping {
@@ -20,35 +20,35 @@ export interface BufferedTyping {
   isTried?: boolean
 }
 
-type KeysShelf = UnsentStore<BufferedTyping>
+type TypingStore = UnsentStore<BufferedTyping>
 
 const retryDelay = 15_000
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Applies buffered typing that never reached an editor to its notes on the server. */
 export async function deliverBufferedTyping(
-  shelf: KeysShelf,
+  store: TypingStore,
   listOrphaned: () => UnsentRecord<BufferedTyping>[],
 ): Promise<void> {
   clearTimeout(timer)
   await discoverOtherPages()
   await withWindowLock('sorna-kept-keys', async () => {
     for (const record of listOrphaned()) {
-      if (await bring(shelf, record)) continue
+      if (await deliver(store, record)) continue
       clearTimeout(timer)
-      timer = setTimeout(() => void deliverBufferedTyping(shelf, listOrphaned), retryDelay)
+      timer = setTimeout(() => void deliverBufferedTyping(store, listOrphaned), retryDelay)
     }
   })
 }
 
 /** Returns false if the record remains in the store. */
-async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Promise<boolean> {
-  const { id, content: words } = record
-  if (!shelf.takeOver(record)) return false
+async function deliver(store: TypingStore, record: UnsentRecord<BufferedTyping>): Promise<boolean> {
+  const { id, content: buffered } = record
+  if (!store.takeOver(record)) return false
   try {
-    await changeNoteText(words.noteId, (note) => {
-      const text = replayBufferedTyping(note, words)
-      shelf.save(id, { ...words, isTried: true })
+    await changeNoteText(buffered.noteId, (note) => {
+      const text = replayBufferedTyping(note, buffered)
+      store.save(id, { ...buffered, isTried: true })
       return text
     })
   } catch (error) {
@@ -56,14 +56,14 @@ async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Pr
     // Discard the record if its note no longer exists.
     if (statusOf(error) !== 404) return false
   }
-  shelf.delete(id)
+  store.delete(id)
   return true
 }
 
-type Text = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
+type TextChange = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
 /** Returns null if the note already contains the typed text. */
-export function replayBufferedTyping(note: Note, { caret, typed, isTried }: BufferedTyping): Text | null {
+export function replayBufferedTyping(note: Note, { caret, typed, isTried }: BufferedTyping): TextChange | null {
   const { content, contentText, contentFormat } = note
   const isMarkdown = contentFormat === 'markdown'
   const before = isMarkdown
@@ -71,26 +71,37 @@ export function replayBufferedTyping(note: Note, { caret, typed, isTried }: Buff
     : buildConvertedNoteContent(content, contentText, 'markdown', contentFormat).content
   const title = document.createElement('textarea')
   title.value = note.title
-  const source = openSource(before, isMarkdown ? '\n' : '\n\n')
-  const field = { input: { current: title }, isComposing: { current: false } }
-  const editor = { kind: 'markdown', root: source.contentDOM, noteId: note.id, title: field, view: source } as const
+  const source = createSourceEditor(before, isMarkdown ? '\n' : '\n\n')
+  const titleField = { input: { current: title }, isComposing: { current: false } }
+  const editor = {
+    kind: 'markdown',
+    root: source.contentDOM,
+    noteId: note.id,
+    title: titleField,
+    view: source,
+  } as const
   resumeTyping(editor, caret, { read: () => typed, hasFocus: () => false })
   const after = source.state.doc.toString()
   if (isTried && `${title.value}\n${after}`.includes(typed + typed)) return null
-  const named = title.value !== note.title && { title: title.value }
-  if (after === before) return named || null
+  const titleChange = title.value !== note.title && { title: title.value }
+  if (after === before) return titleChange || null
   if (isMarkdown) {
-    return { ...named, content: after, contentText: markdownToPlainText(after, t('links.defaultLabel')), contentFormat }
+    return {
+      ...titleChange,
+      content: after,
+      contentText: markdownToPlainText(after, t('links.defaultLabel')),
+      contentFormat,
+    }
   }
   // Merges only the change, since Markdown can't represent the whole document.
-  const open = { ...note, isLocked: 0, isTrashed: 0 } as const
-  const joined = mergeWithConvertedNote({ content: after }, open, { base: before, sent: [] })
-  const text = joined ?? buildConvertedNoteContent(after, '', 'tiptap-json', 'markdown')
-  return { ...named, content: text.content, contentText: text.contentText, contentFormat: 'tiptap-json' }
+  const editableNote = { ...note, isLocked: 0, isTrashed: 0 } as const
+  const merged = mergeWithConvertedNote({ content: after }, editableNote, { base: before, sent: [] })
+  const text = merged ?? buildConvertedNoteContent(after, '', 'tiptap-json', 'markdown')
+  return { ...titleChange, content: text.content, contentText: text.contentText, contentFormat: 'tiptap-json' }
 }
 
 /** A minimal editor for replaying typed text. `paragraph` is what Enter inserts. */
-function openSource(doc: string, paragraph: string): EditorView {
+function createSourceEditor(doc: string, paragraph: string): EditorView {
   let state = EditorState.create({ doc })
   const contentDOM = document.createElement('div')
   const dispatch = (...changes: TransactionSpec[]) => {
@@ -102,9 +113,9 @@ function openSource(doc: string, paragraph: string): EditorView {
       dispatch({ changes: { from: Math.max(0, head - 1), to: head } })
       return
     }
-    const mark = listMark.exec(state.doc.lineAt(head).text)?.[0]
-    const next = mark?.replace(/\d+/, (count) => String(Number(count) + 1)).replace(/\[[xX]\]/, '[ ]')
-    dispatch(state.replaceSelection(next ? `\n${next} ` : paragraph))
+    const marker = listMarker.exec(state.doc.lineAt(head).text)?.[0]
+    const nextMarker = marker?.replace(/\d+/, (count) => String(Number(count) + 1)).replace(/\[[xX]\]/, '[ ]')
+    dispatch(state.replaceSelection(nextMarker ? `\n${nextMarker} ` : paragraph))
   })
   return {
     contentDOM,

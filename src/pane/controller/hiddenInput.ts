@@ -7,9 +7,9 @@ export type HiddenInput = ReturnType<typeof openHiddenInput>
 export function openHiddenInput(onTyped: (typed: string) => void) {
   const field = document.createElement('textarea')
   let isComposing = false
-  let taken = ''
+  let deletions = ''
   /** Starts with one "\b" for each character deleted before the caret. */
-  const read = () => taken + field.value
+  const read = () => deletions + field.value
   const notify = () => isComposing || onTyped(read())
   field.className = 'pointer-events-none fixed top-0 left-0 size-px opacity-0'
   field.addEventListener('compositionstart', () => {
@@ -22,7 +22,7 @@ export function openHiddenInput(onTyped: (typed: string) => void) {
   field.addEventListener('input', notify)
   field.addEventListener('keydown', ({ key }) => {
     if (key !== 'Backspace' || field.value) return
-    taken += '\b'
+    deletions += '\b'
     notify()
   })
   document.body.append(field)

@@ -23,8 +23,8 @@ import { showConfirmDialog } from '@/shell/feedback'
 import {
   dispatchEditorSplitMirrorUpdate,
   type MirrorUpdate,
-  mainPlace,
-  type NotePlace,
+  mainPane,
+  type NotePane,
   useAppActions,
   useAppSnapshot,
   useAppValue,
@@ -35,16 +35,16 @@ import { flushSession, keepTypedTitle, settle, watchPageLeave } from './leave'
 import { syncAll } from './manualSync'
 import {
   applyDeferredVersion,
+  applyListedNote,
   checkVersion,
-  followListedNote,
-  followQueue,
   showFields,
-  showListedNote,
   showResolvedConflict,
   stopVersionRetries,
+  updateLists,
+  watchQueue,
 } from './remote'
 import { offerDraft, showUnsentText } from './restore'
-import { bringToServer, showRewritten } from './rewrite'
+import { saveAllToServer, showReplacedText } from './rewrite'
 import { rebaseOntoNewFormat, saveAgain, saveUpdate } from './save'
 import { allSessions, type NoteSession, noFlags, openSession, readSnapshot, type StoreAccess } from './state'
 import { followTags } from './tags'
@@ -81,12 +81,12 @@ export interface NoteController {
   /** Hides the text until unsent changes of an earlier visit are merged into it. */
   isHeldBack: boolean
   /** Typed text is stored neither on the server nor on this device: show "pane.textNotKept". */
-  isTextUnkept: boolean
+  hasUnstoredText: boolean
   isSaving: boolean
   /** The note may be connected to a shared real-time document. */
   mayJoin: boolean
   /** The text is edited in a shared real-time document. */
-  isShared: boolean
+  isCollaborative: boolean
 
   handleUpdate(update: EditorUpdate): Promise<boolean>
   /** Calls the listener after each change made in this pane. Returns a function to unsubscribe. */
@@ -107,9 +107,9 @@ export interface NoteController {
   /** Calls `leave` and waits for running saves. Call before locking the note or moving it to the trash. */
   flushEdits(): Promise<void>
   /** Saves everything typed to the server. If it rejects, don't replace the note's text. */
-  bringToServer(): Promise<void>
-  /** Shows text that was replaced on the server, after `bringToServer`. `reason` is passed to the notebook tree. */
-  showRewritten(note: Note, reason: string): void
+  saveAllToServer(): Promise<void>
+  /** Shows text that was replaced on the server, after `saveAllToServer`. `reason` is passed to the notebook tree. */
+  showReplacedText(note: Note, reason: string): void
   /** Unlocks a note locked by `lockOnOpen`, as long as this pane shows it. */
   unlockHere(): void
   /** Updates fields of the open note, such as flags, notebook or tags. Never text: the user may be typing. */
@@ -117,12 +117,12 @@ export interface NoteController {
 }
 
 /** Delay in ms before changed permissions are applied: they may close the note while the user is typing a word. */
-const sentenceDelay = 1000
-const savedShownFor = 2000
+const rightsCheckDelay = 1000
+const savedStatusDuration = 2000
 
-export function useNoteController(place: NotePlace = mainPlace): NoteController {
-  const isMain = place === mainPlace
-  const note = useAppValue(place.read)
+export function useNoteController(place: NotePane = mainPane): NoteController {
+  const isMain = place === mainPane
+  const note = useAppValue(place.getNote)
   const isLoading = useAppValue((state) => isMain && state.noteLoadingState.pendingNoteId !== null)
   const getState = useAppSnapshot()
   const actions = useAppActions()
@@ -139,7 +139,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   const isLocked = !!note?.isLocked || isOpenLocked
   const isReadOnly = isLocked || !!note?.isTrashed || isLoading
   const isWritable = note !== null && isWritableNote(note)
-  const mayWrite = isWritable && !isLocked && !note.isTrashed && !isHtmlView
+  const canType = isWritable && !isLocked && !note.isTrashed && !isHtmlView
 
   useLayoutEffect(() => {
     if (!session) return
@@ -153,8 +153,8 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     }
   }, [session])
 
-  const mayAsk = mayWrite && !isLoading
-  useLayoutEffect(() => (session && mayAsk ? offerDraft(session) : undefined), [session, mayAsk])
+  const canOfferDraft = canType && !isLoading
+  useLayoutEffect(() => (session && canOfferDraft ? offerDraft(session) : undefined), [session, canOfferDraft])
   useEffect(() => followServer(store, session), [store, session])
   useSyncStatus(session)
   const mayJoin = note?.contentFormat === 'markdown' && !isLocked && !note.isTrashed
@@ -186,7 +186,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     if (session && (split?.noteId ?? session.noteId) === session.noteId) flushSession(session)
   })
   usePageEvent('sorna:request-editor-split-mirror', (request) => {
-    if (session?.isMain && request?.noteId === session.noteId) mirror(session)
+    if (session?.isMain && request?.noteId === session.noteId) sendTextToMirror(session)
   })
   usePageEvent('sorna:note-conflict-auto-resolved', (detail) => {
     if (session && detail) showResolvedConflict(session, detail as ConflictResolvedDetail)
@@ -195,13 +195,13 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   const toggleHtmlView = async () => {
     if (!session) return
     if (isHtmlView) {
-      const isAgreed = await showConfirmDialog({
+      const isConfirmed = await showConfirmDialog({
         title: t('editor.htmlPreview.editWarningTitle'),
         description: t('editor.htmlPreview.editWarningMessage'),
         confirmText: t('editor.htmlPreview.editWarningConfirm'),
         cancelText: t('editor.htmlPreview.editWarningCancel'),
       })
-      if (isAgreed) setPrefersHtml(false)
+      if (isConfirmed) setPrefersHtml(false)
       return
     }
     flushSession(session)
@@ -211,8 +211,8 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   const operations = useMemo(
     () => ({
       handleUpdate: async (update: EditorUpdate) => {
-        session?.edited()
-        if (session?.titles && update.content === undefined) return session.titles.push(update) > 0
+        session?.notifyEdited()
+        if (session?.deferredTitles && update.content === undefined) return session.deferredTitles.push(update) > 0
         return session !== null && saveUpdate(session, update)
       },
       onEdit: (listener: () => void) => session?.onEdit(listener),
@@ -231,10 +231,10 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       flushEdits: async () => {
         if (session) await settle(session)
       },
-      bringToServer: async () => {
-        if (session) await bringToServer(session)
+      saveAllToServer: async () => {
+        if (session) await saveAllToServer(session)
       },
-      showRewritten: (note: Note, reason: string) => session && showRewritten(session, note, reason),
+      showReplacedText: (note: Note, reason: string) => session && showReplacedText(session, note, reason),
       unlockHere: () => setOpenLocked(false),
       applyFields: (fields: Partial<Note>) => session && showFields(session, fields),
     }),
@@ -253,12 +253,12 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     isHtmlView,
     convertFormat,
     toggleHtmlView,
-    isEditable: mayWrite && !flags.isConverting && !flags.isCheckingDraft && !flags.isReadingCopy,
+    isEditable: canType && !flags.isConverting && !flags.isCheckingDraft && !flags.isReadingCopy,
     isHeldBack: flags.isHeldBack,
     mayJoin,
-    isShared: flags.isShared,
+    isCollaborative: flags.isCollaborative,
     isConverting: flags.isConverting,
-    isTextUnkept: flags.isTextUnkept,
+    hasUnstoredText: flags.hasUnstoredText,
     isSaving: flags.isSaving,
   }
 }
@@ -266,7 +266,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
 const subscribeToNothing = () => () => {}
 
 /** Sends the editor's current text to the second view of the note. */
-function mirror(session: NoteSession): void {
+function sendTextToMirror(session: NoteSession): void {
   const { note, noteId } = session
   const { title = note.title, content, contentText } = readSnapshot(session) ?? note
   dispatchEditorSplitMirrorUpdate(noteId, { title, content, contentText, _noteId: noteId })
@@ -274,36 +274,36 @@ function mirror(session: NoteSession): void {
 
 /** Follows changes on the server and the state of the connection. */
 function followServer(store: StoreAccess, session: NoteSession | null): () => void {
-  function meetServer(reason: string): void {
-    for (const waiting of allSessions()) void saveAgain(waiting)
+  function syncWithServer(reason: string): void {
+    for (const otherSession of allSessions()) void saveAgain(otherSession)
     if (session) void checkVersion(session, reason)
   }
   let rightsTimer: ReturnType<typeof setTimeout> | undefined
-  const isOnline = () => meetServer('online')
-  const isVisible = () => document.visibilityState === 'visible' && meetServer('visible')
-  if (realtimeClient.isOpen()) meetServer('ws-open')
-  const stops = [
-    realtimeClient.on('open', () => meetServer('ws-open')),
+  const onOnline = () => syncWithServer('online')
+  const onVisibilityChange = () => document.visibilityState === 'visible' && syncWithServer('visible')
+  if (realtimeClient.isOpen()) syncWithServer('ws-open')
+  const unsubscribers = [
+    realtimeClient.on('open', () => syncWithServer('ws-open')),
     realtimeClient.on('note:list-updated', ({ note }) => {
       if (!note?.id) return
-      showListedNote(store, note)
-      if (session) followListedNote(session, note)
+      updateLists(store, note)
+      if (session) applyListedNote(session, note)
     }),
     realtimeClient.on('notes:imported', ({ reason }) => {
       if (reason !== 'rights-changed' || !session) return
       clearTimeout(rightsTimer)
-      rightsTimer = setTimeout(() => checkVersion(session, 'rights'), sentenceDelay)
+      rightsTimer = setTimeout(() => checkVersion(session, 'rights'), rightsCheckDelay)
     }),
-    ...(session ? [followQueue(session), followTags(session)] : []),
+    ...(session ? [watchQueue(session), followTags(session)] : []),
   ]
-  window.addEventListener('online', isOnline)
-  document.addEventListener('visibilitychange', isVisible)
+  window.addEventListener('online', onOnline)
+  document.addEventListener('visibilitychange', onVisibilityChange)
   return () => {
     clearTimeout(rightsTimer)
     if (session) stopVersionRetries(session)
-    for (const stop of stops) stop()
-    window.removeEventListener('online', isOnline)
-    document.removeEventListener('visibilitychange', isVisible)
+    for (const stop of unsubscribers) stop()
+    window.removeEventListener('online', onOnline)
+    document.removeEventListener('visibilitychange', onVisibilityChange)
   }
 }
 
@@ -316,12 +316,12 @@ function useSyncStatus(session: NoteSession | null): void {
   useEffect(() => {
     if (status !== 'saving' && session) applyDeferredVersion(session)
     if (status !== 'saved') return
-    const timer = setTimeout(() => actions.setSyncStatus('idle'), savedShownFor)
+    const timer = setTimeout(() => actions.setSyncStatus('idle'), savedStatusDuration)
     return () => clearTimeout(timer)
   }, [status, lastSynced, session, actions])
 }
 
-function usePageEvent<T extends SornaEvent>(name: T, respond: (detail: SornaEvents[T] | undefined) => unknown): void {
-  const latest = useEffectEvent(respond)
+function usePageEvent<T extends SornaEvent>(name: T, listener: (detail: SornaEvents[T] | undefined) => unknown): void {
+  const latest = useEffectEvent(listener)
   useEffect(() => on(name, (detail) => latest(detail)), [name])
 }

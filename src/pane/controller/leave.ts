@@ -13,10 +13,10 @@ let isWatching = false
 /** Saves pending editor text. What the editor can't submit yet is stored in a draft. */
 export function flushSession(session: NoteSession): void {
   flushEditor(session)
-  session.shared?.takeText()
-  const rest = readUncommittedText(session)
-  if (rest?.isTitleAlone) saveTypedTitle(draftOf(session.note, rest), true)
-  else if (rest) saveDraft(draftOf(session.note, rest))
+  session.collaboration?.copyTextToNote()
+  const uncommitted = readUncommittedText(session)
+  if (uncommitted?.isTitleAlone) saveTypedTitle(draftOf(session.note, uncommitted), true)
+  else if (uncommitted) saveDraft(draftOf(session.note, uncommitted))
 }
 
 /** Stores a draft of a title that is still being edited: it is saved only when the field loses the focus. */
@@ -34,7 +34,7 @@ export async function settle(session: NoteSession): Promise<void> {
   const deadline = Date.now() + settleTimeout
   /** Block-wise saves of Markdown are visible only in the sync status. */
   function isBusy(): boolean {
-    return session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
+    return session.isSaving || session.collaboration?.isSending || session.store.getState().syncStatus === 'saving'
   }
   while (isBusy() && Date.now() < deadline) await wait(25)
 }
@@ -53,12 +53,12 @@ export function watchPageLeave(): void {
   if (isWatching) return
   isWatching = true
   provideOpenNotes({ flushEdits, flushAllEdits: settleAll, mergeAddition })
-  window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
+  window.addEventListener('pagehide', () => storeAllUnsaved({ isLeaving: true }))
   window.addEventListener('beforeunload', (event) => {
-    if (!keepEverything({ isLeaving: true })) event.preventDefault()
+    if (!storeAllUnsaved({ isLeaving: true })) event.preventDefault()
   })
   document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'hidden') keepEverything({ isLeaving: false })
+    if (document.visibilityState === 'hidden') storeAllUnsaved({ isLeaving: false })
   })
 }
 
@@ -77,26 +77,29 @@ async function flushEdits(noteId: string): Promise<SettledNote | null> {
   const session = allSessions().find((other) => other.noteId === noteId)
   if (!session) return null
   await settle(session)
-  const rest = readUncommittedText(session)
-  return { note: { ...session.note, ...rest }, isSaved: !session.unsaved && !rest && !session.shared?.isDirty }
+  const uncommitted = readUncommittedText(session)
+  return {
+    note: { ...session.note, ...uncommitted },
+    isSaved: !session.unsaved && !uncommitted && !session.collaboration?.isDirty,
+  }
 }
 
 /**
  * Queues all text that the server has not confirmed, since the page may never run again and pending requests may fail.
  * The queue is sent at the next start, even if the note isn't opened. Synchronous. Returns whether all text is stored.
  */
-function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
-  const open = allSessions().map(({ noteId }) => noteId)
-  let isKept = listMemoryOnlyNotes().every((noteId) => open.includes(noteId))
+function storeAllUnsaved({ isLeaving }: { isLeaving: boolean }): boolean {
+  const openIds = allSessions().map(({ noteId }) => noteId)
+  let isAllStored = listMemoryOnlyNotes().every((noteId) => openIds.includes(noteId))
   for (const session of allSessions()) {
     flushSession(session)
-    const { unsaved, note, shared } = session
-    isKept &&= shared?.isKept ?? true
+    const { unsaved, note, collaboration } = session
+    isAllStored &&= collaboration?.isKept ?? true
     // If the page is only hidden, an unfinished title stays a draft.
     const text = (isLeaving ? readUncommittedText(session) : null) ?? unsaved
     if (!text || (text === unsaved && unsaved.isQueued && isTextQueued(note.id))) continue
     const isQueued = queueText(session, text, baseVersionOf(session, text))
-    isKept &&= isQueued || !isMemoryOnly(note.id, text)
+    isAllStored &&= isQueued || !isMemoryOnly(note.id, text)
   }
-  return isKept
+  return isAllStored
 }

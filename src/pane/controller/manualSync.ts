@@ -19,14 +19,14 @@ async function syncManually(session: NoteSession): Promise<void> {
   await settle(session)
   if (session.unsaved && !(await saveAgain(session, { mayBeQueued: true }))) return
   // Block-wise saves of Markdown and shared documents report their own completion.
-  if (getState().syncStatus === 'saving' || readUncommittedText(session) || session.shared?.isDirty) return
+  if (getState().syncStatus === 'saving' || readUncommittedText(session) || session.collaboration?.isDirty) return
   actions.setSyncStatus('saving')
   try {
     const server = await readNoteFromServer(session.noteId)
     const { note, unsaved } = session
     const isNewer = server.version > note.version
-    const isTyped = unsaved || readUncommittedText(session) || session.shared?.isDirty
-    if (isNewer && !isTyped) showServerNote(session, server)
+    const hasLocalEdits = unsaved || readUncommittedText(session) || session.collaboration?.isDirty
+    if (isNewer && !hasLocalEdits) showServerNote(session, server)
     reportSyncStatus(session, 'saved')
   } catch (error) {
     console.warn('[EditorPane] manual sync failed:', error)

@@ -11,10 +11,10 @@ export interface LetterPositions {
   /** The text reduced to letters and digits. */
   letters: string
   /** The editor position after each of these characters. */
-  places: number[]
+  positions: number[]
 }
 
-type Surroundings = 'text' | 'list' | 'code'
+type LineKind = 'text' | 'list' | 'code'
 
 export interface TitleCaret {
   value: string
@@ -28,35 +28,38 @@ export interface Caret {
   /** The caret is at the start of its line. `letters` then ends with the first letter after the caret. */
   isAtStart: boolean
   /** Set if the caret's line is empty. Such a line may get lost in the conversion and is then inserted again. */
-  newLineIn: Surroundings | null
+  newLineIn: LineKind | null
   /** The text between the last letter and the caret, usually a space. */
   gap: string
   /** The caret is followed by a space, as between two words. */
   isBeforeSpace: boolean
 }
 
-const lettersCompared = 40
+const maxComparedLetters = 40
 /** The marker of a Markdown list item, with its checkbox. */
-export const listMark = /^[ \t>]*(?:[-*+]|\d+[.)])(?:[ \t]+\[[ xX]\])?(?=[ \t]|$)/
+export const listMarker = /^[ \t>]*(?:[-*+]|\d+[.)])(?:[ \t]+\[[ xX]\])?(?=[ \t]|$)/
 /** List numbers and block ids, which are text only in Markdown. */
-const sourceAlone = /^[ \t>]*\d+[.)](?=\s)|\^blk_[\w-]+$/gm
+const markdownOnlyText = /^[ \t>]*\d+[.)](?=\s)|\^blk_[\w-]+$/gm
 
 export function readCaret(editor: MountedEditor): Caret {
-  const { letters, places } = read(editor)
-  const { head, before, after, surroundings } =
-    editor.kind === 'markdown' ? readSource(editor.view) : readLine(editor.view)
-  const next = places.findIndex((place) => place > head)
-  const count = next < 0 ? places.length : next
-  const last = places[count - 1] ?? head
-  const isLineBegun = hasLetters(before)
-  const isAtStart = !isLineBegun && hasLetters(after)
+  const { letters, positions } = readLetters(editor)
+  const { head, before, after, lineKind } =
+    editor.kind === 'markdown' ? readSourceLine(editor.view) : readRichTextLine(editor.view)
+  const next = positions.findIndex((position) => position > head)
+  const count = next < 0 ? positions.length : next
+  const lastPosition = positions[count - 1] ?? head
+  const hasTextBefore = hasLetters(before)
+  const isAtStart = !hasTextBefore && hasLetters(after)
   const end = count + Number(isAtStart)
   return {
-    letters: letters.slice(Math.max(0, end - lettersCompared), end),
+    letters: letters.slice(Math.max(0, end - maxComparedLetters), end),
     count: end,
     isAtStart,
-    newLineIn: isLineBegun || isAtStart ? null : surroundings,
-    gap: editor.kind === 'markdown' ? editor.view.state.sliceDoc(last, head) : textBetween(editor.view, last, head),
+    newLineIn: hasTextBefore || isAtStart ? null : lineKind,
+    gap:
+      editor.kind === 'markdown'
+        ? editor.view.state.sliceDoc(lastPosition, head)
+        : textBetween(editor.view, lastPosition, head),
     isBeforeSpace: after.startsWith(' '),
   }
 }
@@ -67,45 +70,45 @@ interface Line {
   before: string
   after: string
   /** null in tables, where no line can be inserted. */
-  surroundings: Surroundings | null
+  lineKind: LineKind | null
 }
 
-function readSource({ state }: SourceView): Line {
+function readSourceLine({ state }: SourceView): Line {
   const { head } = state.selection.main
   const { from, to } = state.doc.lineAt(head)
   const before = state.sliceDoc(from, head)
-  const surroundings = isInFence(state.sliceDoc(0, from)) ? 'code' : listMark.test(before) ? 'list' : 'text'
-  return { head, before, after: state.sliceDoc(head, to), surroundings }
+  const lineKind = isInFence(state.sliceDoc(0, from)) ? 'code' : listMarker.test(before) ? 'list' : 'text'
+  return { head, before, after: state.sliceDoc(head, to), lineKind }
 }
 
 const isInFence = (before: string) => (before.match(/^[ \t>]*(?:```|~~~)/gm)?.length ?? 0) % 2 === 1
 
-function readLine(view: RichTextView): Line {
+function readRichTextLine(view: RichTextView): Line {
   const { $head, head } = view.state.selection
-  const around = Array.from({ length: $head.depth + 1 }, (_, depth) => $head.node(depth).type)
-  const isInTable = around.some(({ spec }) => spec.tableRole)
-  const isInList = around.some(({ name }) => /item$/i.test(name))
+  const ancestorTypes = Array.from({ length: $head.depth + 1 }, (_, depth) => $head.node(depth).type)
+  const isInTable = ancestorTypes.some(({ spec }) => spec.tableRole)
+  const isInList = ancestorTypes.some(({ name }) => /item$/i.test(name))
   const [before = ''] = textBetween(view, $head.start(), head).split('\n').slice(-1)
   const [after = ''] = textBetween(view, head, $head.end()).split('\n')
-  const surroundings = $head.parent.type.spec.code ? 'code' : isInTable ? null : isInList ? 'list' : 'text'
-  return { head, before, after, surroundings }
+  const lineKind = $head.parent.type.spec.code ? 'code' : isInTable ? null : isInList ? 'list' : 'text'
+  return { head, before, after, lineKind }
 }
 
-export const hasLetters = (line: string) => /[\p{L}\p{N}]/u.test(line.replace(listMark, ''))
+export const hasLetters = (line: string) => /[\p{L}\p{N}]/u.test(line.replace(listMarker, ''))
 
-export function read(editor: MountedEditor): LetterPositions {
-  const places: number[] = []
+export function readLetters(editor: MountedEditor): LetterPositions {
+  const positions: number[] = []
   let letters = ''
   function add(text: string, start: number): void {
     for (const { 0: letter, index } of text.matchAll(/[\p{L}\p{N}]/gu)) {
       letters += letter
-      for (let unit = 0; unit < letter.length; unit += 1) places.push(start + index + letter.length)
+      for (let unit = 0; unit < letter.length; unit += 1) positions.push(start + index + letter.length)
     }
   }
   if (editor.kind === 'markdown') {
     const text = editor.view.state.doc.toString()
     add(
-      text.replace(sourceAlone, (mark) => ' '.repeat(mark.length)),
+      text.replace(markdownOnlyText, (match) => ' '.repeat(match.length)),
       0,
     )
   } else {
@@ -114,13 +117,13 @@ export function read(editor: MountedEditor): LetterPositions {
       // In Markdown, footnotes are part of the text.
       else if (node.type.name.startsWith('footnote')) {
         const { identifier = '', content = '' } = node.attrs
-        const words = (identifier + content).replace(/[^\p{L}\p{N}]/gu, '')
-        letters += words
-        for (let unit = 0; unit < words.length; unit += 1) places.push(position + 1)
+        const footnoteLetters = (identifier + content).replace(/[^\p{L}\p{N}]/gu, '')
+        letters += footnoteLetters
+        for (let unit = 0; unit < footnoteLetters.length; unit += 1) positions.push(position + 1)
       }
     })
   }
-  return { letters, places }
+  return { letters, positions }
 }
 
 export function textBetween({ state }: RichTextView, from: number, to: number): string {

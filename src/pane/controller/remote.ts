@@ -3,7 +3,7 @@ import { classifyFailure } from '@/api/failures'
 import type { NoteListPatch } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
-import { findHalfWord, type HalfWord } from '@/editor/titleDraft'
+import { findUnfinishedWord, type UnfinishedWord } from '@/editor/titleDraft'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { closeNote } from '@/notes/commands/openNote'
@@ -54,7 +54,7 @@ import {
  * edits.
  */
 
-const rowFields = [
+const listFields = [
   'title',
   'contentText',
   'updatedAt',
@@ -69,32 +69,32 @@ const rowFields = [
 ] as const
 
 const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
-const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
+const locationAndFlagFields = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
 const deliveryTimeout = 2000
 /** Failed version checks before the status changes to "offline". */
-const silentLooks = 3
+const maxSilentFailures = 3
 /** Toast duration: stays until the user closes it. */
-const untilRead = 0
+const noAutoClose = 0
 
 /** Updates a note in the list and the tabs after a change on the server. */
-export function showListedNote({ actions }: StoreAccess, note: NoteListPatch): void {
-  actions.updateNoteInList({ id: note.id, ...pickGiven<Partial<NoteListItem>>(note, rowFields) })
-  actions.updateNoteTab({ id: note.id, ...pickGiven<Partial<NoteTab>>(note, tabFields) })
+export function updateLists({ actions }: StoreAccess, note: NoteListPatch): void {
+  actions.updateNoteInList({ id: note.id, ...pickDefined<Partial<NoteListItem>>(note, listFields) })
+  actions.updateNoteTab({ id: note.id, ...pickDefined<Partial<NoteTab>>(note, tabFields) })
 }
 
-function pickGiven<T extends object>(record: object, names: readonly string[]): T {
+function pickDefined<T extends object>(record: object, names: readonly string[]): T {
   return Object.fromEntries(
     Object.entries(record).filter(([name, value]) => names.includes(name) && value !== undefined),
   ) as T
 }
 
 /** Updates the open note: notebook and flags at once, the text only if there are no unsaved edits. */
-export function followListedNote(session: NoteSession, listed: NoteListPatch): void {
+export function applyListedNote(session: NoteSession, listed: NoteListPatch): void {
   if (!session.isShown || listed.id !== session.noteId) return
-  showFields(session, pickGiven<Partial<Note>>(listed, placeAndFlags))
+  showFields(session, pickDefined<Partial<Note>>(listed, locationAndFlagFields))
   if (!isNewerNoteVersion(session.note, listed)) return
-  if (session.shared) session.shared.takeVersion(listed)
-  else void takeNewerVersion(session)
+  if (session.collaboration) session.collaboration.applyVersion(listed)
+  else void loadNewerVersion(session)
 }
 
 /**
@@ -105,15 +105,16 @@ export function showServerTitle(session: NoteSession, { title, version }: Pick<N
   const { note, unsaved } = session
   // Titles changed in a list or during an earlier visit may still be unsent.
   if (!unsaved) return mergeTitleWithUnsent({ id: note.id, title, version }, title)
-  const joined = mergeNoteTitle({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
-  session.unsaved = { ...unsaved, title: joined }
-  if (joined === title && unsaved.isTitleAlone && !session.isSaving) {
+  const mergedTitle =
+    mergeNoteTitle({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
+  session.unsaved = { ...unsaved, title: mergedTitle }
+  if (mergedTitle === title && unsaved.isTitleAlone && !session.isSaving) {
     // The offline queue has delivered the title.
     session.unsaved = null
     saveTypedTitle(draftOf(note, { ...note, title }), false)
     reportSyncStatus(session, 'saved')
   }
-  return joined
+  return mergedTitle
 }
 
 /** Saves pending editor text before a lock or the trash makes the note read-only. */
@@ -121,7 +122,7 @@ export function showFields(session: NoteSession, fields: Partial<Note>): void {
   const isChanged = ([name, value]: [string, unknown]) => session.note[name as keyof Note] !== value
   if (!Object.entries(fields).some(isChanged)) return
   if (fields.isLocked || fields.isTrashed) flushEditor(session)
-  session.put({ ...session.note, ...fields })
+  session.setNote({ ...session.note, ...fields })
 }
 
 export function flushEditor(session: NoteSession): void {
@@ -136,32 +137,32 @@ export function flushEditor(session: NoteSession): void {
 export async function checkVersion(session: NoteSession, reason: string): Promise<void> {
   try {
     const listed = await api.getNoteSlim(session.noteId)
-    takeRights(session, listed)
-    if (session.shared || !isNewerNoteVersion(session.note, listed)) stopVersionRetries(session)
-    followListedNote(session, listed)
+    applyPermissions(session, listed)
+    if (session.collaboration || !isNewerNoteVersion(session.note, listed)) stopVersionRetries(session)
+    applyListedNote(session, listed)
   } catch (error) {
     console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
-    if (classifyFailure(error) !== 'rejected') lookAgain(session)
-    else if (reason === 'rights' && statusOf(error) === 404) leaveLostNote(session)
+    if (classifyFailure(error) !== 'rejected') retryVersionCheck(session)
+    else if (reason === 'rights' && statusOf(error) === 404) closeInaccessibleNote(session)
   }
 }
 
 /**
  * Closes a note that the user lost access to. Not with unsaved text: that is kept in a copy, which notifies the user.
  */
-function leaveLostNote(session: NoteSession): void {
+function closeInaccessibleNote(session: NoteSession): void {
   const { noteId, store } = session
   const { actions, getState } = store
-  if (!session.isShown || hasWordsUnderWay(session) || isImeComposing(noteId)) return
+  if (!session.isShown || flushAndCheckUnsaved(session) || isImeComposing(noteId)) return
   if (noteId === getState().editorSplit?.noteId) actions.closeEditorSplit()
   closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
-  leaveUnknownFolder(store)
-  toast.info(t('noteList.noteClosed'), untilRead)
+  leaveInaccessibleNotebook(store)
+  toast.info(t('noteList.noteClosed'), noAutoClose)
 }
 
 /** Shows all notes if the selected notebook isn't accessible: the note may have been shared without it. */
-function leaveUnknownFolder({ actions, getState }: StoreAccess): void {
+function leaveInaccessibleNotebook({ actions, getState }: StoreAccess): void {
   const { viewMode, selectedNotebookId, notebooks, sharedNotebooks } = getState()
   if (viewMode !== 'notebook' || [...notebooks, ...sharedNotebooks].some(({ id }) => id === selectedNotebookId)) return
   actions.setSelectedNotebook(null)
@@ -169,46 +170,46 @@ function leaveUnknownFolder({ actions, getState }: StoreAccess): void {
 }
 
 /** Retries the version check later: the server announces each version only once. */
-function lookAgain(session: NoteSession): void {
+function retryVersionCheck(session: NoteSession): void {
   if (!session.isShown || !session.isAttached) return
-  const failures = session.looks.tryLater(() => checkVersion(session, 'again'))
+  const failures = session.versionRetries.tryLater(() => checkVersion(session, 'again'))
   const { getState, actions } = session.store
-  const isCalm = ['idle', 'saved'].includes(getState().syncStatus)
-  if (session.isBehind && isCalm && failures > silentLooks) actions.setSyncStatus('offline')
+  const isStatusQuiet = ['idle', 'saved'].includes(getState().syncStatus)
+  if (session.isBehind && isStatusQuiet && failures > maxSilentFailures) actions.setSyncStatus('offline')
 }
 
 /** Call when the open note is up to date, or closed. */
 export function stopVersionRetries(session: NoteSession): void {
-  session.looks.end()
+  session.versionRetries.end()
   if (!session.isBehind) return
   session.isBehind = false
   const { getState, actions } = session.store
   if (getState().syncStatus === 'offline') actions.setSyncStatus('idle')
 }
 
-const toldRights = ['permission', 'canReshare', 'mayDownload', 'mayMove'] as const
+const permissionFields = ['permission', 'canReshare', 'mayDownload', 'mayMove'] as const
 
 /** Applies changed permissions. Waits for unsaved text: a rejected save keeps it in a copy and updates them. */
-function takeRights(session: NoteSession, told: Partial<Note>): void {
+function applyPermissions(session: NoteSession, listed: Partial<Note>): void {
   const { note } = session
-  const isSame = toldRights.every((right) => told[right] === note[right])
-  if (!session.isShown || isSame || hasWordsUnderWay(session)) return
-  const { permission, canReshare, mayDownload, mayMove } = told
-  session.put({ ...session.note, permission, canReshare, mayDownload, mayMove })
+  const isSame = permissionFields.every((right) => listed[right] === note[right])
+  if (!session.isShown || isSame || flushAndCheckUnsaved(session)) return
+  const { permission, canReshare, mayDownload, mayMove } = listed
+  session.setNote({ ...session.note, permission, canReshare, mayDownload, mayMove })
 }
 
-function hasWordsUnderWay(session: NoteSession): boolean {
+function flushAndCheckUnsaved(session: NoteSession): boolean {
   flushEditor(session)
-  return !!(session.unsaved || session.isSaving || session.shared?.isDirty || readUncommittedText(session))
+  return !!(session.unsaved || session.isSaving || session.collaboration?.isDirty || readUncommittedText(session))
 }
 
-async function takeNewerVersion(session: NoteSession): Promise<void> {
+async function loadNewerVersion(session: NoteSession): Promise<void> {
   const isSaving = () => session.isSaving || session.store.getState().syncStatus === 'saving'
   // Usually this is the realtime notification of the running save itself.
-  session.hasHeldNotice = true
+  session.hasDeferredVersion = true
   if (isSaving() || session.isFetching || isQueueAhead(session)) return
   session.isFetching = true
-  session.hasHeldNotice = false
+  session.hasDeferredVersion = false
   try {
     let remote = await api.getNote(session.noteId)
     while (isOtherFormat(session.note, remote) && isImeComposing(session.noteId)) {
@@ -218,20 +219,20 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
     // In this case, `remote` is the offline copy, which may be older than the server's note.
     if (getOfflineSnapshot(session.noteId)) {
       session.isBehind = true
-      lookAgain(session)
+      retryVersionCheck(session)
       return
     }
     if (session.isShown && isNewerNoteVersion(session.note, remote)) {
-      if (session.shared) session.shared.takeVersion(remote)
-      else if (isSaving()) session.hasHeldNotice = true
-      else applyUnlessTyped(session, remote)
+      if (session.collaboration) session.collaboration.applyVersion(remote)
+      else if (isSaving()) session.hasDeferredVersion = true
+      else applyUnlessUnsaved(session, remote)
     }
     stopVersionRetries(session)
   } catch (error) {
     console.warn('[EditorPane] auto apply remote note failed:', error)
     if (classifyFailure(error) === 'rejected') return
     session.isBehind = true
-    lookAgain(session)
+    retryVersionCheck(session)
   } finally {
     session.isFetching = false
   }
@@ -249,10 +250,10 @@ function isQueueAhead({ noteId, unsaved }: NoteSession): boolean {
 
 /** Call after a save: loads a newer version that was announced while it was running. */
 export function applyDeferredVersion(session: NoteSession): void {
-  if (session.hasHeldNotice) void takeNewerVersion(session)
+  if (session.hasDeferredVersion) void loadNewerVersion(session)
 }
 
-function applyUnlessTyped(session: NoteSession, remote: Note): void {
+function applyUnlessUnsaved(session: NoteSession, remote: Note): void {
   if (isOtherFormat(session.note, remote)) {
     applyOtherFormat(session, remote)
     return
@@ -261,9 +262,9 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
   flushEditor(session)
   session.halfWord = halfWord
   const { unsaved, note } = session
-  const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
+  const isTextOnServer = unsaved?.isTitleAlone || unsaved?.content === remote.content
   const isDelivered =
-    hasText && mergeNoteTitle(remote, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
+    isTextOnServer && mergeNoteTitle(remote, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
   if ((unsaved && !isDelivered) || session.isSaving || readUncommittedText(session)) {
     traceStep(note.id, 'pane.keepsOwn', { own: unsaved ?? note, server: remote })
     const versions = { localVersion: note.version, remoteVersion: remote.version }
@@ -287,10 +288,10 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
 
 /** Merges text typed here into the converted note. Titles are saved afterwards, based on the new version. */
 function applyOtherFormat(session: NoteSession, remote: Note): void {
-  session.titles = []
+  session.deferredTitles = []
   flushEditor(session)
-  const { titles, unsaved, note } = session
-  session.titles = null
+  const { deferredTitles, unsaved, note } = session
+  session.deferredTitles = null
   if (rebaseOntoNewFormat(session, remote)) return
   const isTextWaiting = unsaved?.isTitleAlone === false || !isTextOfNote(session, readSnapshot(session)?.content)
   if (!isTextWaiting && !session.isSaving) {
@@ -299,28 +300,28 @@ function applyOtherFormat(session: NoteSession, remote: Note): void {
     const title = unsaved && mergeNoteTitle(remote, unsaved.title, ancestryOf(note.id, note.version))
     if (title) void saveUpdate(session, { title, _noteId: note.id })
   }
-  for (const title of titles) void saveUpdate(session, title)
+  for (const title of deferredTitles) void saveUpdate(session, title)
 }
 
 /** Finds a word in the server's title that the user is also typing. The title was never sent, so both are separate. */
-function findSharedWord(session: NoteSession, { title }: Note): HalfWord | null {
+function findSharedWord(session: NoteSession, { title }: Note): UnfinishedWord | null {
   const { note, unsaved } = session
   const typed = readSnapshot(session)?.title
   if (unsaved || !typed || descendsFrom(ancestryOf(note.id, note.version), 'title', title)) return null
-  return findHalfWord(typed, title, note.title)
+  return findUnfinishedWord(typed, title, note.title)
 }
 
 export function showServerNote(session: NoteSession, note: Note): void {
   const { store } = session
   if (!session.isShown) return
   traceStep(note.id, 'pane.showsServer', { before: session.note, server: note })
-  session.setFlags({ isTextUnkept: false })
-  session.shared?.makeWay()
+  session.setFlags({ hasUnstoredText: false })
+  session.collaboration?.prepareForServerText()
   setMergeBaseToShown(note)
-  session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain, shown: session.note }))
-  session.shared?.takeText()
+  session.setNote(applyLargeRichTextPolicy(note, { isInSecondPane: !session.isMain, shownNote: session.note }))
+  session.collaboration?.copyTextToNote()
   clearDraft(note.id)
-  showListedNote(store, note)
+  updateLists(store, note)
   store.actions.setLastSynced(new Date().toISOString())
 }
 
@@ -342,20 +343,20 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
     rememberSentText(note.id, version, detail.resolvedLocal)
     recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server, detail.copy)
     session.editor?.discardPending()
-    session.turn += 1
+    session.updateCount += 1
     session.unsaved = { ...text, contentFormat, isTitleAlone: false, isQueued: true, baseVersion: version }
-    session.put({ ...note, ...text })
+    session.setNote({ ...note, ...text })
     reportSyncStatus(session, 'queued')
     return
   }
   session.editor?.discardPending()
-  session.turn += 1
+  session.updateCount += 1
   session.unsaved = null
   if (!server) {
     const { actions, getState } = session.store
-    const isBeside = getState().editorSplit?.noteId === session.noteId
+    const isInSidePane = getState().editorSplit?.noteId === session.noteId
     if (session.isMain) actions.setActiveNote(null)
-    if (isBeside) actions.closeEditorSplit()
+    if (isInSidePane) actions.closeEditorSplit()
     actions.removeNoteTab(session.noteId)
     reportSyncStatus(session, 'saved')
     return
@@ -374,17 +375,17 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
  * Sends text again that is neither queued nor delivered: simultaneous writes of two windows to the queue overwrite each
  * other.
  */
-export function followQueue(session: NoteSession): () => void {
+export function watchQueue(session: NoteSession): () => void {
   let count = Number.POSITIVE_INFINITY
   let timer: ReturnType<typeof setTimeout> | undefined
   // The note may have been read before another page or the sync delivered its text.
   if (hasLeftQueue(session.noteId)) void checkVersion(session, 'queue')
   const isMissing = () => session.unsaved?.isQueued && !session.isSaving && !isTextQueued(session.noteId)
-  forgetFailure(session)
+  clearFailureStatus(session)
   const stop = subscribeOfflineQueue((length) => {
     const isShorter = length < count
     count = length
-    forgetFailure(session)
+    clearFailureStatus(session)
     if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
     if (isShorter && !session.unsaved) applyDeferredVersion(session)
     clearTimeout(timer)
@@ -397,9 +398,10 @@ export function followQueue(session: NoteSession): () => void {
 }
 
 /** Clears an error status if nothing is unsaved any more: the failed text may have been delivered by other means. */
-function forgetFailure(session: NoteSession): void {
+function clearFailureStatus(session: NoteSession): void {
   const isFailed = ['error', 'queued'].includes(session.store.getState().syncStatus)
   if (!isFailed || countQueuedWrites() > 0) return
-  const isBusy = ({ unsaved, isSaving, shared }: NoteSession) => unsaved !== null || isSaving || shared?.isDirty
+  const isBusy = ({ unsaved, isSaving, collaboration }: NoteSession) =>
+    unsaved !== null || isSaving || collaboration?.isDirty
   if (!allSessions().some(isBusy)) reportSyncStatus(session, 'saved')
 }

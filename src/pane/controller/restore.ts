@@ -11,9 +11,9 @@ import {
   draftTextFor,
   extendAncestry,
   forceClearDraft,
-  hasUnsentTextOfOthers,
-  holdsTitleAlone,
-  isTakenElsewhere,
+  hasOnlyTitleChange,
+  hasUnsentTextOfOtherWindows,
+  isQueuedByOtherWindow,
   loadDraft,
   mergeAncestry,
   mergeNoteTitle,
@@ -52,50 +52,50 @@ const maxExcerptLength = 120
 export function showUnsentText(session: NoteSession, { mayBeShown = false } = {}): void {
   const { note, noteId } = session
   // The note was left during a save, so this text may be newer than both the loaded copy and `session.unsaved`.
-  const left = takeUnsentText(noteId)
-  if (left) adopt(session, { ...left, title: left.title ?? note.title, isTitleAlone: false })
+  const editorText = takeUnsentText(noteId)
+  if (editorText) setUnsaved(session, { ...editorText, title: editorText.title ?? note.title, isTitleAlone: false })
   else if (!session.unsaved) {
-    const reading = readAgainIfChanged(note)
-    if (reading) {
-      void showReadAgain(session, reading)
+    const noteRequest = readAgainIfChanged(note)
+    if (noteRequest) {
+      void showFreshNote(session, noteRequest)
       return
     }
     setMergeBaseToShown(note)
-    const waiting = takeOverQueuedText(noteId)
-    if (!waiting) return
-    const { content = note.content, contentText = note.contentText } = waiting
-    const isTitleAlone = waiting.content === undefined
-    const named = waiting.title ?? note.title
-    const title = (isTitleAlone && mergeNoteTitle(note, named, waiting.ancestry)) || named
+    const queued = takeOverQueuedText(noteId)
+    if (!queued) return
+    const { content = note.content, contentText = note.contentText } = queued
+    const isTitleAlone = queued.content === undefined
+    const queuedTitle = queued.title ?? note.title
+    const title = (isTitleAlone && mergeNoteTitle(note, queuedTitle, queued.ancestry)) || queuedTitle
     const text = { title, content, contentText }
     if (isSameText(note, text) && !mayBeShown) return
-    const baseVersion = waiting.baseVersion ?? note.version
-    const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
-    adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })
-    const isOlder = baseVersion < note.version || hasUnsentTextOfOthers(note)
+    const baseVersion = queued.baseVersion ?? note.version
+    const contentFormat = (!isTitleAlone && queued.contentFormat) || note.contentFormat
+    setUnsaved(session, { ...text, baseVersion, contentFormat, isTitleAlone })
+    const isOlder = baseVersion < note.version || hasUnsentTextOfOtherWindows(note)
     if (isOlder && contentFormat === note.contentFormat && !isTitleAlone) {
-      void showJoined(session, note)
+      void mergeAndShow(session, note)
       return
     }
   }
   showUnsaved(session)
 }
 
-async function showReadAgain(session: NoteSession, reading: Promise<Note>): Promise<void> {
-  const { turn } = session
+async function showFreshNote(session: NoteSession, noteRequest: Promise<Note>): Promise<void> {
+  const { updateCount } = session
   session.setFlags({ isCheckingDraft: true })
-  const note = await reading.catch(() => session.note)
+  const note = await noteRequest.catch(() => session.note)
   session.setFlags({ isCheckingDraft: false })
-  if (session.turn !== turn || session.unsaved || !session.isShown) return
-  session.put(note)
+  if (session.updateCount !== updateCount || session.unsaved || !session.isShown) return
+  session.setNote(note)
   showUnsentText(session)
   // The server may have a newer version by now.
   void checkVersion(session, 'queue')
 }
 
 /** Merges unsent text with changes made elsewhere before the note can be edited. */
-async function showJoined(session: NoteSession, note: Note): Promise<void> {
-  const { unsaved, turn } = session
+async function mergeAndShow(session: NoteSession, note: Note): Promise<void> {
+  const { unsaved, updateCount } = session
   if (!unsaved) return
   session.setFlags({ isCheckingDraft: true })
   const { title, content, contentText, contentFormat, baseVersion } = unsaved
@@ -104,23 +104,24 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const rebased = await rebaseOrMerge(text, ancestry, note, { isUnattended: true }).catch(() => null)
   session.setFlags({ isCheckingDraft: false })
   // A save of this text may have finished or failed in the meantime.
-  if (session.turn !== turn || !session.unsaved) return
-  if (rebased && rebased.kind !== 'conflict' && hasUnsentTextOfOthers(note)) addUnsentToAncestry(note.id, note.version)
+  if (session.updateCount !== updateCount || !session.unsaved) return
+  if (rebased && rebased.kind !== 'conflict' && hasUnsentTextOfOtherWindows(note))
+    addUnsentToAncestry(note.id, note.version)
   if (rebased?.kind === 'delivered') session.unsaved = null
   if (rebased?.kind === 'send') {
     // Parts of it may be on the server already, unknown to this device's copy.
-    const passed = ancestry && extendAncestry(ancestry, text)
-    rememberAncestry(note.id, note.version, mergeAncestry(passed, ancestryOf(note.id, note.version), true))
+    const extended = ancestry && extendAncestry(ancestry, text)
+    rememberAncestry(note.id, note.version, mergeAncestry(extended, ancestryOf(note.id, note.version), true))
     const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload
-    adopt(session, { ...unsaved, title, content, contentText, baseVersion: note.version })
+    setUnsaved(session, { ...unsaved, title, content, contentText, baseVersion: note.version })
   }
   showUnsaved(session)
 }
 
 const isSameText = (a: NoteText, b: NoteText) => a.title === b.title && a.content === b.content
 
-function adopt(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): void {
-  session.turn += 1
+function setUnsaved(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): void {
+  session.updateCount += 1
   session.unsaved = { ...text, isQueued: false }
 }
 
@@ -131,7 +132,7 @@ function adopt(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): void 
 function showUnsaved(session: NoteSession): void {
   if (!session.unsaved) return
   const { title, content, contentText, contentFormat, baseVersion } = session.unsaved
-  session.put({ ...session.note, title, content, contentText, contentFormat, version: baseVersion })
+  session.setNote({ ...session.note, title, content, contentText, contentFormat, version: baseVersion })
   void saveAgain(session, { mayBeQueued: true, mayBeSaving: true })
 }
 
@@ -142,30 +143,31 @@ export function offerDraft(session: NoteSession): () => void {
   let isCurrent = true
   const draft = session.unsaved ? null : loadDraft(session.noteId)
   // Skip drafts that this page or another open window is still saving.
-  if (!draft || draft.page === pageId || (!holdsTitleAlone(draft) && isTakenElsewhere(draft))) return () => {}
-  const compare = async () => {
+  if (!draft || draft.page === pageId || (!hasOnlyTitleChange(draft) && isQueuedByOtherWindow(draft))) return () => {}
+  const compareWithServer = async () => {
     session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)
     // Titles can be merged offline.
-    const known = server ?? (isAboutTitle(draft, session.note) ? session.note : null)
-    const rest = known && (await findRest(draft, known))
+    const comparedNote = server ?? (isOnlyTitleUnsaved(draft, session.note) ? session.note : null)
+    const undelivered = comparedNote && (await findUndelivered(draft, comparedNote))
     if (!isCurrent) return
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
-    const isArrived = rest?.kind === 'delivered' || (draft.content === content && draft.title === title)
+    const isDelivered = undelivered?.kind === 'delivered' || (draft.content === content && draft.title === title)
     /** false if another window has taken over the draft in the meantime. */
-    const isLeft = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
-    if (isArrived) forceClearDraft(session.noteId, draft.page)
+    const isStillOffered = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
+    if (isDelivered) forceClearDraft(session.noteId, draft.page)
     // No conflicting changes: merge without asking.
-    else if (known && rest) isLeft() && goOnFrom(session, draft, known, rest.payload)
+    else if (comparedNote && undelivered)
+      isStillOffered() && continueDraft(session, draft, comparedNote, undelivered.payload)
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       traceStep(draft.noteId, 'draft.offered', { draft, server: server ?? session.note })
       // The note is visible behind the dialog.
-      session.show()
-      const discards = await askToDiscard(draft, server ?? session.note)
+      session.revealText()
+      const isDiscarded = await askToDiscard(draft, server ?? session.note)
       if (!isCurrent) return
-      if (isLeft() && !discards) restore(session, draft)
-      else if (isLeft()) {
+      if (isStillOffered() && !isDiscarded) restoreDraft(session, draft)
+      else if (isStillOffered()) {
         discardDraft(draft)
         // The offline copy of the note may already contain the discarded text.
         if (server && isSameText(session.note, draft)) showServerNote(session, server)
@@ -173,7 +175,7 @@ export function offerDraft(session: NoteSession): () => void {
     }
     session.setFlags({ isCheckingDraft: false })
   }
-  void compare()
+  void compareWithServer()
   return () => {
     isCurrent = false
     session.setFlags({ isCheckingDraft: false })
@@ -181,22 +183,22 @@ export function offerDraft(session: NoteSession): () => void {
 }
 
 async function readServerCopy(noteId: string): Promise<Note | null> {
-  const patience = new Promise<null>((resolve) => setTimeout(() => resolve(null), serverTimeout))
-  return Promise.race([readNoteFromServer(noteId).catch(() => null), patience])
+  const timeout = new Promise<null>((resolve) => setTimeout(() => resolve(null), serverTimeout))
+  return Promise.race([readNoteFromServer(noteId).catch(() => null), timeout])
 }
 
-type Rest = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload: Partial<NoteText> }
+type UndeliveredText = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload: Partial<NoteText> }
 
 /**
  * Merges the draft with the server's note and returns what is missing there. Returns null if the changes conflict, or
  * if an unfinished title belongs to a note that was completely renamed.
  */
-async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
+async function findUndelivered(draft: NoteDraft, server: Note): Promise<UndeliveredText | null> {
   const { ancestry, title } = draft
-  if (isAboutTitle(draft, server)) {
-    const joined = mergeNoteTitleUnlessOlder(server, title, draft)
-    if (joined === null || isCompletelyRenamed(ancestry?.base?.titleText ?? '', server.title)) return null
-    return joined === server.title ? { kind: 'delivered' } : { kind: 'send', payload: { title: joined } }
+  if (isOnlyTitleUnsaved(draft, server)) {
+    const mergedTitle = mergeNoteTitleUnlessOlder(server, title, draft)
+    if (mergedTitle === null || isCompletelyRenamed(ancestry?.base?.titleText ?? '', server.title)) return null
+    return mergedTitle === server.title ? { kind: 'delivered' } : { kind: 'send', payload: { title: mergedTitle } }
   }
   const text: Partial<NoteText> = draftTextFor(draft, server)
   const rebased = await rebaseOrMerge(text, ancestry, server, { isUnattended: true })
@@ -204,27 +206,27 @@ async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
 }
 
 /** Only the title of the draft is unsaved. */
-const isAboutTitle = (draft: NoteDraft, note: Note) => holdsTitleAlone(draft) || draft.content === note.content
+const isOnlyTitleUnsaved = (draft: NoteDraft, note: Note) => hasOnlyTitleChange(draft) || draft.content === note.content
 
 function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
   const { savedAt, contentText, title, ancestry } = draft
   const time = formatDayAndTime(savedAt)
-  if (isAboutTitle(draft, note)) {
-    const isNamedAnew = !descendsFrom(ancestry, 'title', note.title)
+  if (isOnlyTitleUnsaved(draft, note)) {
+    const isRenamed = !descendsFrom(ancestry, 'title', note.title)
     return showConfirmDialog({
       title: t('pane.titleDraftFound'),
       description: t('pane.titleDraft', { time, typed: title, title: note.title }),
       confirmText: t('pane.titleDraftDiscard'),
-      cancelText: t(isNamedAnew ? 'pane.titleDraftRestore' : 'editor.draftRestore'),
+      cancelText: t(isRenamed ? 'pane.titleDraftRestore' : 'editor.draftRestore'),
       danger: true,
     })
   }
   const text = contentText.trim()
   const excerpt = text.length > maxExcerptLength ? `…${text.slice(-maxExcerptLength)}` : text
-  const written = t('pane.draftWritten', { time })
+  const dateText = t('pane.draftWritten', { time })
   return showConfirmDialog({
     title: t('editor.draftFound'),
-    description: excerpt ? `${written}\n\n${excerpt}` : written,
+    description: excerpt ? `${dateText}\n\n${excerpt}` : dateText,
     confirmText: t('editor.draftDiscard'),
     cancelText: t('editor.draftRestore'),
     danger: true,
@@ -232,24 +234,24 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
 }
 
 /** `rest`: the draft merged with changes made elsewhere. */
-function goOnFrom(session: NoteSession, draft: NoteDraft, server: Note, rest: Partial<NoteText>): void {
+function continueDraft(session: NoteSession, draft: NoteDraft, server: Note, mergedText: Partial<NoteText>): void {
   takeOverDraft(draft)
-  const { title, content, contentText, contentFormat, version: baseVersion } = { ...server, ...rest }
-  const isTitleAlone = rest.content === undefined
-  adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
+  const { title, content, contentText, contentFormat, version: baseVersion } = { ...server, ...mergedText }
+  const isTitleAlone = mergedText.content === undefined
+  setUnsaved(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
   showUnsaved(session)
 }
 
-function restore(session: NoteSession, draft: NoteDraft): void {
+function restoreDraft(session: NoteSession, draft: NoteDraft): void {
   takeOverDraft(draft)
   const { note } = session
   const { title, editorMode } = draft
-  const isTitleAlone = isAboutTitle(draft, note)
+  const isTitleAlone = isOnlyTitleUnsaved(draft, note)
   const { content, contentText } = isTitleAlone ? note : draft
   const baseVersion = isTitleAlone ? note.version : draft.baseVersion
   const isSameEditor = editorMode === getEditorModeForKind(getEditorKind(note))
-  const isWritten = !isSameEditor || (note.contentFormat === 'html' && content !== note.content)
-  const contentFormat = isWritten ? (editorMode === 'md' ? 'markdown' : 'tiptap-json') : note.contentFormat
-  adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
+  const isReserialized = !isSameEditor || (note.contentFormat === 'html' && content !== note.content)
+  const contentFormat = isReserialized ? (editorMode === 'md' ? 'markdown' : 'tiptap-json') : note.contentFormat
+  setUnsaved(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
   showUnsaved(session)
 }

@@ -4,74 +4,82 @@ import { Selection } from '@tiptap/pm/state'
 import type { MountedEditor } from '@/editor/focusedEditor'
 import { mapTextOffset } from '@/editor/titleDraft'
 import type { HiddenInput } from './hiddenInput'
-import { type Caret, hasLetters, type LetterPositions, listMark, read, type TitleCaret, textBetween } from './readCaret'
+import {
+  type Caret,
+  hasLetters,
+  type LetterPositions,
+  listMarker,
+  readLetters,
+  type TitleCaret,
+  textBetween,
+} from './readCaret'
 
 /** Restores the caret in the new editor and inserts the text typed in the meantime. */
 export function resumeTyping(
   editor: MountedEditor,
   caret: Caret | TitleCaret,
-  standIn: Pick<HiddenInput, 'read' | 'hasFocus'>,
+  hiddenInput: Pick<HiddenInput, 'read' | 'hasFocus'>,
 ): void {
-  const typed = standIn.read()
-  const isHere = standIn.hasFocus()
-  if (!isHere && !typed) return
+  const typed = hiddenInput.read()
+  const hasFocus = hiddenInput.hasFocus()
+  if (!hasFocus && !typed) return
   if ('value' in caret) {
-    if (isHere) editor.title?.input.current?.focus()
-    goOnInTitle(editor, caret, typed)
+    if (hasFocus) editor.title?.input.current?.focus()
+    resumeInTitle(editor, caret, typed)
     return
   }
-  if (isHere) editor.view.focus()
-  const place = findPlace(read(editor), caret)
-  if (editor.kind === 'markdown') goOnInSource(editor.view, place, caret)
-  else goOnInRichText(editor, place, caret, typed)
-  type(editor, typed)
+  if (hasFocus) editor.view.focus()
+  const caretPosition = findCaretPosition(readLetters(editor), caret)
+  if (editor.kind === 'markdown') resumeInSource(editor.view, caretPosition, caret)
+  else resumeInRichText(editor, caretPosition, caret, typed)
+  typeText(editor, typed)
 }
 
-function goOnInTitle(editor: MountedEditor, { value, at }: TitleCaret, text: string): void {
+function resumeInTitle(editor: MountedEditor, { value, at }: TitleCaret, text: string): void {
   const title = editor.title?.input.current
   if (!title) return
   const [typed = '', ...lines] = text.split('\n')
-  const taken = typed.lastIndexOf('\b') + 1
+  const deletedCount = typed.lastIndexOf('\b') + 1
   const caret = mapTextOffset(value, at, title.value)
   title.setSelectionRange(caret, caret)
   if (typed) {
-    title.setRangeText(typed.slice(taken), Math.max(0, caret - taken), caret, 'end')
+    title.setRangeText(typed.slice(deletedCount), Math.max(0, caret - deletedCount), caret, 'end')
     title.dispatchEvent(new Event('input', { bubbles: true }))
   }
   if (lines.length === 0) return
-  press(title, 'Enter')
-  type(editor, lines.join('\n'))
+  pressKey(title, 'Enter')
+  typeText(editor, lines.join('\n'))
 }
 
-function goOnInSource(view: SourceView, place: number | null, caret: Caret): void {
+function resumeInSource(view: SourceView, caretPosition: number | null, caret: Caret): void {
   const { doc } = view.state
-  const end = place ?? doc.length
-  const goTo = (anchor: number) => view.dispatch({ selection: { anchor }, scrollIntoView: true })
+  const end = caretPosition ?? doc.length
+  const moveCaret = (anchor: number) => view.dispatch({ selection: { anchor }, scrollIntoView: true })
   if (caret.isAtStart) {
-    goTo(end)
+    moveCaret(end)
     return
   }
   if (!caret.newLineIn) {
-    const { there, missing } = compareGap(caret, doc.sliceString(end, end + caret.gap.length + 1))
-    goTo(end + there)
+    const { presentLength, missing } = compareGap(caret, doc.sliceString(end, end + caret.gap.length + 1))
+    moveCaret(end + presentLength)
     insertInSource(view, missing)
     return
   }
   let line = doc.lineAt(end)
-  const readBelow = () => (line.number < doc.lines ? doc.line(line.number + 1) : null)
+  const getLineBelow = () => (line.number < doc.lines ? doc.line(line.number + 1) : null)
   if (caret.newLineIn === 'list') {
-    const below = readBelow()
-    const isThere = below && listMark.test(below.text) && !below.text.replace(listMark, '').trim()
-    goTo((isThere ? below : line).to)
-    if (!isThere) press(view.contentDOM, 'Enter')
+    const below = getLineBelow()
+    const isItemEmpty = below && listMarker.test(below.text) && !below.text.replace(listMarker, '').trim()
+    moveCaret((isItemEmpty ? below : line).to)
+    if (!isItemEmpty) pressKey(view.contentDOM, 'Enter')
     else if (!below.text.endsWith(' ')) insertInSource(view, ' ')
     return
   }
   if (caret.newLineIn === 'text') {
     // Skip the closing line of tables and code blocks.
-    for (let below = readBelow(); below?.text.trim() && !hasLetters(below.text); below = readBelow()) line = below
+    for (let below = getLineBelow(); below?.text.trim() && !hasLetters(below.text); below = getLineBelow()) line = below
   }
-  goTo(line.to)
+  moveCaret(line.to)
   insertInSource(view, caret.newLineIn === 'code' ? '\n' : '\n\n')
 }
 
@@ -81,20 +89,25 @@ function insertInSource(view: SourceView, text: string): void {
 
 type RichTextEditor = Extract<MountedEditor, { kind: 'tiptap' }>
 
-function goOnInRichText({ view, putCaret }: RichTextEditor, place: number | null, caret: Caret, typed: string): void {
+function resumeInRichText(
+  { view, putCaret }: RichTextEditor,
+  caretPosition: number | null,
+  caret: Caret,
+  typed: string,
+): void {
   const { doc, schema } = view.state
-  const end = place ?? doc.content.size - 1
+  const end = caretPosition ?? doc.content.size - 1
   const $end = doc.resolve(end)
   if (!$end.parent.inlineContent) {
     // Footnotes have no text in rich text. A line below one is added only if something was typed.
-    const isBegun = caret.newLineIn && typed !== ''
-    if (isBegun) view.dispatch(view.state.tr.insert(end, schema.node('paragraph')))
-    putCaret(isBegun ? end + 1 : (Selection.findFrom($end, -1, true)?.head ?? end))
+    const needsParagraph = caret.newLineIn && typed !== ''
+    if (needsParagraph) view.dispatch(view.state.tr.insert(end, schema.node('paragraph')))
+    putCaret(needsParagraph ? end + 1 : (Selection.findFrom($end, -1, true)?.head ?? end))
   } else if (caret.isAtStart) putCaret(end)
   else if (!caret.newLineIn) {
     const text = textBetween(view, end, Math.min($end.end(), end + caret.gap.length + 1))
-    const { there, missing } = compareGap(caret, text)
-    putCaret(end + there)
+    const { presentLength, missing } = compareGap(caret, text)
+    putCaret(end + presentLength)
     if (missing) view.dispatch(view.state.tr.insertText(missing))
   } else if (caret.newLineIn === 'text') {
     const after = $end.after(1)
@@ -102,9 +115,9 @@ function goOnInRichText({ view, putCaret }: RichTextEditor, place: number | null
     putCaret(after + 1)
   } else {
     const next = caret.newLineIn === 'list' ? findLine(doc, $end.after()) : null
-    const isThere = next?.node.content.size === 0
-    putCaret(isThere ? next.start : $end.end())
-    if (!isThere) press(view.dom, 'Enter')
+    const isItemEmpty = next?.node.content.size === 0
+    putCaret(isItemEmpty ? next.start : $end.end())
+    if (!isItemEmpty) pressKey(view.dom, 'Enter')
   }
 }
 
@@ -118,45 +131,46 @@ function findLine(doc: Node, from: number): { node: Node; start: number } | null
 }
 
 /** Simulates typing: '\n' presses Enter and '\b' presses Backspace. */
-function type({ kind, view }: MountedEditor, text: string): void {
+function typeText({ kind, view }: MountedEditor, text: string): void {
   for (const part of text.split(/(?=[\n\b])|(?<=[\n\b])/)) {
-    if (part === '\n') press(kind === 'markdown' ? view.contentDOM : view.dom, 'Enter')
+    if (part === '\n') pressKey(kind === 'markdown' ? view.contentDOM : view.dom, 'Enter')
     else if (part !== '\b') {
       if (kind === 'markdown') insertInSource(view, part)
       else if (part) view.dispatch(view.state.tr.insertText(part))
-    } else if (kind === 'markdown') press(view.contentDOM, 'Backspace')
+    } else if (kind === 'markdown') pressKey(view.contentDOM, 'Backspace')
     else {
       const { $from, from, empty } = view.state.selection
       // The browser deletes single characters itself.
       if (empty && $from.parentOffset > 0) view.dispatch(view.state.tr.delete(from - 1, from))
-      else press(view.dom, 'Backspace')
+      else pressKey(view.dom, 'Backspace')
     }
   }
 }
 
-function press(element: HTMLElement, key: 'Enter' | 'Backspace'): void {
+function pressKey(element: HTMLElement, key: 'Enter' | 'Backspace'): void {
   element.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
 }
 
 /** The nearest position after the same letters, or after the longest matching end of them. */
-function findPlace({ letters, places }: LetterPositions, caret: Caret): number | null {
-  for (let sought = caret.letters; sought; sought = sought.slice(sought.length > 8 ? sought.length >> 1 : 1)) {
-    let found = -1
-    for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + 1)) {
+function findCaretPosition({ letters, positions }: LetterPositions, caret: Caret): number | null {
+  for (let suffix = caret.letters; suffix; suffix = suffix.slice(suffix.length > 8 ? suffix.length >> 1 : 1)) {
+    let nearestEnd = -1
+    for (let start = letters.indexOf(suffix); start >= 0; start = letters.indexOf(suffix, start + 1)) {
       const distance = (end: number) => Math.abs(end - caret.count)
-      if (found < 0 || distance(at + sought.length) < distance(found)) found = at + sought.length
+      if (nearestEnd < 0 || distance(start + suffix.length) < distance(nearestEnd)) nearestEnd = start + suffix.length
     }
-    if (found > 0) return (places[found - 1] ?? 0) - Number(caret.isAtStart)
+    if (nearestEnd > 0) return (positions[nearestEnd - 1] ?? 0) - Number(caret.isAtStart)
   }
   return null
 }
 
 /** Finds spaces that the conversion dropped: at the end of a line, or next to another space. */
-function compareGap({ gap, isBeforeSpace }: Caret, text: string): { there: number; missing: string } {
-  let there = 0
-  while (there < gap.length && gap[there] === text[there] && text[there] !== '\n') there += 1
+function compareGap({ gap, isBeforeSpace }: Caret, text: string): { presentLength: number; missing: string } {
+  let presentLength = 0
+  while (presentLength < gap.length && gap[presentLength] === text[presentLength] && text[presentLength] !== '\n')
+    presentLength += 1
   // If only one space is left, it belongs after the caret.
-  if (isBeforeSpace && text[there] !== ' ' && text[there - 1] === ' ') there -= 1
-  const rest = gap.slice(there)
-  return { there, missing: /^ *$/.test(rest) ? rest : '' }
+  if (isBeforeSpace && text[presentLength] !== ' ' && text[presentLength - 1] === ' ') presentLength -= 1
+  const rest = gap.slice(presentLength)
+  return { presentLength, missing: /^ *$/.test(rest) ? rest : '' }
 }

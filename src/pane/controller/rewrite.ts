@@ -9,19 +9,19 @@ import { type NoteSession, readUncommittedText, reportSyncStatus } from './state
 /* For operations that replace a note's whole text: conversion, restoring a version, splitting by headings. */
 
 /** Saves everything typed to the server. If it rejects, don't replace the note's text. */
-export async function bringToServer(session: NoteSession): Promise<void> {
+export async function saveAllToServer(session: NoteSession): Promise<void> {
   await settle(session)
-  if (session.shared?.isDirty) await session.shared.sendWords()
+  if (session.collaboration?.isDirty) await session.collaboration.sendUnsentText()
   const isSaved = await saveAgain(session, { mayBeQueued: true })
   // Text of an earlier visit may be queued without counting as unsaved here.
   if (isSaved && isTextQueued(session.noteId)) await sendWaitingNotes()
-  if (!isSaved || isTextQueued(session.noteId) || readUncommittedText(session) || session.shared?.isDirty) {
+  if (!isSaved || isTextQueued(session.noteId) || readUncommittedText(session) || session.collaboration?.isDirty) {
     throw new Error('The text has not reached the server')
   }
 }
 
 /** Replaces the open note with the server's new text. */
-export function showRewritten(session: NoteSession, saved: Note, reason: string): void {
+export function showReplacedText(session: NoteSession, saved: Note, reason: string): void {
   confirmNoteSave(saved)
   clearDraft(saved.id)
   session.editor?.discardPending()

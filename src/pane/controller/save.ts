@@ -50,13 +50,13 @@ import {
  * queues failed requests and records conflicts.
  */
 
-const toastDelay = 30_000
+const minToastInterval = 30_000
 /** How long a save may take before the pane warns that the text is stored nowhere else, in ms. */
-const saveTimeout = 2000
+const storeTimeout = 2000
 
 /** Resolves to whether the server has confirmed the text. Never rejects. */
-export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Promise<boolean> {
-  const session = currentSession(owner)
+export async function saveUpdate(originalSession: NoteSession, update: EditorUpdate): Promise<boolean> {
+  const session = currentSession(originalSession)
   const before = session.note
   if (update._noteId !== session.noteId) {
     console.warn('[handleUpdate] noteId mismatch, skipping save', {
@@ -72,10 +72,10 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
   // Saved even if the note is locked by now: the text was typed before.
-  const written = withWrittenFormat(mergeEditorUpdate(before, typed), before)
+  const updatedNote = withEditorFormat(mergeEditorUpdate(before, typed), before)
   const version = Math.min(before.version, update._baseVersion ?? before.version)
   rememberNewTitle(before.id, version, baseTitle, update.title)
-  const note = version === before.version ? written : { ...written, version }
+  const note = version === before.version ? updatedNote : { ...updatedNote, version }
   const { title, content, contentText, contentFormat } = note
   const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)
   const text: UnsavedText = {
@@ -91,17 +91,17 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     own: note,
     base: ancestryOf(note.id, version)?.base,
   })
-  session.turn += 1
+  session.updateCount += 1
   session.unsaved = text
-  if (note !== before) session.put(note)
+  if (note !== before) session.setNote(note)
   // For a shared text, only the title is drafted: a draft of the text would soon be outdated.
-  if (session.shared) saveTypedTitle(draftOf(note, text), true)
-  else if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), saveTimeout)
+  if (session.collaboration) saveTypedTitle(draftOf(note, text), true)
+  else if (!saveDraft(draftOf(note, text))) setTimeout(() => checkStored(session), storeTimeout)
   return sendUnsaved(session, text, update._saveGeneration)
 }
 
 /** An edited HTML note is stored as rich text, since the editor can't write HTML. */
-function withWrittenFormat(note: Note, before: Note): Note {
+function withEditorFormat(note: Note, before: Note): Note {
   if (note.contentFormat !== 'html' || note.content === before.content) return note
   return { ...note, contentFormat: 'tiptap-json' }
 }
@@ -117,79 +117,79 @@ function sendUnsaved(session: NoteSession, text: UnsavedText, generation?: numbe
   const version = baseVersionOf(session, text)
   const body = { title, version, contentFormat, ...(!isTitleAlone && { content, contentText }) }
   session.store.actions.setSyncStatus('saving')
-  return session.track(send(session, { turn: session.turn, generation, sentAt: Date.now(), body }))
+  return session.track(send(session, { updateCount: session.updateCount, generation, sentAt: Date.now(), body }))
 }
 
-interface Sent {
-  turn: number
+interface SaveRequest {
+  updateCount: number
   generation?: number
   sentAt: number
   body: { title: string; version: number; contentFormat: Note['contentFormat'] } & Partial<NoteText>
 }
 
-async function send(session: NoteSession, sent: Sent): Promise<boolean> {
+async function send(session: NoteSession, request: SaveRequest): Promise<boolean> {
   try {
-    takeAnswer(session, sent, await askServer(session, sent))
+    handleSaved(session, request, await requestSave(session, request))
     return true
   } catch (error) {
-    takeFailure(session, sent, error as CodedError)
+    handleFailure(session, request, error as CodedError)
     return false
   }
 }
 
-async function askServer(session: NoteSession, { body }: Sent): Promise<Note> {
-  session.unanswered += 1
+async function requestSave(session: NoteSession, { body }: SaveRequest): Promise<Note> {
+  session.pendingRequests += 1
   try {
     return await api.updateNote(session.noteId, body)
   } finally {
-    session.unanswered -= 1
+    session.pendingRequests -= 1
   }
 }
 
-function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Sent, saved: Note): void {
+function handleSaved(session: NoteSession, { updateCount, generation, sentAt, body }: SaveRequest, saved: Note): void {
   const { actions } = session.store
   const { id, title, contentText, updatedAt, version } = saved
   session.failures = 0
   actions.updateNoteInList({ id, title, contentText, updatedAt, version, links: findListedLinks(saved) })
   actions.updateNoteTab({ id, title, updatedAt })
   // More was typed in the meantime: the next save will update the note.
-  if (turn !== session.turn) return
+  if (updateCount !== session.updateCount) return
   session.unsaved = null
   const { note } = session
   if (version >= note.version) {
     const text = body.content === undefined ? note : acknowledge(session, body as NoteText, saved, generation)
     const { content, contentText } = text
     // Keep the old version if the shared text isn't synced: with the new one, a later save could overwrite changes.
-    const known = session.shared?.isInStep === false ? note : { version, title }
-    session.put({ ...note, version: known.version, title: known.title, updatedAt, content, contentText })
+    const confirmed = session.collaboration?.isSynced === false ? note : { version, title }
+    session.setNote({ ...note, version: confirmed.version, title: confirmed.title, updatedAt, content, contentText })
   }
   const isTitleAlone = body.content === undefined
-  const typed = isTitleAlone ? readDraft(id) : null
+  const draft = isTitleAlone ? readDraft(id) : null
   // After saving only a title, the draft may be cleared only if the server also has its text.
-  const isTextKnown = !typed || typed.isTitleAlone || typed.content === note.content
+  const isTextKnown = !draft || draft.isTitleAlone || draft.content === note.content
   if (isTitleAlone && isTextKnown && saved.content === note.content && title === note.title) {
     confirmNoteSave(saved, sentAt)
   }
-  if (session.shared || typed?.isTitleAlone) saveTypedTitle(draftOf(note, session.note), false)
+  if (session.collaboration || draft?.isTitleAlone) saveTypedTitle(draftOf(note, session.note), false)
   else if (isTextKnown) clearDraft(id)
-  session.setFlags({ isTextUnkept: false })
+  session.setFlags({ hasUnstoredText: false })
   reportSyncStatus(session, 'saved')
 }
 
 /** Tells the rich-text editor which text was saved, so that it doesn't treat its own text as a remote change. */
-function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGeneration: number | undefined) {
+function acknowledge(session: NoteSession, sentText: NoteText, saved: Note, saveGeneration: number | undefined) {
   // Serializing a long note is slow, and needed only if the server stored a different text.
-  const isAsSent = saved.content === sent.content
+  const isStoredUnchanged = saved.content === sentText.content
   const { preserveLocalEditor, ...text } = buildSaveAck({
     serverContent: saved.content,
     serverContentText: saved.contentText,
-    sentContent: sent.content,
-    sentContentText: sent.contentText,
-    editorSnapshot: isAsSent ? sent : readSnapshot(session),
+    sentContent: sentText.content,
+    sentContentText: sentText.contentText,
+    editorSnapshot: isStoredUnchanged ? sentText : readSnapshot(session),
     fallbackContentText: session.note.contentText,
   })
   // Text that includes remote changes isn't acknowledged: the editor merges it with what was typed since.
-  if (saveGeneration !== undefined && isAsSent) {
+  if (saveGeneration !== undefined && isStoredUnchanged) {
     const { id: noteId, version } = saved
     const ack = { noteId, version, content: text.content, saveGeneration, preserveLocalEditor }
     session.editor?.acknowledgeSave?.(ack)
@@ -197,36 +197,36 @@ function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGene
   return text
 }
 
-function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedError): void {
+function handleFailure(session: NoteSession, { updateCount, body }: SaveRequest, error: CodedError): void {
   // The newer save carries this text, too.
-  if (turn !== session.turn || !session.unsaved) return
+  if (updateCount !== session.updateCount || !session.unsaved) return
   if (error.server) {
-    void followConversion(session, error.server)
+    void mergeIntoConverted(session, error.server)
     return
   }
   if (isVersionConflict(error)) {
     // The conflict is recorded on this device. The next sync merges the text or saves it as a copy.
     const isQueued = !isMemoryOnly(session.noteId, session.unsaved)
     session.unsaved = { ...session.unsaved, isQueued }
-    checkKept(session)
+    checkStored(session)
     reportSyncStatus(session, isQueued ? 'queued' : 'error')
     return
   }
   console.warn('[EditorPane] save failed:', error)
   const isQueued = error.queued || queueText(session, session.unsaved, error.saveBaseVersion ?? body.version)
   session.unsaved = { ...session.unsaved, isQueued }
-  checkKept(session)
+  checkStored(session)
   if (isQueued) showInLists(session, session.unsaved)
   else retryLater(session)
   // Conflicting text needs a copy, not a retry.
-  const isSwitchedOff = codeOf(error) === 'FEATURE_DISABLED'
-  if (isSwitchedOff) markFeatureDisabled(session.noteId)
+  const isFeatureDisabled = codeOf(error) === 'FEATURE_DISABLED'
+  if (isFeatureDisabled) markFeatureDisabled(session.noteId)
   // Queued text is sent automatically; the page reports it if that takes long.
-  if (!error.queued && !isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) {
+  if (!error.queued && !isFeatureDisabled && !hasOpenConflict(session.noteId, body.version)) {
     reportFailure(session, error.status === 413 ? messageOf(error, '') : '')
   }
   // While notes are disabled, the text stays queued.
-  reportSyncStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')
+  reportSyncStatus(session, error.queued || (isFeatureDisabled && isQueued) ? 'queued' : 'error')
 }
 
 /** Shows queued text in lists and tabs as if it were saved. */
@@ -255,14 +255,15 @@ export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?
 /** Reports the second failure in a row, at most every 30 s. With a `reason` why retrying won't help, the first one. */
 function reportFailure(session: NoteSession, reason: string): void {
   session.failures += 1
-  const isSilent = session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= toastDelay
-  if ((session.failures < 2 && !reason) || isSilent || session.flags.isTextUnkept) return
+  const isToastRecent =
+    session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= minToastInterval
+  if ((session.failures < 2 && !reason) || isToastRecent || session.flags.hasUnstoredText) return
   session.lastFailureToast = Date.now()
   toast.error(reason || t('editor.saveFailedDraftKept'))
 }
 
-function checkKept(session: NoteSession): void {
-  session.setFlags({ isTextUnkept: isMemoryOnly(session.noteId, session.unsaved) })
+function checkStored(session: NoteSession): void {
+  session.setFlags({ hasUnstoredText: isMemoryOnly(session.noteId, session.unsaved) })
 }
 
 // ---- text that only this page holds ----
@@ -290,29 +291,30 @@ export async function saveAgain(
 export function rebaseOntoNewFormat(session: NoteSession, server: Note): boolean {
   const { unsaved } = session
   if (!unsaved || unsaved.isTitleAlone || !isOtherFormat(unsaved, server)) return false
-  // A running save will be rejected and then calls `followConversion` itself.
-  if (!session.isSaving) void session.track(followConversion(session, server))
+  // A running save will be rejected and then calls `mergeIntoConverted` itself.
+  if (!session.isSaving) void session.track(mergeIntoConverted(session, server))
   return true
 }
 
 /** Merges unsaved text into the converted note. If that is impossible, records a conflict, which creates a copy. */
-async function followConversion(session: NoteSession, server: Note): Promise<void> {
+async function mergeIntoConverted(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
-  const originOfUnsaved = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
-  const join = await prepareMerge(noteId, originOfUnsaved(), { isOtherFormat: true })
+  const getUnsavedAncestry = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
+  const preparedMerge = await prepareMerge(noteId, getUnsavedAncestry(), { isOtherFormat: true })
   await waitForImeComposition(noteId)
   // No `await` below this line, since the user may be typing. Text sent or queued until now is included.
-  const ancestry = originOfUnsaved()
+  const ancestry = getUnsavedAncestry()
   const { unsaved } = session
   // Another rejected save may have merged everything already.
   if (!unsaved || !isOtherFormat(unsaved, server)) return
   const { baseVersion, contentFormat } = unsaved
   // While a draft is being merged, the editor doesn't show all text yet.
-  const shown = session.flags.isCheckingDraft ? null : readSnapshot(session)
-  const { title = unsaved.title, content, contentText } = shown ?? unsaved
+  const snapshot = session.flags.isCheckingDraft ? null : readSnapshot(session)
+  const { title = unsaved.title, content, contentText } = snapshot ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
   traceStep(noteId, 'pane.takesAlong', { own: typed, server })
-  const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, join })
+  const rebased =
+    isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, merge: preparedMerge })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)
     const isQueued = !isMemoryOnly(noteId, unsaved)
@@ -320,8 +322,8 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
     reportSyncStatus(session, isQueued ? 'queued' : 'error')
     return
   }
-  const taken = { ...server, ...(rebased.kind === 'send' && rebased.payload) }
-  const text = { title: taken.title, content: taken.content, contentText: taken.contentText }
+  const mergedNote = { ...server, ...(rebased.kind === 'send' && rebased.payload) }
+  const text = { title: mergedNote.title, content: mergedNote.content, contentText: mergedNote.contentText }
   // This text includes unsent text of the old format.
   rememberServerText(server)
   rememberAncestry(
@@ -333,6 +335,6 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   keepMergeBase(noteId, ancestryOf(noteId, server.version))
   session.editor?.discardPending()
   session.unsaved = null
-  session.put({ ...server, ...text })
+  session.setNote({ ...server, ...text })
   void saveUpdate(session, { ...text, _noteId: noteId })
 }

@@ -27,9 +27,9 @@ async function openSharedNote() {
   const { realtimeClient } = await import('@/api/realtime')
   const { openSharedNote } = await import('@/offline/shared/openNotes')
   const pane = await openPane(await page.api.getNote('n1'))
-  pane.editor.joinText = () => true
+  pane.editor.startCollaboration = () => true
   realtimeClient.connect()
-  await act(() => vi.waitUntil(() => page.isSharedHere('n1')))
+  await act(() => vi.waitUntil(() => page.isEditedInDocument('n1')))
   const { text } = openSharedNote('n1')!
   const write = (content: string) => act(async () => text.insert(text.length, content))
   return { server, documents, page, pane, realtimeClient, write }
@@ -52,12 +52,12 @@ it.each([
   await write('2')
   if (isTold) await act(async () => realtimeClient.emit('note:list-updated', { note: server.notes.get('n1')! }))
   server.change('n1', { content: documents.text('n1') })
-  server.before = () => ({ status: 403, body: { error: 'off', code: 'FEATURE_DISABLED' } })
+  server.beforeRequest = () => ({ status: 403, body: { error: 'off', code: 'FEATURE_DISABLED' } })
   await act(async () => realtimeClient.emit('error', { noteId: 'n1', operationId, code: 'not_found' }))
   await pane.settled()
   expect(page.loadOfflineQueue()).toMatchObject([{ body: { content: 'last line v0 v1 v2', version: isTold ? 2 : 1 } }])
   await pane.type('last line v0 v1 v2 v3')
-  server.before = () => undefined
+  server.beforeRequest = () => undefined
   await page.sendWaitingNotes()
   expect(server.texts()).toEqual(['last line v0 v1 v2 v3'])
 })
@@ -66,7 +66,7 @@ it('uses a shared document with unsent text although the server returns a newer 
   const { server, documents, page, write } = await openSharedNote()
   await act(() => vi.waitUntil(() => documents.text('n1') === 'last line'))
   documents.isDown = true
-  documents.cutLines()
+  documents.closeConnections()
   await write(', and hal')
   cleanup()
   page.leave()
@@ -90,8 +90,8 @@ it('uses a shared document with unsent text although the server returns a newer 
   const asTyped = { content: 'last line, and hal', version: 1 }
   expect(reopened.state.activeNote).toMatchObject(asTyped)
   expect([next.isOfflineDataMode(), reopened.controller.isEditable]).toEqual([false, false])
-  reopened.editor.joinText = () => true
-  await act(() => vi.waitUntil(() => next.isSharedHere('n1')))
+  reopened.editor.startCollaboration = () => true
+  await act(() => vi.waitUntil(() => next.isEditedInDocument('n1')))
   expect(reopened.controller.isEditable).toBe(true)
   expect(reopened.state.activeNote).toMatchObject(asTyped)
 
@@ -108,14 +108,14 @@ it('keeps unsent text of another window when a version is restored without a rea
   const { openPane } = await import('./testPane')
   const { realtimeClient } = await import('@/api/realtime')
   const pane = await openPane(await restoring.api.getNote('n1'))
-  pane.editor.joinText = () => true
+  pane.editor.startCollaboration = () => true
   realtimeClient.connect()
-  await act(() => vi.waitUntil(() => restoring.isSharedHere('n1')))
+  await act(() => vi.waitUntil(() => restoring.isEditedInDocument('n1')))
   documents.isDown = true
-  documents.cutLines()
+  documents.closeConnections()
   await write(', and more')
   server.change('n1', { content: 'first line' })
-  await act(async () => pane.controller.showRewritten(server.notes.get('n1')!, 'restored'))
+  await act(async () => pane.controller.showReplacedText(server.notes.get('n1')!, 'restored'))
   await pane.settled()
   cleanup()
   server.crashBrowser()
@@ -133,7 +133,7 @@ it('keeps unsent text of another window when a version is restored without a rea
 it('joins the shared document at once while a new title is still unsent', async () => {
   const { server, documents, page, write } = await openSharedNote()
   documents.isDown = true
-  documents.cutLines()
+  documents.closeConnections()
   server.isDown = true
   await page.api.updateNote('n1', { title: 'Named', version: 1 }).catch(() => {})
   await write(', and hal')
@@ -143,8 +143,8 @@ it('joins the shared document at once while a new title is still unsent', async 
   const next = await openPage()
   const { openPane } = await import('./testPane')
   const pane = await openPane(await next.api.getNote('n1'))
-  pane.editor.joinText = () => true
-  await act(() => vi.waitUntil(() => next.isSharedHere('n1'), 6000))
+  pane.editor.startCollaboration = () => true
+  await act(() => vi.waitUntil(() => next.isEditedInDocument('n1'), 6000))
   expect(pane.state.activeNote).toMatchObject({ title: 'Named', content: 'last line, and hal' })
   expect(next.loadOfflineQueue().map(({ body }) => body?.content)).toEqual([undefined])
 })
@@ -160,24 +160,24 @@ it('remembers the merge base of text typed right before the page was closed', as
 
 it('stays in the shared document if only the realtime connection is blocked and a response is lost', async () => {
   const { server, documents, page, pane, write } = await openSharedNote()
-  server.before = ({ path, body }) => {
+  server.beforeRequest = ({ path, body }) => {
     if (!path.endsWith('/yjs/exchange')) return
-    const stateBase64 = documents.exchange('n1', (body as { updateBase64: string }).updateBase64)
+    const stateBase64 = documents.syncByRequest('n1', (body as { updateBase64: string }).updateBase64)
     const content = documents.text('n1')
     if (content !== server.notes.get('n1')?.content) server.change('n1', { content })
     return { status: 200, body: { note: server.notes.get('n1'), stateBase64 } }
   }
   documents.isDown = true
-  documents.cutLines()
+  documents.closeConnections()
   await write(', and more')
   server.losesNextAnswer = true
   // The page sends the same once more.
-  await act(() => pane.controller.bringToServer())
+  await act(() => pane.controller.saveAllToServer())
   await write(' of it')
   // From then on, no request is needed.
   await act(() => vi.waitUntil(() => documents.text('n1') === 'last line, and more of it', 8000))
   await act(() => vi.waitUntil(() => pane.state.activeNote?.version === server.notes.get('n1')?.version))
-  expect([page.isSharedHere('n1'), page.loadOfflineQueue()]).toEqual([true, []])
+  expect([page.isEditedInDocument('n1'), page.loadOfflineQueue()]).toEqual([true, []])
   expect(server.requests.filter((request) => request.startsWith('PUT'))).toEqual([])
   expect(pane.state.activeNote?.content).toBe('last line, and more of it')
 })
@@ -189,11 +189,11 @@ it('keeps text that a crashed server has lost, although it had announced a newer
   server.change('n1', { content: 'last line, and' })
   await act(async () => realtimeClient.emit('note:list-updated', { note: server.notes.get('n1')! }))
   documents.isDown = true
-  documents.cutLines()
+  documents.closeConnections()
   server.change('n1', { content: 'last line, and' })
-  server.before = ({ path }) =>
+  server.beforeRequest = ({ path }) =>
     path.endsWith('/yjs/exchange') ? { status: 409, body: { error: 'refused' } } : undefined
-  await act(() => pane.controller.bringToServer().catch(() => {}))
+  await act(() => pane.controller.saveAllToServer().catch(() => {}))
   await pane.settled()
   await act(() => page.syncNow())
   await vi.waitFor(() => expect(server.texts()).toEqual(['last line, and more']))

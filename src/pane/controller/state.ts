@@ -1,10 +1,10 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
-import type { HalfWord } from '@/editor/titleDraft'
+import type { UnfinishedWord } from '@/editor/titleDraft'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { type DraftText, isTextKept, setMemoryOnly } from '@/offline'
-import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
+import { type DraftText, isTextStored, setMemoryOnly } from '@/offline'
+import { type AppActions, type AppState, findPane, mainPane, type NotePane, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
 import { carryCaret } from './caret'
 
@@ -40,19 +40,19 @@ export interface CollaborationSession {
   /** Some typed text isn't confirmed by the server. */
   readonly isDirty: boolean
   /** Unconfirmed text is being sent. */
-  readonly isOnItsWay: boolean
+  readonly isSending: boolean
   /** All text is stored and would survive closing the page. */
   readonly isKept: boolean
   /** The document is synced with the server. Until then, the server's version may belong to a different text. */
-  readonly isInStep: boolean
+  readonly isSynced: boolean
   /** Copies the document's text to the open note. */
-  takeText(): void
+  copyTextToNote(): void
   /** Applies a newer version number from the server; the document already has its text. */
-  takeVersion(listed: Partial<Note>): void
+  applyVersion(listed: Partial<Note>): void
   /** Call before showing the server's text. Offline, leaves the document, which would overwrite that text. */
-  makeWay(): void
+  prepareForServerText(): void
   /** Sends unsent text by a request if there is no realtime connection. */
-  sendWords(): Promise<void>
+  sendUnsentText(): Promise<void>
 }
 
 interface PaneFlags {
@@ -64,10 +64,10 @@ interface PaneFlags {
    * are about to shift.
    */
   isHeldBack: boolean
-  isTextUnkept: boolean
+  hasUnstoredText: boolean
   isSaving: boolean
   /** The text is edited in a shared real-time document. */
-  isShared: boolean
+  isCollaborative: boolean
   /** Unsent text of an earlier visit is being loaded from this device. */
   isReadingCopy: boolean
 }
@@ -76,59 +76,59 @@ export const noFlags: PaneFlags = {
   isConverting: false,
   isCheckingDraft: false,
   isHeldBack: false,
-  isTextUnkept: false,
+  hasUnstoredText: false,
   isSaving: false,
-  isShared: false,
+  isCollaborative: false,
   isReadingCopy: false,
 }
 
 /** Maximum time in ms to hide a note while unsent text is merged. */
-const patience = 2000
+const maxHiddenTime = 2000
 
 const sessions = new Map<string, NoteSession>()
 
 export class NoteSession {
   unsaved: UnsavedText | null = null
   /** Increases with each update from an editor. */
-  turn = 0
+  updateCount = 0
   /** Number of save requests without a response. */
-  unanswered = 0
+  pendingRequests = 0
   failures = 0
   lastFailureToast: number | undefined
   retryTimer: ReturnType<typeof setTimeout> | undefined
   /** A newer version was announced during a save. */
-  hasHeldNotice = false
+  hasDeferredVersion = false
   isFetching = false
   /** The server has a newer version that could not be loaded yet. */
   isBehind = false
   /** Retries of the version check. */
-  readonly looks = createRetryBackoff()
+  readonly versionRetries = createRetryBackoff()
   flags = noFlags
   /** An unfinished word in a submitted title that another user has added to the title, too. */
-  halfWord: HalfWord | null = null
+  halfWord: UnfinishedWord | null = null
   /** If set, collects updates that contain only a title instead of saving them. */
-  titles: EditorUpdate[] | null = null
+  deferredTitles: EditorUpdate[] | null = null
   /** If set, text is sent only through the shared document: no drafts, queue or saves. */
-  shared: CollaborationSession | null = null
+  collaboration: CollaborationSession | null = null
   /** The note was just opened and its text has not been visible yet. */
-  private isUnseen = false
-  private editorOf: (() => EditorHandle | null) | null = null
+  private isNotYetVisible = false
+  private getEditor: (() => EditorHandle | null) | null = null
   private readonly listeners = new Set<() => void>()
   private readonly editListeners = new Set<() => void>()
   private readonly saves = new Set<Promise<unknown>>()
 
   constructor(
-    private lastSeen: Note,
+    private lastNote: Note,
     readonly store: StoreAccess,
   ) {}
 
   get noteId(): string {
-    return this.lastSeen.id
+    return this.lastNote.id
   }
 
   /** Looked up each time, since a note can move between panes while it is edited. */
-  private get place(): NotePlace | undefined {
-    return findPlace(this.store.getState(), this.noteId)
+  private get place(): NotePane | undefined {
+    return findPane(this.store.getState(), this.noteId)
   }
 
   get isShown(): boolean {
@@ -137,67 +137,67 @@ export class NoteSession {
 
   /** The note is in the main editor. */
   get isMain(): boolean {
-    return this.place === mainPlace
+    return this.place === mainPane
   }
 
   /** The open note, or its last known state. */
   get note(): Note {
-    this.lastSeen = this.place?.read(this.store.getState()) ?? this.lastSeen
-    return this.lastSeen
+    this.lastNote = this.place?.getNote(this.store.getState()) ?? this.lastNote
+    return this.lastNote
   }
 
   /** Updates the note in its pane, if it is open. Never changes other notes. */
-  put(note: Note): void {
+  setNote(note: Note): void {
     const { place } = this
-    const writeOn = place && paneKeyOf(note) !== paneKeyOf(this.note) ? carryCaret(this) : undefined
-    this.lastSeen = note
-    place?.put(this.store.actions, note)
-    writeOn?.()
+    const resumeTyping = place && paneKeyOf(note) !== paneKeyOf(this.note) ? carryCaret(this) : undefined
+    this.lastNote = note
+    place?.setNote(this.store.actions, note)
+    resumeTyping?.()
   }
 
   /** Call when the pane is mounted. Returns a function to call when it is unmounted. */
-  attach(editorOf: () => EditorHandle | null): () => void {
+  attach(getEditor: () => EditorHandle | null): () => void {
     sessions.set(this.noteId, this)
-    this.editorOf = editorOf
-    this.isUnseen = true
-    this.watchFirstSight()
-    const timer = setTimeout(() => this.show(), patience)
+    this.getEditor = getEditor
+    this.isNotYetVisible = true
+    this.watchFirstPaint()
+    const timer = setTimeout(() => this.revealText(), maxHiddenTime)
     return () => {
       clearTimeout(timer)
-      if (this.editorOf !== editorOf) return
-      this.editorOf = null
+      if (this.getEditor !== getEditor) return
+      this.getEditor = null
       this.setFlags({ isConverting: false, isCheckingDraft: false })
-      this.retire()
+      this.removeIfDone()
     }
   }
 
   get isAttached(): boolean {
-    return this.editorOf !== null
+    return this.getEditor !== null
   }
 
   get editor(): EditorHandle | null {
-    return this.isShown ? (this.editorOf?.() ?? null) : null
+    return this.isShown ? (this.getEditor?.() ?? null) : null
   }
 
   setFlags(flags: Partial<Omit<PaneFlags, 'isHeldBack'>>): void {
     const next = { ...this.flags, ...flags }
-    next.isHeldBack = this.isUnseen && (next.isCheckingDraft || next.isReadingCopy)
+    next.isHeldBack = this.isNotYetVisible && (next.isCheckingDraft || next.isReadingCopy)
     if (Object.entries(next).every(([name, value]) => this.flags[name as keyof PaneFlags] === value)) return
     this.flags = next
-    setMemoryOnly(this.noteId, next.isTextUnkept)
+    setMemoryOnly(this.noteId, next.hasUnstoredText)
     for (const listener of this.listeners) listener()
   }
 
-  private watchFirstSight(): void {
+  private watchFirstPaint(): void {
     requestAnimationFrame(() => {
-      if (this.flags.isHeldBack) this.watchFirstSight()
-      else this.isUnseen = false
+      if (this.flags.isHeldBack) this.watchFirstPaint()
+      else this.isNotYetVisible = false
     })
   }
 
   /** Shows the text even if unsent text isn't merged yet. */
-  show(): void {
-    this.isUnseen = false
+  revealText(): void {
+    this.isNotYetVisible = false
     this.setFlags({})
   }
 
@@ -216,7 +216,7 @@ export class NoteSession {
     }
   }
 
-  edited(): void {
+  notifyEdited(): void {
     for (const listener of this.editListeners) listener()
   }
 
@@ -235,19 +235,19 @@ export class NoteSession {
     } finally {
       this.saves.delete(save)
       this.setFlags({ isSaving: this.isSaving })
-      this.retire()
+      this.removeIfDone()
     }
   }
 
-  private retire(): void {
+  private removeIfDone(): void {
     const isDone = !this.isAttached && !this.isSaving && (!this.unsaved || this.unsaved.isQueued)
     if (isDone && sessions.get(this.noteId) === this) sessions.delete(this.noteId)
   }
 }
 
 export function openSession(note: Note, store: StoreAccess): NoteSession {
-  const known = sessions.get(note.id)
-  if (known?.store.actions === store.actions) return known
+  const existing = sessions.get(note.id)
+  if (existing?.store.actions === store.actions) return existing
   const session = new NoteSession(note, store)
   sessions.set(note.id, session)
   return session
@@ -262,11 +262,13 @@ export const allSessions = () => [...sessions.values()]
 export function reportSyncStatus(session: NoteSession, status: SyncStatus): void {
   const { store } = session
   const others = allSessions().filter((other) => other !== session)
-  const waiting = others.find((other) => other.isAttached && other.unsaved)?.unsaved
+  const otherUnsaved = others.find((other) => other.isAttached && other.unsaved)?.unsaved
   // Checks for missing responses, not `isSaving`: two saves may finish at the same time.
-  const isBusy = others.some((other) => other.unanswered > 0)
+  const isBusy = others.some((other) => other.pendingRequests > 0)
   if (!isBusy) {
-    store.actions.setSyncStatus(status === 'saved' && waiting ? (waiting.isQueued ? 'queued' : 'error') : status)
+    store.actions.setSyncStatus(
+      status === 'saved' && otherUnsaved ? (otherUnsaved.isQueued ? 'queued' : 'error') : status,
+    )
   }
   if (status === 'saved') store.actions.setLastSynced(new Date().toISOString())
 }
@@ -296,7 +298,7 @@ export function readUncommittedText(session: NoteSession): (NoteText & { isTitle
   const snapshot = readSnapshot(session)
   if (!snapshot) return null
   const { title = note.title, content, contentText = '' } = snapshot
-  if (session.shared) return title === note.title ? null : { ...note, title, isTitleAlone: true }
+  if (session.collaboration) return title === note.title ? null : { ...note, title, isTitleAlone: true }
   if (title === note.title && isTextOfNote(session, content)) return null
   return { title, content, contentText }
 }
@@ -310,5 +312,5 @@ export function isTextOfNote({ note, editor }: NoteSession, content: string | un
 export function isMemoryOnly(noteId: string, text: (NoteText & Partial<UnsavedText>) | null): boolean {
   if (!text || text.isQueued) return false
   const { title, content, isTitleAlone } = text
-  return !isTextKept(noteId, isTitleAlone ? { title } : { title, content })
+  return !isTextStored(noteId, isTitleAlone ? { title } : { title, content })
 }

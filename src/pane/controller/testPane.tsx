@@ -8,9 +8,9 @@ import { wait } from '@/lib/wait'
 import {
   type AppActions,
   AppProvider,
-  mainPlace,
-  type NotePlace,
-  sidePlace,
+  mainPane,
+  type NotePane,
+  sidePane,
   useAppActions,
   useAppSnapshot,
   useAppValue,
@@ -32,7 +32,7 @@ class TestEditor implements EditorHandle {
   content: string
   title: string
   /** Set if the text is edited in a shared document. */
-  joinText?: EditorHandle['joinText']
+  startCollaboration?: EditorHandle['startCollaboration']
 
   constructor(
     private note: Note,
@@ -57,7 +57,7 @@ class TestEditor implements EditorHandle {
     this.lastEmitted = this.content
     const { content } = this
     return this.emit({
-      ...this.typedTitle.take(),
+      ...this.typedTitle.takeUpdate(),
       content,
       contentText: content,
       _noteId: this.note.id,
@@ -70,7 +70,7 @@ class TestEditor implements EditorHandle {
   }
 
   flushSave(): void {
-    const typed = this.isPending ? null : this.typedTitle.takeTyped()
+    const typed = this.isPending ? null : this.typedTitle.takeChange()
     if (this.isPending) void this.pause()
     else if (typed) void this.emit({ ...typed, _noteId: this.note.id })
   }
@@ -103,15 +103,15 @@ class TestEditor implements EditorHandle {
   }
 }
 
-interface Shown {
+interface TestedPane {
   controller: NoteController
   editor: TestEditor
 }
 
 /** The open pane. Properties return the current state. */
-export interface TestPane extends Shown {
+export interface TestPane extends TestedPane {
   /** The second pane. */
-  beside: Shown
+  sidePane: TestedPane
   actions: AppActions
   state: ReturnType<ReturnType<typeof useAppSnapshot>>
   /** Opens a note like the note list does. */
@@ -122,7 +122,7 @@ export interface TestPane extends Shown {
 
 export async function openPane(first: Note): Promise<TestPane> {
   const pane = {
-    beside: {} as Shown,
+    sidePane: {} as TestedPane,
     settled: () => act(() => wait(60)),
     type: (content) =>
       act(async () => {
@@ -156,13 +156,13 @@ function Host({ pane }: { pane: TestPane }) {
   }, [pane, actions, getState])
   return (
     <>
-      <Pane key={key ?? 'empty'} pane={pane} place={mainPlace} />
-      {besideId && besideId !== id && <Pane key={`beside ${besideId}`} pane={pane.beside} place={sidePlace} />}
+      <Pane key={key ?? 'empty'} pane={pane} place={mainPane} />
+      {besideId && besideId !== id && <Pane key={`beside ${besideId}`} pane={pane.sidePane} place={sidePane} />}
     </>
   )
 }
 
-function Pane({ pane, place }: { pane: Shown; place: NotePlace }) {
+function Pane({ pane, place }: { pane: TestedPane; place: NotePane }) {
   const controller = useNoteController(place)
   useLayoutEffect(() => {
     pane.controller = controller
@@ -170,7 +170,7 @@ function Pane({ pane, place }: { pane: Shown; place: NotePlace }) {
   return controller.note && <Editor pane={pane} controller={controller} />
 }
 
-function Editor({ pane, controller }: { pane: Shown; controller: NoteController }) {
+function Editor({ pane, controller }: { pane: TestedPane; controller: NoteController }) {
   const { note, handleUpdate, editorRef } = controller as NoteController & { note: Note }
   // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the pane's whole life
   useLayoutEffect(() => {

@@ -3,7 +3,15 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import { TestDocuments } from '@/offline/shared/testDocuments'
-import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer, untilPagesRest } from '@/offline/testBench'
+import {
+  closeAllPages,
+  createSeededRandom,
+  openPage,
+  signIn,
+  stormSeeds,
+  TestServer,
+  waitForIdlePages,
+} from '@/offline/testBench'
 
 /*
  * Several users add words to a note's title while the connection, the server and the browser fail at random. In the
@@ -27,7 +35,7 @@ async function openWindow() {
   const { realtimeClient } = await import('@/api/realtime')
   const { renameNote } = await import('@/notes/commands/renameNote')
   const pane = await openPane(await page.api.getNote('n1'))
-  pane.editor.joinText = () => true
+  pane.editor.startCollaboration = () => true
   realtimeClient.connect()
   /** Renames the note like the list and the tree do. */
   const rename = async (word: string) => {
@@ -43,7 +51,7 @@ const writeText = (text: string, contentFormat: Note['contentFormat']) =>
     : JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] })
 
 async function storm(seed: number, steps: number, contentFormat: Note['contentFormat']) {
-  const roll = dice(seed)
+  const roll = createSeededRandom(seed)
   const server = new TestServer()
   server.add({ id: 'n1', title, content: writeText('text', contentFormat), contentFormat })
   const documents = new TestDocuments()
@@ -134,7 +142,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         const { isDown } = server
         server.isDown = true
         endPage()
-        await untilPagesRest()
+        await waitForIdlePages()
         localStorage.clear()
         for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
         server.isDown = isDown

@@ -46,13 +46,13 @@ it.each([2, 4, 7, 11])(
     const log: string[] = []
     const words: string[] = []
     const read = (id: string) => page.api.getNote(id).catch(() => null)
-    server.before = async () => {
+    server.beforeRequest = async () => {
       await new Promise((resolve) => setTimeout(resolve, roll(4)))
       return undefined
     }
 
     const write = async (isBeside: boolean) => {
-      const { editor, controller } = isBeside ? pane.beside : pane
+      const { editor, controller } = isBeside ? pane.sidePane : pane
       const isThere = isBeside
         ? pane.state.editorSplit?.note && pane.state.editorSplit.noteId !== pane.state.activeNote?.id
         : pane.state.activeNote

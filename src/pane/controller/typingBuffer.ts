@@ -11,31 +11,31 @@ import type { Caret, TitleCaret } from './readCaret'
 
 const store = openUnsentStore<BufferedTyping>('keys')
 /** Ids of records that this page is still waiting to insert into an editor. */
-const awaited = new Set<string>()
-const loadBringing = loadOnce(() => import('./deliverBufferedTyping'))
+const pendingIds = new Set<string>()
+const loadDelivery = loadOnce(() => import('./deliverBufferedTyping'))
 
-export const startTypingBufferDelivery = () => onSendOpportunity(bring)
+export const startTypingBufferDelivery = () => onSendOpportunity(deliverOrphaned)
 
-function bring(): void {
+function deliverOrphaned(): void {
   if (listOrphaned().length > 0)
-    loadBringing().then(({ deliverBufferedTyping }) => deliverBufferedTyping(store, listOrphaned), console.error)
+    loadDelivery().then(({ deliverBufferedTyping }) => deliverBufferedTyping(store, listOrphaned), console.error)
 }
 
 /** Orphaned records: no open page is waiting to insert them. */
 function listOrphaned(): UnsentRecord<BufferedTyping>[] {
-  return store.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
+  return store.list().filter(({ id, page }) => (page === pageId ? !pendingIds.has(id) : !isOtherPageOpen(page)))
 }
 
 export function openTypingBuffer(noteId: string, caret: Caret | TitleCaret) {
   const id = randomUuid()
-  awaited.add(id)
+  pendingIds.add(id)
   return {
-    keep: (typed: string) => void (typed ? store.save(id, { noteId, caret, typed }) : store.delete(id)),
+    save: (typed: string) => void (typed ? store.save(id, { noteId, caret, typed }) : store.delete(id)),
     /** Call when the editor has received the text. */
-    drop: () => store.delete(id),
-    end: () => {
-      awaited.delete(id)
-      if (store.read(id)) bring()
+    discard: () => store.delete(id),
+    close: () => {
+      pendingIds.delete(id)
+      if (store.read(id)) deliverOrphaned()
     },
   }
 }

@@ -13,23 +13,23 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
     if (!session || !isEnabled) return
     let isCurrent = true
     let stop = () => {}
-    const tries = createRetryBackoff()
-    const begin = () =>
+    const retries = createRetryBackoff()
+    const connect = () =>
       import('./startCollaboration').then(
         ({ startCollaboration }) => {
           if (isCurrent) stop = startCollaboration(session)
         },
         (error) => {
           console.warn('[EditorPane] writing together is not available yet:', error)
-          if (isCurrent) tries.tryLater(begin)
+          if (isCurrent) retries.tryLater(connect)
         },
       )
     // The note stays read-only until unsent text of an earlier visit is merged, which only this code can read.
     session.setFlags({ isReadingCopy: hasUnsentSharedText(session.noteId) })
-    void begin()
+    void connect()
     return () => {
       isCurrent = false
-      tries.end()
+      retries.end()
       stop()
       session.setFlags({ isReadingCopy: false })
     }

@@ -15,14 +15,19 @@ export function HeadingSplitHost() {
   const noteId = useAppValue((state) => state.activeNote?.id)
   const getState = useAppSnapshot()
   const actions = useAppActions()
-  const [openFor, setOpenFor] = useState<string | null>(null)
+  const [openNoteId, setOpenNoteId] = useState<string | null>(null)
   const panel: NotePanelName = 'split'
-  useEffect(() => on('sorna:open-note-panel', (request) => request?.panel === panel && setOpenFor(request.noteId)), [])
+  useEffect(
+    () => on('sorna:open-note-panel', (request) => request?.panel === panel && setOpenNoteId(request.noteId)),
+    [],
+  )
   useEffect(() => {
-    if (openFor && openFor !== noteId) setOpenFor(null)
-  }, [openFor, noteId])
+    if (openNoteId && openNoteId !== noteId) setOpenNoteId(null)
+  }, [openNoteId, noteId])
 
   const { activeNote } = getState()
-  if (!openFor || activeNote?.id !== openFor) return null
-  return <NoteSplitDialog session={openSession(activeNote, { getState, actions })} onClose={() => setOpenFor(null)} />
+  if (!openNoteId || activeNote?.id !== openNoteId) return null
+  return (
+    <NoteSplitDialog session={openSession(activeNote, { getState, actions })} onClose={() => setOpenNoteId(null)} />
+  )
 }

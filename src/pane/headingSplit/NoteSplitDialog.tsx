@@ -16,7 +16,7 @@ import { ErrorLine, WarningLine } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { WaitingLine } from '@/ui/Spinner'
-import { bringToServer, showRewritten } from '../controller/rewrite'
+import { saveAllToServer, showReplacedText } from '../controller/rewrite'
 import type { NoteSession } from '../controller/state'
 import { detectSplitLevel } from './splitLevel'
 import { useTargetNotebooks } from './useTargetNotebooks'
@@ -39,30 +39,30 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
   const operation = useRef({ key: '', id: '' })
   const body = useRef<HTMLDivElement>(null)
 
-  const sectionsOf = useMemo(() => {
+  const sectionsByLevel = useMemo(() => {
     const untitled = (number: number) => t('noteSplit.untitled', { number })
-    const scan = (at: SectionLevel) =>
-      note ? scanSections(note.content ?? '', note.contentFormat, at, untitled).sections : []
+    const scan = (scannedLevel: SectionLevel) =>
+      note ? scanSections(note.content ?? '', note.contentFormat, scannedLevel, untitled).sections : []
     return { 1: scan(1), 2: scan(2) }
   }, [note, t])
 
-  const sections = sectionsOf[level]
+  const sections = sectionsByLevel[level]
   useEffect(() => {
     setSelected(new Set(sections.map(({ index }) => index)))
     setBlockLinks(0)
   }, [sections])
 
-  const choose = (next: ReadonlySet<number>) => {
+  const selectSections = (next: ReadonlySet<number>) => {
     setSelected(next)
     setBlockLinks(0)
   }
 
-  const show = (source: Note) => {
-    showRewritten(session, source, 'note-split')
+  const showSource = (source: Note) => {
+    showReplacedText(session, source, 'note-split')
     void app.refreshNotebooks()
   }
 
-  const apply = async () => {
+  const split = async () => {
     if (!note) return
     setBusy('split')
     setError('')
@@ -81,7 +81,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
       const answer = await splitNoteByHeadings(note.id, { ...request, operationId: operation.current.id })
       setResult(answer)
       setBlockLinks(0)
-      show(answer.sourceNote)
+      showSource(answer.sourceNote)
     } catch (error) {
       const { code, blockLinkCount = 0 } = error instanceof NoteSplitError ? error : {}
       if (code === 'BLOCK_LINKS_REQUIRE_CONFIRMATION' && blockLinkCount > 0) setBlockLinks(blockLinkCount)
@@ -95,7 +95,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
     setBusy('undo')
     setError('')
     try {
-      show((await undoNoteSplit(result.sourceNote.id, result.operationId)).sourceNote)
+      showSource((await undoNoteSplit(result.sourceNote.id, result.operationId)).sourceNote)
       onClose()
     } catch (error) {
       setError(messageOf(error, t('noteSplit.undoFailed')))
@@ -136,7 +136,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
               variant={blockLinks > 0 ? 'destructive' : 'default'}
               busy={busy === 'split'}
               disabled={!canApply}
-              onClick={apply}
+              onClick={split}
             >
               {blockLinks > 0 ? t('noteSplit.acceptRisk') : t('noteSplit.apply', { count: selected.size })}
             </Button>
@@ -155,7 +155,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
               value={String(level)}
               options={levels.map((option) => ({
                 value: String(option),
-                label: t('noteSplit.levelOption', { level: option, count: sectionsOf[option].length }),
+                label: t('noteSplit.levelOption', { level: option, count: sectionsByLevel[option].length }),
               }))}
               onChange={(option) => setLevel(option === '1' ? 1 : 2)}
             />
@@ -171,7 +171,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
             {sections.length < 2 ? (
               <WarningLine>{t('noteSplit.tooFew', { level, count: sections.length })}</WarningLine>
             ) : (
-              <SectionList sections={sections} selected={selected} onChange={choose} />
+              <SectionList sections={sections} selected={selected} onChange={selectSections} />
             )}
             {blockLinks > 0 && (
               <WarningLine role="alert">
@@ -199,7 +199,7 @@ function useLatestText(session: NoteSession) {
     let isCurrent = true
     const load = async () => {
       try {
-        await bringToServer(session)
+        await saveAllToServer(session)
       } catch (error) {
         console.error('[pane] not saved:', error)
         setLoadError(t('noteSplit.notSaved'))

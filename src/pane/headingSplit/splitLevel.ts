@@ -3,19 +3,19 @@ import { detectSectionLevel, type SectionLevel } from '@/content/headingSections
 
 type SplitNote = Pick<Note, 'id' | 'version' | 'updatedAt' | 'contentFormat' | 'content'>
 
-const maxKept = 32
-const known = new Map<string, { fingerprint: string; level: SectionLevel | null }>()
+const maxCached = 32
+const cache = new Map<string, { fingerprint: string; level: SectionLevel | null }>()
 
 /** Returns the heading level to split this note at, or null. Cached, since menus call it on every render. */
 export function detectSplitLevel(note: SplitNote): SectionLevel | null {
   const fingerprint = splitLevelFingerprint(note)
-  const last = known.get(note.id)
-  const isKnown = last?.fingerprint === fingerprint
-  const level = isKnown ? last.level : readLevel(note)
-  known.delete(note.id)
-  known.set(note.id, { fingerprint, level })
-  const [oldest] = known.keys()
-  if (known.size > maxKept && oldest) known.delete(oldest)
+  const cached = cache.get(note.id)
+  const isCached = cached?.fingerprint === fingerprint
+  const level = isCached ? cached.level : readLevel(note)
+  cache.delete(note.id)
+  cache.set(note.id, { fingerprint, level })
+  const [oldest] = cache.keys()
+  if (cache.size > maxCached && oldest) cache.delete(oldest)
   return level
 }
 

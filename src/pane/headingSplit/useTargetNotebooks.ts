@@ -12,28 +12,35 @@ const maxIndent = 12
 
 /** Notebooks for the new notes of a split: those of the note's workspace that the user can edit. */
 export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'>): SelectOption<string>[] {
-  const own = useAppValue(({ notebooks }) => notebooks)
-  const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const locked = useLockedNotebookIds()
-  const topLevel = useTranslation().t('tree.move.root')
+  const ownNotebooks = useAppValue(({ notebooks }) => notebooks)
+  const sharedNotebooks = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
+  const lockedIds = useLockedNotebookIds()
+  const rootLabel = useTranslation().t('tree.move.root')
   const { workspaceId, notebookId } = note
   return useMemo(() => {
-    const home = shared.find(({ id }) => id === notebookId)
-    const notebooks = home
-      ? shared.filter((one) => one.canCreate && one.userId === home.userId && one.workspaceId === home.workspaceId)
-      : notebooksOfWorkspace(own, workspaceId)
-    const folders = flattenNotebookTreeWithDepth(buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))))
-    return notebookId === spaceNotebookId() ? [{ value: notebookId, label: topLevel }, ...folders] : folders
-  }, [own, shared, locked, workspaceId, notebookId, topLevel])
+    const currentSharedNotebook = sharedNotebooks.find(({ id }) => id === notebookId)
+    const notebooks = currentSharedNotebook
+      ? sharedNotebooks.filter(
+          (one) =>
+            one.canCreate &&
+            one.userId === currentSharedNotebook.userId &&
+            one.workspaceId === currentSharedNotebook.workspaceId,
+        )
+      : notebooksOfWorkspace(ownNotebooks, workspaceId)
+    const folders = flattenNotebookTreeWithDepth(
+      buildSortedNotebookTree(notebooks.filter(({ id }) => !lockedIds.has(id))),
+    )
+    return notebookId === spaceNotebookId() ? [{ value: notebookId, label: rootLabel }, ...folders] : folders
+  }, [ownNotebooks, sharedNotebooks, lockedIds, workspaceId, notebookId, rootLabel])
 }
 
 function flattenNotebookTreeWithDepth(roots: readonly NotebookNode[]): SelectOption<string>[] {
   const options: SelectOption<string>[] = []
-  const left = roots.map((node) => ({ node, depth: 0 })).reverse()
-  for (let next = left.pop(); next; next = left.pop()) {
+  const stack = roots.map((node) => ({ node, depth: 0 })).reverse()
+  for (let next = stack.pop(); next; next = stack.pop()) {
     const { node, depth } = next
     options.push({ value: node.id, label: '\u3000'.repeat(Math.min(depth, maxIndent)) + node.name })
-    for (const child of [...node.children].reverse()) left.push({ node: child, depth: depth + 1 })
+    for (const child of [...node.children].reverse()) stack.push({ node: child, depth: depth + 1 })
   }
   return options
 }

@@ -6,9 +6,9 @@ export function NoteHistory({ note, controller, onClose }: NotePanelProps) {
     <VersionHistoryPanel
       noteId={note.id}
       noteTitle={note.title}
-      fixedBy={note.isTrashed ? 'trash' : controller.isReadOnly ? 'lock' : undefined}
-      beforeRestore={controller.bringToServer}
-      onRestore={(restored) => controller.showRewritten(restored, 'note-version-restored')}
+      readOnlyReason={note.isTrashed ? 'trash' : controller.isReadOnly ? 'lock' : undefined}
+      beforeRestore={controller.saveAllToServer}
+      onRestore={(restored) => controller.showReplacedText(restored, 'note-version-restored')}
       onClose={onClose}
     />
   )

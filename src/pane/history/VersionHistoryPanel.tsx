@@ -7,7 +7,7 @@ import type { Note } from '@/api/records'
 import { ApiError } from '@/api/request'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { RelativeTime } from '@/notes/RelativeTime'
 import { toast } from '@/shell/feedback'
@@ -16,8 +16,8 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { ErrorLine } from '@/ui/Field'
-import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { type NoteVersions, useVersions } from './useVersions'
@@ -28,40 +28,42 @@ interface VersionHistoryPanelProps {
   noteId: string
   noteTitle: string
   /** Why versions can be viewed but not restored. */
-  fixedBy?: 'lock' | 'trash'
+  readOnlyReason?: 'lock' | 'trash'
   /** Saves everything typed to the server, or rejects. */
   beforeRestore(): Promise<void>
   onRestore(restored: Note): void
   onClose(): void
 }
 
-interface Selected {
+interface SelectedVersion {
   version: NoteVersion
   /** undefined while it is loading. */
   markdown?: string
 }
 
-const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
-  {
-    edit: { label: 'Edit', tone: 'text-quaternary' },
-    restore: { label: 'Restore', tone: 'text-success' },
-    comment: { label: 'Comment', tone: 'text-accent-strong' },
-    guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
-  }
+const changeTypes: Record<
+  NoteVersion['changeType'],
+  { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }
+> = {
+  edit: { label: 'Edit', tone: 'text-quaternary' },
+  restore: { label: 'Restore', tone: 'text-success' },
+  comment: { label: 'Comment', tone: 'text-accent-strong' },
+  guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
+}
 
 /** The previous versions of a note, which can be viewed, restored and deleted. */
 export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   const { noteId, noteTitle, onClose } = props
   const { t } = useTranslation()
   const list = useVersions(noteId)
-  const [selected, setSelected] = useState<Selected | null>(null)
-  const [ask] = useState(latest)
+  const [selected, setSelected] = useState<SelectedVersion | null>(null)
+  const [beginRequest] = useState(trackLatestRequest)
   const [isRestoring, setRestoring] = useState(false)
   const listRef = useRef<HTMLDivElement>(null)
-  const isCounted = list.state === 'ready' || list.total > 0
+  const isTotalKnown = list.state === 'ready' || list.total > 0
 
   const select = async (version: NoteVersion) => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     if (selected?.version.id === version.id) {
       setSelected(null)
       return
@@ -95,15 +97,15 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
           </p>
           <p className="truncate text-sm text-tertiary tabular-nums">
             {noteTitle || t('versions.noTitle')}
-            {isCounted && ` · ${t('versions.countLabel', { count: list.total })}`}
+            {isTotalKnown && ` · ${t('versions.countLabel', { count: list.total })}`}
           </p>
         </div>
         {list.mayClear && list.total > 0 && (
           <ClearButtons
             noteId={noteId}
             onCleared={() => {
-              ask()
-              list.forgetAll()
+              beginRequest()
+              list.clearList()
               setSelected(null)
             }}
           />
@@ -142,7 +144,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
 /** Deletes the history after a second click as confirmation. */
 function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void }) {
   const { t } = useTranslation()
-  const [isAsking, setAsking] = useState(false)
+  const [isConfirming, setConfirming] = useState(false)
   const [isClearing, setClearing] = useState(false)
   const clear = async () => {
     setClearing(true)
@@ -158,19 +160,19 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
     }
   }
 
-  if (!isAsking) {
+  if (!isConfirming) {
     return (
-      <Button size="sm" variant="ghost" onClick={() => setAsking(true)} className="hover:text-danger">
+      <Button size="sm" variant="ghost" onClick={() => setConfirming(true)} className="hover:text-danger">
         {t('versions.clear')}
       </Button>
     )
   }
   return (
     <>
-      <Button size="sm" variant="ghost" disabled={isClearing} onClick={() => setAsking(false)}>
+      <Button size="sm" variant="ghost" disabled={isClearing} onClick={() => setConfirming(false)}>
         {t('versions.cancel')}
       </Button>
-      <Button size="sm" variant="destructive" busy={isClearing} onClick={firstClick(clear)}>
+      <Button size="sm" variant="destructive" busy={isClearing} onClick={onFirstClick(clear)}>
         {t('versions.clearConfirmTitle')}
       </Button>
     </>
@@ -192,10 +194,10 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
       {t('versionPanel.retry')}
     </Button>
   )
-  let end: ReactNode = null
-  if (state === 'loading') end = <Spinner label={t('common.loading')} className="mx-auto my-5" />
+  let listFooter: ReactNode = null
+  if (state === 'loading') listFooter = <Spinner label={t('common.loading')} className="mx-auto my-5" />
   else if (state === 'failed' && versions.length > 0) {
-    end = (
+    listFooter = (
       <ErrorLine
         text={
           <>
@@ -207,15 +209,15 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
       />
     )
   } else if (state === 'failed') {
-    end = <EmptyState failed icon={<CloudOff />} title={t('versionPanel.listFailed')} action={retry} />
+    listFooter = <EmptyState failed icon={<CloudOff />} title={t('versionPanel.listFailed')} action={retry} />
   } else if (total === 0) {
-    end = <EmptyState icon={<History />} title={t('versions.empty')} description={t('versions.emptyHint')} />
-  } else if (versions.length < total) end = <WhenNear key={versions.length} run={loadMore} />
+    listFooter = <EmptyState icon={<History />} title={t('versions.empty')} description={t('versions.emptyHint')} />
+  } else if (versions.length < total) listFooter = <LoadMoreSentinel key={versions.length} onVisible={loadMore} />
   return (
     <ScrollArea
       ref={ref}
       tabIndex={-1}
-      onKeyDown={moveByArrow}
+      onKeyDown={moveFocusByArrowKey}
       className={clsx(
         'p-1.5 outline-none',
         // Uses the full width if there are no versions.
@@ -230,12 +232,12 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
           onSelect={() => onSelect(version)}
         />
       ))}
-      {end}
+      {listFooter}
     </ScrollArea>
   )
 }
 
-function moveByArrow(event: KeyboardEvent<HTMLDivElement>): void {
+function moveFocusByArrowKey(event: KeyboardEvent<HTMLDivElement>): void {
   const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
   if (!step) return
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[aria-pressed]')]
@@ -243,19 +245,19 @@ function moveByArrow(event: KeyboardEvent<HTMLDivElement>): void {
   rows[Math.max(0, rows.indexOf(document.activeElement as HTMLElement) + step)]?.focus()
 }
 
-/** Calls `run` when the end of the list is scrolled into view. */
-function WhenNear({ run }: { run(): void }) {
-  const end = useRef<HTMLDivElement>(null)
-  const runNow = useEffectEvent(run)
+/** Calls `onVisible` when the end of the list is scrolled into view. */
+function LoadMoreSentinel({ onVisible }: { onVisible(): void }) {
+  const sentinel = useRef<HTMLDivElement>(null)
+  const notifyVisible = useEffectEvent(onVisible)
   useEffect(() => {
-    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && runNow(), {
-      root: end.current?.parentElement ?? null,
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && notifyVisible(), {
+      root: sentinel.current?.parentElement ?? null,
       rootMargin: '200px',
     })
-    if (end.current) watcher.observe(end.current)
-    return () => watcher.disconnect()
+    if (sentinel.current) observer.observe(sentinel.current)
+    return () => observer.disconnect()
   }, [])
-  return <div ref={end} className="h-px" />
+  return <div ref={sentinel} className="h-px" />
 }
 
 interface VersionRowProps {
@@ -266,7 +268,7 @@ interface VersionRowProps {
 
 function VersionRow({ version, selected, onSelect }: VersionRowProps) {
   const { t } = useTranslation()
-  const { label, tone } = kinds[version.changeType] ?? kinds.edit
+  const { label, tone } = changeTypes[version.changeType] ?? changeTypes.edit
   return (
     <button
       type="button"
@@ -294,12 +296,12 @@ function VersionRow({ version, selected, onSelect }: VersionRowProps) {
   )
 }
 
-interface Restoring extends VersionHistoryPanelProps {
+interface RestoreProps extends VersionHistoryPanelProps {
   isRestoring: boolean
   setRestoring(isRestoring: boolean): void
 }
 
-function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
+function Preview({ version, markdown, ...restoreProps }: RestoreProps & SelectedVersion) {
   const { t } = useTranslation()
   return (
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
@@ -314,7 +316,7 @@ function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
             <Badge>{getContentFormatLabel(version.contentFormat)}</Badge>
           </p>
         </div>
-        <RestoreButtons {...restoring} versionId={version.id} />
+        <RestoreButtons {...restoreProps} versionId={version.id} />
       </header>
       <div className="min-h-0 flex-1 px-2 max-md:px-0">
         {markdown === undefined ? (
@@ -332,15 +334,15 @@ function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
 function RestoreButtons({
   noteId,
   versionId,
-  fixedBy,
+  readOnlyReason,
   beforeRestore,
   onRestore,
   onClose,
   isRestoring,
   setRestoring,
-}: Restoring & { versionId: string }) {
+}: RestoreProps & { versionId: string }) {
   const { t } = useTranslation()
-  const [isAsking, setAsking] = useState(false)
+  const [isConfirming, setConfirming] = useState(false)
 
   const restore = async () => {
     setRestoring(true)
@@ -364,20 +366,27 @@ function RestoreButtons({
     }
   }
 
-  if (fixedBy) return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{t(`versionPanel.${fixedBy}`)}</p>
-  if (!isAsking) {
+  if (readOnlyReason)
+    return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{t(`versionPanel.${readOnlyReason}`)}</p>
+  if (!isConfirming) {
     return (
-      <Button size="sm" variant="outline" onClick={() => setAsking(true)} className="max-md:h-9">
+      <Button size="sm" variant="outline" onClick={() => setConfirming(true)} className="max-md:h-9">
         {t('versions.restore')}
       </Button>
     )
   }
   return (
     <>
-      <Button size="sm" variant="ghost" disabled={isRestoring} onClick={() => setAsking(false)} className="max-md:h-9">
+      <Button
+        size="sm"
+        variant="ghost"
+        disabled={isRestoring}
+        onClick={() => setConfirming(false)}
+        className="max-md:h-9"
+      >
         {t('versions.cancel')}
       </Button>
-      <Button size="sm" busy={isRestoring} onClick={firstClick(restore)} className="max-md:h-9">
+      <Button size="sm" busy={isRestoring} onClick={onFirstClick(restore)} className="max-md:h-9">
         {t('versions.restoreConfirm')}
       </Button>
     </>

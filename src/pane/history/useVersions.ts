@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 
 interface Versions {
   versions: NoteVersion[]
@@ -14,43 +14,43 @@ interface Versions {
 export type NoteVersions = ReturnType<typeof useVersions>
 
 const pageSize = 20
-const none: Versions = { versions: [], total: 0, mayClear: false, state: 'loading' }
+const emptyList: Versions = { versions: [], total: 0, mayClear: false, state: 'loading' }
 
 /** Loads the versions of a note page by page, newest first. */
 export function useVersions(noteId: string) {
-  const [list, setList] = useState(none)
-  const [ask] = useState(latest)
+  const [list, setList] = useState(emptyList)
+  const [beginRequest] = useState(trackLatestRequest)
 
   const load = useCallback(
-    async (known: Versions) => {
-      const isLatest = ask()
-      setList({ ...known, state: 'loading' })
+    async (loaded: Versions) => {
+      const isLatest = beginRequest()
+      setList({ ...loaded, state: 'loading' })
       try {
-        const page = await api.getNoteVersions(noteId, pageSize, known.versions.length)
+        const page = await api.getNoteVersions(noteId, pageSize, loaded.versions.length)
         if (!isLatest()) return
         // A version added since the last request shifts the pages, so skip duplicates.
-        const more = page.versions.filter(({ id }) => !known.versions.some((version) => version.id === id))
+        const more = page.versions.filter(({ id }) => !loaded.versions.some((version) => version.id === id))
         const { total, mayClear = true } = page
-        setList({ versions: [...known.versions, ...more], total, mayClear, state: 'ready' })
+        setList({ versions: [...loaded.versions, ...more], total, mayClear, state: 'ready' })
       } catch (error) {
         console.error('加载版本历史失败:', error)
-        if (isLatest()) setList({ ...known, state: 'failed' })
+        if (isLatest()) setList({ ...loaded, state: 'failed' })
       }
     },
-    [noteId, ask],
+    [noteId, beginRequest],
   )
 
   useEffect(() => {
-    void load(none)
-    return () => void ask()
-  }, [load, ask])
+    void load(emptyList)
+    return () => void beginRequest()
+  }, [load, beginRequest])
 
   return {
     ...list,
     loadMore: () => load(list),
-    forgetAll: () => {
-      ask()
-      setList({ ...none, state: 'ready' })
+    clearList: () => {
+      beginRequest()
+      setList({ ...emptyList, state: 'ready' })
     },
   }
 }

@@ -18,8 +18,8 @@ export function getVersionPreviewText({
   if (contentFormat === 'markdown') return content || contentText
   try {
     const markdown = normalizeToMarkdown(content, contentText)
-    const isUnread = contentFormat === 'tiptap-json' && markdown === content && contentText !== ''
-    return (!isUnread && markdown) || contentText || content
+    const isUnconverted = contentFormat === 'tiptap-json' && markdown === content && contentText !== ''
+    return (!isUnconverted && markdown) || contentText || content
   } catch (error) {
     console.warn('[VersionHistoryPanel] preview conversion failed:', error)
     return contentText || content
@@ -28,6 +28,6 @@ export function getVersionPreviewText({
 
 /** The age of a version, or its date and time after a week. */
 export function formatVersionTime(createdAt: string, translate: TFunction, now?: number): string {
-  const words = (age: Age, n?: number) => translate(`versions.${age}`, { n })
-  return formatRelative(createdAt, words, 7, now) || formatRecentTime(createdAt)
+  const formatAge = (age: Age, n?: number) => translate(`versions.${age}`, { n })
+  return formatRelative(createdAt, formatAge, 7, now) || formatRecentTime(createdAt)
 }

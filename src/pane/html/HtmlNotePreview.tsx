@@ -86,9 +86,9 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
     if (!container) return
     container.innerHTML = html
     content.current = container
-    const open = (event: MouseEvent) => openLink(event, root)
-    container.addEventListener('click', open)
-    return () => container.removeEventListener('click', open)
+    const onClick = (event: MouseEvent) => openLink(event, root)
+    container.addEventListener('click', onClick)
+    return () => container.removeEventListener('click', onClick)
   }, [html])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the outline depends on the rendered HTML
@@ -110,7 +110,7 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
             <NoteTagBar
               noteId={note.id}
               noteTags={note.tags ?? []}
-              isElsewhere={!isInCurrentSpace(note)}
+              isInOtherSpace={!isInCurrentSpace(note)}
               editable={isWritableNote(note)}
               onTagsChange={onTagsChange}
             />
@@ -129,8 +129,8 @@ function openLink(event: MouseEvent, root: ShadowRoot): void {
   const link = event.target instanceof Element ? event.target.closest('a') : null
   if (!link) return
   event.preventDefault()
-  const address = link.getAttribute('href')
-  if (!address) return
-  if (address.startsWith('#')) root.getElementById(decodeURIComponent(address.slice(1)))?.scrollIntoView()
-  else window.open(address, '_blank', 'noopener,noreferrer')
+  const href = link.getAttribute('href')
+  if (!href) return
+  if (href.startsWith('#')) root.getElementById(decodeURIComponent(href.slice(1)))?.scrollIntoView()
+  else window.open(href, '_blank', 'noopener,noreferrer')
 }

@@ -1,5 +1,5 @@
 import { sanitize } from '@/content/sanitize'
-import { words } from '@/lib/words'
+import { splitAtSpaces } from '@/lib/splitAtSpaces'
 
 /*
  * Sanitizes untrusted HTML of saved web pages. Full pages are shown in a frame without scripts, clips in the note pane
@@ -8,16 +8,16 @@ import { words } from '@/lib/words'
 
 /** Characters that browsers ignore inside URLs. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
-const blanks = /[\u0000-\u0020]/g
-const script = /^(?:javascript|vbscript):/i
+const ignoredCharacters = /[\u0000-\u0020]/g
+const scriptUrl = /^(?:javascript|vbscript):/i
 
 const fragmentProfile = {
-  ALLOWED_TAGS: words(`
+  ALLOWED_TAGS: splitAtSpaces(`
     h1 h2 h3 h4 h5 h6 p br hr strong b em i u s del ins mark sub sup small abbr time code kbd samp var div span section
     article aside header footer nav main figure figcaption details summary blockquote pre address ul ol li dl dt dd table
     thead tbody tfoot tr th td caption colgroup col img picture source video audio a style
   `),
-  ALLOWED_ATTR: words(`
+  ALLOWED_ATTR: splitAtSpaces(`
     href src alt title width height class id style target rel colspan rowspan scope headers controls autoplay loop muted
     poster preload datetime open loading decoding
   `),
@@ -26,7 +26,7 @@ const fragmentProfile = {
   FORCE_BODY: true,
 }
 
-const addresses = words('href xlink:href src action formaction data poster background ping')
+const urlAttributes = splitAtSpaces('href xlink:href src action formaction data poster background ping')
 
 export function isFullHtmlDocument(content: string): boolean {
   const head = content
@@ -37,15 +37,19 @@ export function isFullHtmlDocument(content: string): boolean {
   return head.startsWith('<!doctype') || head.startsWith('<html')
 }
 
-export function rewriteHtmlImageSources(html: string, address: (source: string) => string, isFull: boolean): string {
+export function rewriteHtmlImageSources(
+  html: string,
+  resolveUrl: (source: string) => string,
+  isFullPage: boolean,
+): string {
   if (!html) return ''
   // Without a body tag, styles at the start of a clip would be parsed into the head and lost.
-  const page = parse(isFull ? html : `<body>${html}`)
+  const page = parse(isFullPage ? html : `<body>${html}`)
   for (const image of page.querySelectorAll('img[src]')) {
     const source = image.getAttribute('src')
-    if (source) image.setAttribute('src', address(source))
+    if (source) image.setAttribute('src', resolveUrl(source))
   }
-  return isFull ? serialize(page) : page.body.innerHTML
+  return isFullPage ? serialize(page) : page.body.innerHTML
 }
 
 function serialize({ doctype, documentElement }: Document): string {
@@ -62,11 +66,11 @@ export const sanitizeHtmlNoteFragment = (html: string) => sanitize(html, fragmen
  */
 export function prepareHtmlFrameDocument(html: string): string {
   const page = parse(html)
-  clean(page, page.querySelector('base')?.getAttribute('href') ?? '')
+  removeUnsafeElements(page, page.querySelector('base')?.getAttribute('href') ?? '')
   return serialize(page)
 }
 
-function clean(root: Document | DocumentFragment, base: string): void {
+function removeUnsafeElements(root: Document | DocumentFragment, base: string): void {
   for (const element of root.querySelectorAll('script, meta[http-equiv], animate, set')) {
     const changesNoLink = !/href/i.test(element.getAttribute('attributeName') ?? '')
     const isHarmless =
@@ -77,10 +81,11 @@ function clean(root: Document | DocumentFragment, base: string): void {
   }
   for (const element of root.querySelectorAll('*')) {
     for (const { name, value } of [...element.attributes]) {
-      const isScript = addresses.includes(name.toLowerCase()) && script.test(value.replace(blanks, ''))
+      const isScript =
+        urlAttributes.includes(name.toLowerCase()) && scriptUrl.test(value.replace(ignoredCharacters, ''))
       if (isScript || name.toLowerCase().startsWith('on')) element.removeAttribute(name)
     }
-    if (element instanceof HTMLTemplateElement) clean(element.content, base)
+    if (element instanceof HTMLTemplateElement) removeUnsafeElements(element.content, base)
     else if (element.localName === 'base') element.removeAttribute('target')
     else if (element.localName === 'a' || element.localName === 'area') cleanLink(element, base)
     else if (/^(?:iframe|frame|object|embed)$/.test(element.localName)) cleanFrame(element, base)
@@ -90,14 +95,14 @@ function clean(root: Document | DocumentFragment, base: string): void {
 /** Links either scroll within the page or open a new window. */
 function cleanLink(link: Element, base: string): void {
   const name = link.hasAttribute('href') ? 'href' : 'xlink:href'
-  const address = link.getAttribute(name)?.trim()
-  if (address === undefined) return
-  if (address.startsWith('#')) {
+  const url = link.getAttribute(name)?.trim()
+  if (url === undefined) return
+  if (url.startsWith('#')) {
     link.removeAttribute('target')
-    link.setAttribute(name, `about:srcdoc${address}`)
+    link.setAttribute(name, `about:srcdoc${url}`)
     return
   }
-  if (/^https?:/i.test(base) && URL.canParse(address, base)) link.setAttribute(name, new URL(address, base).href)
+  if (/^https?:/i.test(base) && URL.canParse(url, base)) link.setAttribute(name, new URL(url, base).href)
   link.setAttribute('target', '_blank')
   link.setAttribute('rel', 'noopener noreferrer')
 }
@@ -107,14 +112,14 @@ function cleanFrame(frame: Element, base: string): void {
   const inner = frame.getAttribute('srcdoc')
   if (inner !== null) frame.setAttribute('srcdoc', prepareHtmlFrameDocument(inner))
   for (const name of ['src', 'data']) {
-    const address = frame.getAttribute(name)
-    if (address !== null && !isForeign(address, base)) frame.removeAttribute(name)
+    const url = frame.getAttribute(name)
+    if (url !== null && !isOtherOrigin(url, base)) frame.removeAttribute(name)
   }
 }
 
-function isForeign(address: string, base: string): boolean {
+function isOtherOrigin(url: string, base: string): boolean {
   try {
-    const { protocol, origin } = new URL(address, new URL(base, location.href))
+    const { protocol, origin } = new URL(url, new URL(base, location.href))
     return /^https?:$/.test(protocol) && origin !== location.origin
   } catch {
     return false

@@ -6,13 +6,13 @@ type Root = ParentNode | null | undefined
 
 /** Lists the headings, and adds an id to those without one. */
 export function buildHtmlOutline(root: Root): DocumentHeading[] {
-  const uses = new Map<string, number>()
+  const slugCounts = new Map<string, number>()
   return listHeadings(root).map((element, pos) => {
     const text = (element.textContent ?? '').replace(/\s+/g, ' ').trim()
-    const base = slugifyHeading(text)
-    const count = (uses.get(base) ?? 0) + 1
-    uses.set(base, count)
-    const id = count === 1 ? base : `${base}-${count}`
+    const slug = slugifyHeading(text)
+    const count = (slugCounts.get(slug) ?? 0) + 1
+    slugCounts.set(slug, count)
+    const id = count === 1 ? slug : `${slug}-${count}`
     // Existing ids are kept, since links in the page may use them.
     element.id ||= id
     element.classList.add('scroll-mt-24')

@@ -12,8 +12,8 @@ export function readOutlineWidth(): number {
   return width >= minWidth && width <= maxWidth ? width : defaultOutlineWidth
 }
 
-export function writeOutlineWidth(asked: number): number {
-  const width = clampOutlineWidth(asked)
+export function writeOutlineWidth(requestedWidth: number): number {
+  const width = clampOutlineWidth(requestedWidth)
   writeLocalStorage(storageKey, String(width))
   return width
 }

@@ -13,7 +13,7 @@ interface PresenceAvatarsProps {
 /** Who else has the note open. */
 export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: PresenceAvatarsProps) {
   const { t } = useTranslation()
-  const people = onePerPerson(users)
+  const people = deduplicateUsers(users)
   if (people.length === 0) {
     if (isConnected) return null
     return (
@@ -24,9 +24,9 @@ export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: Presence
     )
   }
   const hidden = people.length - maxVisible
-  const count = (key: 'more' | 'viewing', number: number) => t(`presence.${key}`, { n: number })
+  const formatCount = (key: 'more' | 'viewing', number: number) => t(`presence.${key}`, { n: number })
   return (
-    <span title={count('viewing', people.length)} className="flex items-center gap-1.5">
+    <span title={formatCount('viewing', people.length)} className="flex items-center gap-1.5">
       <Users className="size-3.5 text-tertiary" />
       <span className="flex gap-1">
         {people.slice(0, maxVisible).map((user) => (
@@ -34,7 +34,7 @@ export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: Presence
         ))}
         {hidden > 0 && (
           <span
-            title={count('more', hidden)}
+            title={formatCount('more', hidden)}
             className="grid size-6 place-items-center rounded-full bg-active font-semibold text-[10px] text-secondary"
           >
             +{hidden}
@@ -69,11 +69,11 @@ function PresenceAvatar({ user, size = 24 }: { user: PresenceUser; size?: number
 }
 
 /** Keeps one entry for each user, preferring a window in which they are typing. */
-function onePerPerson(users: readonly PresenceUser[]): PresenceUser[] {
+function deduplicateUsers(users: readonly PresenceUser[]): PresenceUser[] {
   const people = new Map<string, PresenceUser>()
   for (const user of users) {
-    const known = people.get(user.userId)
-    if (!known || (user.editing && !known.editing)) people.set(user.userId, user)
+    const existing = people.get(user.userId)
+    if (!existing || (user.editing && !existing.editing)) people.set(user.userId, user)
   }
   return [...people.values()]
 }

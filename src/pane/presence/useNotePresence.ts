@@ -6,7 +6,7 @@ export interface NotePresence {
   users: readonly PresenceUser[]
   isConnected: boolean
   /** Call when the user edits the note. */
-  showEditing(): void
+  reportEditing(): void
 }
 
 /** After this pause in ms, a user no longer counts as typing. */
@@ -15,21 +15,21 @@ const editingDelay = 1500
 /** Announces that the user has the note open, and returns who else has. */
 export function useNotePresence(noteId: string): NotePresence {
   const [users, setUsers] = useState<readonly PresenceUser[]>([])
-  const isConnected = useSyncExternalStore(subscribeToLine, () => realtimeClient.isOpen())
+  const isConnected = useSyncExternalStore(subscribeToConnection, () => realtimeClient.isOpen())
   const editingTimer = useRef<ReturnType<typeof setTimeout> | undefined>(undefined)
 
   useEffect(() => {
     const room = `note:${noteId}`
-    const stops = [
+    const unsubscribers = [
       realtimeClient.on('presence', (message) => {
-        if (message.noteId === noteId && !message.cursorUpdate) setUsers(othersOf(message.users ?? []))
+        if (message.noteId === noteId && !message.cursorUpdate) setUsers(selectOtherUsers(message.users ?? []))
       }),
       realtimeClient.on('close', () => setUsers([])),
     ]
     realtimeClient.subscribe(room)
     realtimeClient.setPresence(noteId)
     return () => {
-      for (const stop of stops) stop()
+      for (const stop of unsubscribers) stop()
       clearTimeout(editingTimer.current)
       editingTimer.current = undefined
       realtimeClient.unsubscribe(room)
@@ -38,7 +38,7 @@ export function useNotePresence(noteId: string): NotePresence {
     }
   }, [noteId])
 
-  const showEditing = useCallback(() => {
+  const reportEditing = useCallback(() => {
     if (editingTimer.current === undefined) realtimeClient.setEditing(noteId, true)
     clearTimeout(editingTimer.current)
     editingTimer.current = setTimeout(() => {
@@ -47,18 +47,18 @@ export function useNotePresence(noteId: string): NotePresence {
     }, editingDelay)
   }, [noteId])
 
-  return { users, isConnected, showEditing }
+  return { users, isConnected, reportEditing }
 }
 
-function subscribeToLine(listener: () => void): () => void {
-  const stops = [realtimeClient.on('open', listener), realtimeClient.on('close', listener)]
+function subscribeToConnection(listener: () => void): () => void {
+  const unsubscribers = [realtimeClient.on('open', listener), realtimeClient.on('close', listener)]
   return () => {
-    for (const stop of stops) stop()
+    for (const stop of unsubscribers) stop()
   }
 }
 
 /** Leaves out other windows and devices of the same user. */
-function othersOf(users: readonly PresenceUser[]): PresenceUser[] {
+function selectOtherUsers(users: readonly PresenceUser[]): PresenceUser[] {
   const self = realtimeClient.getSelfUserId()
   const connection = realtimeClient.getConnectionId()
   return users

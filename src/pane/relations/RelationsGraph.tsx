@@ -24,7 +24,7 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
   const [scope, setScope] = useState<'local' | 'global'>('local')
   const [linkType, setLinkType] = useState<GraphLinkType>('all')
   const { graph, hasFailed, load } = useGraph(scope === 'local' ? noteId : undefined)
-  const shown = useMemo(() => graph && filterGraph(graph, linkType, noteId), [graph, linkType, noteId])
+  const filteredGraph = useMemo(() => graph && filterGraph(graph, linkType, noteId), [graph, linkType, noteId])
   return (
     <>
       <div className="flex shrink-0 gap-2 px-4 py-3">
@@ -52,18 +52,18 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
       </div>
       {hasFailed ? (
         <RelationsFailed onRetry={load} />
-      ) : !shown ? (
+      ) : !filteredGraph ? (
         <Spinner className="m-auto size-5 text-tertiary" />
-      ) : shown.nodes.length === 0 ? (
+      ) : filteredGraph.nodes.length === 0 ? (
         <EmptyState icon={<Waypoints />} title={t('relations.nothingToShow')} className="m-auto" />
       ) : (
         <>
-          <Drawing graph={shown} noteId={noteId} onOpen={onOpen} />
+          <Drawing graph={filteredGraph} noteId={noteId} onOpen={onOpen} />
           <p className="flex shrink-0 items-center gap-4 border-line border-t px-4 py-2.5 text-sm text-tertiary">
             <span>{t('relations.solid')}</span>
             <span>{t('relations.dashed')}</span>
             <span className="ml-auto tabular-nums">
-              {t('relations.size', { nodes: shown.nodes.length, edges: shown.edges.length })}
+              {t('relations.size', { nodes: filteredGraph.nodes.length, edges: filteredGraph.edges.length })}
             </span>
           </p>
         </>
@@ -101,7 +101,7 @@ interface DrawingProps extends RelationsGraphProps {
 
 function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
   const { t } = useTranslation()
-  const { width, height, places } = useMemo(() => layOutGraph(nodes), [nodes])
+  const { width, height, positions } = useMemo(() => layOutGraph(nodes), [nodes])
   const frame = useRef<HTMLDivElement>(null)
   const isWide = width > 420
   // biome-ignore lint/correctness/useExhaustiveDependencies: centers the graph again when its size changes
@@ -121,7 +121,7 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
       >
         <svg aria-hidden viewBox={`0 0 ${width} ${height}`} className="absolute inset-0 size-full">
           {edges.map(({ sourceNoteId, targetNoteId, linkType }) => {
-            const [from, to] = [places.get(sourceNoteId), places.get(targetNoteId)]
+            const [from, to] = [positions.get(sourceNoteId), positions.get(targetNoteId)]
             const isBlock = linkType === 'block'
             return (
               from &&
@@ -141,7 +141,7 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
           })}
         </svg>
         {nodes.map(({ id, title }) => {
-          const { x, y } = places.get(id) ?? { x: 0, y: 0 }
+          const { x, y } = positions.get(id) ?? { x: 0, y: 0 }
           const isCurrent = id === noteId
           return (
             <button

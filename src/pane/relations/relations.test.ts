@@ -30,9 +30,9 @@ it('filters the graph by link type and always keeps the open note', () => {
 it('places the first node at the top of a circle, and many nodes in several circles', () => {
   const nodes = (count: number) => Array.from({ length: count }, (_, index) => ({ id: String(index), title: '' }))
   expect(layOutGraph(nodes(1))).toMatchObject({ width: 420, height: 380 })
-  expect(layOutGraph(nodes(1)).places.get('0')).toEqual({ x: 210, y: 55 })
-  const { places, width } = layOutGraph(nodes(300))
-  const all = [...places.values()]
+  expect(layOutGraph(nodes(1)).positions.get('0')).toEqual({ x: 210, y: 55 })
+  const { positions, width } = layOutGraph(nodes(300))
+  const all = [...positions.values()]
   const isFree = all.every((a, index) => all.slice(index + 1).every((b) => Math.hypot(a.x - b.x, a.y - b.y) > 40))
   expect([all.length, isFree, all.every(({ x }) => x > 0 && x < width)]).toEqual([300, true, true])
 })

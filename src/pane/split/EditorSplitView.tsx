@@ -16,14 +16,14 @@ export function EditorSplitView() {
   const { prefs } = useUserPreferences()
   const isPhone = useIsPhone()
   const direction = isPhone ? 'down' : (split?.direction ?? 'right')
-  const area = useRef<HTMLDivElement>(null)
+  const container = useRef<HTMLDivElement>(null)
   const { ratio, setRatio } = useRatio(direction)
   const isDown = direction === 'down'
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       {split && prefs.enableNoteTabs && !isPhone && <Tabs />}
       <div
-        ref={area}
+        ref={container}
         style={{ '--split-ratio': ratio } as CSSProperties}
         className={clsx('flex min-h-0 min-w-0 flex-1', isDown && 'flex-col')}
       >
@@ -34,9 +34,9 @@ export function EditorSplitView() {
           <SecondPane
             split={split}
             direction={direction}
-            area={area}
+            container={container}
             ratio={ratio}
-            onPreview={(shown) => area.current?.style.setProperty('--split-ratio', String(shown))}
+            onPreview={(previewRatio) => container.current?.style.setProperty('--split-ratio', String(previewRatio))}
             onChange={setRatio}
           />
         )}

@@ -11,42 +11,42 @@ import { NoteSkeleton } from '../NoteSkeleton'
 
 /** The Markdown editor without collaboration, since the mirror never saves. */
 const MarkdownView = lazyComponent(
-  async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
+  async () => (await import('@/markdown/large/MarkdownEditorBySize')).MarkdownEditorBySize,
   { Waiting: NoteSkeleton },
 )
 
 /** A second, read-only view of the open note that follows the main editor. */
 export function MirrorPane({ note }: { note: Note }) {
-  const shown = useMirroredNote(note)
+  const mirroredNote = useMirroredNote(note)
   const openNote = useOpenNote()
-  const kind = getEditorKind(shown)
-  const inputs = { note: shown, editable: false, isGuest: true, onUpdate: keepNothing }
-  if (kind === 'large-text') return <LargeRichTextSafeViewer note={shown} />
+  const kind = getEditorKind(mirroredNote)
+  const inputs = { note: mirroredNote, editable: false, isGuest: true, onUpdate: ignoreUpdate }
+  if (kind === 'large-text') return <LargeRichTextSafeViewer note={mirroredNote} />
   if (kind === 'markdown') return <MarkdownView {...inputs} />
-  if (isHtmlNote(shown)) return <HtmlPreview note={shown} />
+  if (isHtmlNote(mirroredNote)) return <HtmlPreview note={mirroredNote} />
   return <RichTextEditor {...inputs} onOpenNote={openNote} />
 }
 
-const keepNothing = () => {}
+const ignoreUpdate = () => {}
 
 /** Follows the editor's updates, since Markdown reaches the store only after a save. */
 function useMirroredNote(note: Note): Note {
-  const [shown, setShown] = useState(note)
+  const [mirroredNote, setMirroredNote] = useState(note)
   const isMarkdown = getEditorKind(note) === 'markdown'
   useLayoutEffect(() => {
-    setShown(note)
+    setMirroredNote(note)
     if (isMarkdown) requestEditorSplitMirror(note.id)
   }, [note, isMarkdown])
 
   useLayoutEffect(() => {
-    const take = (event: Event) => {
+    const applyUpdate = (event: Event) => {
       const change = readEditorSplitMirrorUpdate(event)
-      if (change?.noteId === note.id) setShown((before) => mergeEditorUpdate(before, change.update))
+      if (change?.noteId === note.id) setMirroredNote((before) => mergeEditorUpdate(before, change.update))
     }
-    window.addEventListener('sorna:update-editor-split-mirror', take)
+    window.addEventListener('sorna:update-editor-split-mirror', applyUpdate)
     requestEditorSplitMirror(note.id)
-    return () => window.removeEventListener('sorna:update-editor-split-mirror', take)
+    return () => window.removeEventListener('sorna:update-editor-split-mirror', applyUpdate)
   }, [note.id])
 
-  return shown
+  return mirroredNote
 }

@@ -3,7 +3,7 @@ import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { announce } from '@/lib/events'
 import { useNoteContext } from '@/notes/commands'
-import { tabOfNote } from '@/notes/commands/openNote'
+import { toNoteTab } from '@/notes/commands/openNote'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import { type EditorSplitState, useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
@@ -18,8 +18,8 @@ import { SidePane, type SideState } from './SidePane'
 import { findKnownNote, useSideNote } from './useSideNote'
 import '../texts'
 
-const quietGround = { '--color-bg': 'var(--color-surface)' } as CSSProperties
-const untold: SideState = { isSaving: false, isClosed: false, isOpenLocked: false, unlockHere() {} }
+const readOnlyBackground = { '--color-bg': 'var(--color-surface)' } as CSSProperties
+const initialSideState: SideState = { isSaving: false, isWriteProtected: false, isOpenLocked: false, unlockHere() {} }
 
 /** The second note. If both panes show the same note, this one mirrors the first. */
 export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
@@ -30,34 +30,35 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const { closeEditorSplit } = useAppActions()
   const mirrored = active?.id === noteId ? active : null
   const loading = useSideNote(noteId, mirrored !== null)
-  const [side, setSide] = useState(untold)
-  const [tools, setTools] = useState<HTMLElement | null>(null)
-  const promote = usePromotion()
+  const [side, setSide] = useState(initialSideState)
+  const [headerSlot, setHeaderSlot] = useState<HTMLElement | null>(null)
+  const swapNotes = useSwapNotes()
 
   // A new note or direction resets the read-only switch.
-  const [reference, setReference] = useState({ of: '', isOn: false })
-  const choice = `${direction}:${noteId}`
-  const isReference = reference.isOn && reference.of === choice
-  const isReadOnly = mirrored !== null || isReference || (note !== undefined && (side.isClosed || side.isOpenLocked))
+  const [reference, setReference] = useState({ key: '', isOn: false })
+  const referenceKey = `${direction}:${noteId}`
+  const isReference = reference.isOn && reference.key === referenceKey
+  const isReadOnly =
+    mirrored !== null || isReference || (note !== undefined && (side.isWriteProtected || side.isOpenLocked))
   const toggleReference = () => {
     if (side.isOpenLocked) side.unlockHere()
-    setReference({ of: choice, isOn: !isReadOnly })
+    setReference({ key: referenceKey, isOn: !isReadOnly })
   }
 
   const title = (mirrored ?? note)?.title || knownTitle || t('editorTabs.noTitle')
-  const why = t(mirrored ? 'editorTabs.sameDocumentMirror' : 'editorTabs.readOnlyReference')
+  const readOnlyReason = t(mirrored ? 'editorTabs.sameDocumentMirror' : 'editorTabs.readOnlyReference')
   const switchName = t(isReadOnly ? 'editorTabs.enableSplitEditing' : 'editorTabs.useAsReference')
   const size = useIsPhone() ? 'lg' : 'sm'
   return (
     <section
       aria-label={title}
-      style={isReadOnly ? quietGround : undefined}
+      style={isReadOnly ? readOnlyBackground : undefined}
       className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg"
     >
       <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:pr-2 max-md:pl-4">
         <h2 className="truncate font-medium text-secondary">{title}</h2>
         {isReadOnly && (
-          <Badge title={why} className="ml-1 max-sm:hidden">
+          <Badge title={readOnlyReason} className="ml-1 max-sm:hidden">
             {t(mirrored ? 'editorTabs.mirror' : 'editorTabs.readOnly')}
           </Badge>
         )}
@@ -65,13 +66,13 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
           <Spinner label={t('editor.savingStatus')} className="ml-1 size-3.5 text-accent" />
         )}
         <span className="flex-1" />
-        <span ref={setTools} className="contents" />
+        <span ref={setHeaderSlot} className="contents" />
         <HideListButton />
         <IconButton
           size={size}
-          label={mirrored ? why : switchName}
+          label={mirrored ? readOnlyReason : switchName}
           pressed={isReadOnly}
-          disabled={mirrored !== null || side.isClosed}
+          disabled={mirrored !== null || side.isWriteProtected}
           onClick={toggleReference}
           className="aria-pressed:bg-active aria-pressed:text-accent-strong"
         >
@@ -81,7 +82,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
           size={size}
           label={t('editorTabs.promoteSplit')}
           disabled={mirrored !== null || !note}
-          onClick={promote}
+          onClick={swapNotes}
         >
           <ArrowLeftRight />
         </IconButton>
@@ -93,7 +94,9 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
         {mirrored ? (
           <MirrorPane key={paneKeyOf(mirrored)} note={mirrored} />
         ) : (
-          note && <SidePane key={paneKeyOf(note)} isReference={isReference} tools={tools} onChange={setSide} />
+          note && (
+            <SidePane key={paneKeyOf(note)} isReference={isReference} headerSlot={headerSlot} onChange={setSide} />
+          )
         )}
         {loading.state.visible && (
           <NoteLoadingView mode="overlay" hasHeader={false} state={loading.state} onRetry={loading.retry} />
@@ -107,9 +110,9 @@ function HideListButton() {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const isCollapsed = useAppValue(({ noteListCollapsed }) => noteListCollapsed)
-  const isAway = useLayoutFallback() !== null
+  const isListHidden = useLayoutFallback() !== null
   const { toggleNoteListCollapsed } = useAppActions()
-  if (isPhone || isCollapsed || isAway) return null
+  if (isPhone || isCollapsed || isListHidden) return null
   return (
     <IconButton label={t('editorTabs.hideNoteListForSplit')} onClick={toggleNoteListCollapsed}>
       <PanelLeftClose />
@@ -118,7 +121,7 @@ function HideListButton() {
 }
 
 /** Swaps the notes without waiting for saves: otherwise the user could type in an editor about to be unmounted. */
-function usePromotion(): () => void {
+function useSwapNotes(): () => void {
   const { app, getState, loader, hasTabs } = useNoteContext()
   return () => {
     announce('sorna:before-note-switch')
@@ -131,7 +134,7 @@ function usePromotion(): () => void {
     if (activeNote) app.splitEditor({ noteId: activeNote.id, direction, note: activeNote })
     else app.closeEditorSplit()
     if (!hasTabs()) return
-    app.openNoteTab(tabOfNote(note))
-    if (activeNote) app.openNoteTab(tabOfNote(activeNote))
+    app.openNoteTab(toNoteTab(note))
+    if (activeNote) app.openNoteTab(toNoteTab(activeNote))
   }
 }

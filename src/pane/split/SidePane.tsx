@@ -2,7 +2,7 @@ import { Eye } from 'lucide-react'
 import { useEffect } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { sidePlace } from '@/shell/store'
+import { sidePane } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { useNoteController } from '../controller'
 import { NoteBody } from '../NoteBody'
@@ -13,7 +13,7 @@ import '../texts'
 export interface SideState {
   isSaving: boolean
   /** Read-only because of a lock, the trash or missing permissions, regardless of the header's switch. */
-  isClosed: boolean
+  isWriteProtected: boolean
   isOpenLocked: boolean
   unlockHere(): void
 }
@@ -21,26 +21,26 @@ export interface SideState {
 interface SidePaneProps {
   isReference: boolean
   /** Element in the header for buttons of this note. */
-  tools: HTMLElement | null
+  headerSlot: HTMLElement | null
   onChange(state: SideState): void
 }
 
 /** An editable note beside the main editor. */
-export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
+export function SidePane({ isReference, headerSlot, onChange }: SidePaneProps) {
   const { t } = useTranslation()
-  const controller = useNoteController(sidePlace)
+  const controller = useNoteController(sidePane)
   const actions = useNoteActions(controller)
   const { note, isSaving, isOpenLocked, isWritable, unlockHere } = controller
-  const isClosed = !isWritable || !!note?.isLocked || !!note?.isTrashed
+  const isWriteProtected = !isWritable || !!note?.isLocked || !!note?.isTrashed
   useEffect(
-    () => onChange({ isSaving, isClosed, isOpenLocked, unlockHere }),
-    [onChange, isSaving, isClosed, isOpenLocked, unlockHere],
+    () => onChange({ isSaving, isWriteProtected, isOpenLocked, unlockHere }),
+    [onChange, isSaving, isWriteProtected, isOpenLocked, unlockHere],
   )
 
   if (!note) return null
   return (
     <>
-      {tools &&
+      {headerSlot &&
         controller.isHtml &&
         !controller.isHtmlView &&
         createPortal(
@@ -51,7 +51,7 @@ export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
           >
             <Eye />
           </IconButton>,
-          tools,
+          headerSlot,
         )}
       <NoteNotice note={note} controller={controller} actions={actions} />
       <NoteBody note={note} controller={controller} editable={controller.isEditable && !isReference} />

@@ -8,7 +8,7 @@ import '../texts'
 export interface SplitSeparatorProps {
   direction: EditorSplitState['direction']
   /** The element that contains both panes. */
-  area: RefObject<HTMLElement | null>
+  container: RefObject<HTMLElement | null>
   ratio: number
   /** Called continuously while dragging. Update the layout, but don't store the ratio. */
   onPreview(ratio: number): void
@@ -18,50 +18,50 @@ export interface SplitSeparatorProps {
 const keyStep = 0.02
 
 /** The separator between the panes. Drag it or use the arrow keys; a double click makes both panes equal. */
-export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: SplitSeparatorProps) {
+export function SplitSeparator({ direction, container, ratio, onPreview, onChange }: SplitSeparatorProps) {
   const { t } = useTranslation()
   const isDown = direction === 'down'
   const endDrag = useRef<(() => void) | null>(null)
   useEffect(() => () => endDrag.current?.(), [])
 
-  const begin = (event: PointerEvent<HTMLElement>) => {
+  const startDrag = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     event.preventDefault()
     endDrag.current?.()
     const handle = event.currentTarget
     const { style } = document.body
     const { cursor, userSelect } = style
-    let shown = ratio
+    let currentRatio = ratio
     let frame = 0
-    const follow = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
-      const box = area.current?.getBoundingClientRect()
+    const onPointerMove = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
+      const box = container.current?.getBoundingClientRect()
       if (!box) return
-      shown = clampSplitRatio(isDown ? (clientY - box.top) / box.height : (clientX - box.left) / box.width)
+      currentRatio = clampSplitRatio(isDown ? (clientY - box.top) / box.height : (clientX - box.left) / box.width)
       frame ||= requestAnimationFrame(() => {
         frame = 0
-        onPreview(shown)
+        onPreview(currentRatio)
       })
     }
-    const end = () => {
+    const finishDrag = () => {
       cancelAnimationFrame(frame)
-      handle.removeEventListener('pointermove', follow)
-      handle.removeEventListener('lostpointercapture', end)
+      handle.removeEventListener('pointermove', onPointerMove)
+      handle.removeEventListener('lostpointercapture', finishDrag)
       Object.assign(style, { cursor, userSelect })
       endDrag.current = null
-      onChange(shown)
+      onChange(currentRatio)
     }
-    endDrag.current = end
+    endDrag.current = finishDrag
     handle.setPointerCapture(event.pointerId)
-    handle.addEventListener('pointermove', follow)
-    handle.addEventListener('lostpointercapture', end)
+    handle.addEventListener('pointermove', onPointerMove)
+    handle.addEventListener('lostpointercapture', finishDrag)
     Object.assign(style, { cursor: isDown ? 'row-resize' : 'col-resize', userSelect: 'none' })
-    follow(event)
+    onPointerMove(event)
   }
 
-  const moveByKey = (event: KeyboardEvent) => {
-    const [back, on] = isDown ? ['ArrowUp', 'ArrowDown'] : ['ArrowLeft', 'ArrowRight']
-    if (event.key !== back && event.key !== on) return
-    const step = event.key === on ? keyStep : -keyStep
+  const onKeyDown = (event: KeyboardEvent) => {
+    const [decreaseKey, increaseKey] = isDown ? ['ArrowUp', 'ArrowDown'] : ['ArrowLeft', 'ArrowRight']
+    if (event.key !== decreaseKey && event.key !== increaseKey) return
+    const step = event.key === increaseKey ? keyStep : -keyStep
     event.preventDefault()
     onChange(clampSplitRatio(ratio + step))
   }
@@ -78,9 +78,9 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
       aria-label={name}
       title={name}
       tabIndex={0}
-      onPointerDown={begin}
+      onPointerDown={startDrag}
       onDoubleClick={() => onChange(0.5)}
-      onKeyDown={moveByKey}
+      onKeyDown={onKeyDown}
       className={clsx(
         'group relative z-10 shrink-0 touch-none',
         isDown ? '-my-1 h-2 cursor-row-resize' : '-mx-1 w-2 cursor-col-resize',

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
-import { tabOfNote } from '@/notes/commands/openNote'
+import { toNoteTab } from '@/notes/commands/openNote'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import { NoteLoadController, type NoteLoadSink } from '@/notes/noteLoadController'
 import { loadNoteCachedFirst } from '@/notes/noteLoadSource'
@@ -13,23 +13,23 @@ import {
   createInitialNoteLoadingState,
   type NoteLoadingState,
   type NoteTab,
-  sidePlace,
+  sidePane,
 } from '@/shell/store'
 
 /** Loads the note of the second pane, unless it was moved there from the main editor. */
 export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoadingState; retry(): void } {
   const context = useNoteContext()
   const [state, setState] = useState(createInitialNoteLoadingState)
-  const [loads] = useState(() => new NoteLoadController())
+  const [loadController] = useState(() => new NoteLoadController())
 
   useEffect(() => {
     const { app, getState, hasTabs } = context
-    if (isMirror || sidePlace.read(getState())) return
+    if (isMirror || sidePane.getNote(getState())) return
     const { title, notebookId = '', contentFormat } = findKnownNote(getState(), noteId) ?? {}
-    void loads.run({
+    void loadController.run({
       noteId,
       summary: { title: title || t('editorTabs.noTitle'), notebookId, ...(contentFormat && { contentFormat }) },
-      sink: sinkOf(setState),
+      sink: createLoadSink(setState),
       request: () =>
         loadNoteCachedFirst({
           noteId,
@@ -37,24 +37,24 @@ export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoa
           onRevalidated: (remote, cached) => applyRevalidated(app, getState, remote, cached),
         }),
       onSuccess: (note) => {
-        app.putSplitNote(applyLargeRichTextPolicy(note, { isBeside: true }))
-        if (hasTabs()) app.openNoteTab(tabOfNote(note))
+        app.putSplitNote(applyLargeRichTextPolicy(note, { isInSecondPane: true }))
+        if (hasTabs()) app.openNoteTab(toNoteTab(note))
       },
     })
-    return () => loads.cancel()
-  }, [context, loads, noteId, isMirror])
+    return () => loadController.cancel()
+  }, [context, loadController, noteId, isMirror])
 
-  return { state, retry: () => void loads.retry() }
+  return { state, retry: () => void loadController.retry() }
 }
 
 /** Finds a note in the tabs or the list, to show its title while it is loading. */
 export function findKnownNote({ openNoteTabs, notes }: AppState, noteId: string): NoteTab | NoteListItem | undefined {
-  const isWanted = ({ id }: { id: string }) => id === noteId
-  return openNoteTabs.find(isWanted) ?? notes.find(isWanted)
+  const hasNoteId = ({ id }: { id: string }) => id === noteId
+  return openNoteTabs.find(hasNoteId) ?? notes.find(hasNoteId)
 }
 
 /** Applies loading progress to the state of this pane, like the store does for the main editor. */
-function sinkOf(setState: (change: (state: NoteLoadingState) => NoteLoadingState) => void): NoteLoadSink {
+function createLoadSink(setState: (change: (state: NoteLoadingState) => NoteLoadingState) => void): NoteLoadSink {
   function change(requestId: number, fields: Partial<NoteLoadingState>): void {
     setState((state) => (state.requestId === requestId ? { ...state, ...fields } : state))
   }

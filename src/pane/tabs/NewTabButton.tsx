@@ -3,7 +3,7 @@ import { FileText, Hash, Plus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ContentFormat } from '@/api/records'
-import { listOpenNotebooks } from '@/notes/lockedNotebooks'
+import { listUnlockedNotebooks } from '@/notes/lockedNotebooks'
 import { labelNotebooks } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
@@ -17,19 +17,19 @@ export function NewTabButton({ actions }: { actions: NoteTabs }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const [format, setFormat] = useState<ContentFormat | null>(null)
-  const open = (next: boolean) => {
+  const toggleMenu = (next: boolean) => {
     setOpen(next)
     if (next) setFormat(null)
   }
 
-  const choose = (chosen: ContentFormat) => {
-    if (actions.createHere(chosen) === 'ask') setFormat(chosen)
+  const selectFormat = (selectedFormat: ContentFormat) => {
+    if (actions.createInCurrentNotebook(selectedFormat) === 'ask') setFormat(selectedFormat)
     else setOpen(false)
   }
   return (
     <Popover
       open={isOpen}
-      onOpenChange={open}
+      onOpenChange={toggleMenu}
       label={t(format ? 'common.selectNotebook' : 'editorTabs.newDocument')}
       trigger={
         <IconButton
@@ -55,13 +55,13 @@ export function NewTabButton({ actions }: { actions: NoteTabs }) {
             icon={<FileText />}
             label={t('editorTabs.newRichTextNote')}
             description={t('editorTabs.richTextEditor')}
-            onSelect={() => choose('tiptap-json')}
+            onSelect={() => selectFormat('tiptap-json')}
           />
           <NewNoteMenuItem
             icon={<Hash />}
             label={t('editorTabs.newMarkdownNote')}
             description={t('editorTabs.markdownEditor')}
-            onSelect={() => choose('markdown')}
+            onSelect={() => selectFormat('markdown')}
           />
         </>
       )}
@@ -92,7 +92,7 @@ function NotebookList({ onSelect }: { onSelect(notebookId: string): void }) {
   const { t } = useTranslation()
   const notebooks = useAppValue(({ notebooks }) => notebooks)
   const labels = labelNotebooks(notebooks)
-  const entries = listOpenNotebooks(notebooks)
+  const entries = listUnlockedNotebooks(notebooks)
     .map(({ id, name, icon }) => ({ id, icon, label: labels.get(id) || name }))
     .sort((a, b) => a.label.localeCompare(b.label))
   return (

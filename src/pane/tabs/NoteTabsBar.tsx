@@ -10,19 +10,25 @@ import { IconButton } from '@/ui/IconButton'
 import { NewTabButton } from './NewTabButton'
 import { TabIcon } from './TabIcon'
 import { TabSwitcher } from './TabSwitcher'
-import type { DropMark, TabText } from './tabList'
+import type { DropTarget, TabText } from './tabList'
 import { type NoteTabs, useNoteTabs } from './useNoteTabs'
 import '../texts'
 
-const copies: readonly TabText[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTitle', 'copyNoteId', 'copyReadablePath']
+const copyActions: readonly TabText[] = [
+  'copyWikiLink',
+  'copyMarkdownLink',
+  'copyTitle',
+  'copyNoteId',
+  'copyReadablePath',
+]
 
 /** The open notes above the editor, on wide screens. */
 export function NoteTabsBar() {
   const tabs = useAppValue(({ openNoteTabs }) => openNoteTabs)
-  return tabs.length > 0 ? <Strip tabs={tabs} /> : null
+  return tabs.length > 0 ? <TabStrip tabs={tabs} /> : null
 }
 
-function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
+function TabStrip({ tabs }: { tabs: readonly NoteTab[] }) {
   const { t } = useTranslation()
   const activeId = useAppValue((state) => state.activeNote?.id)
   const isLoading = useAppValue(({ noteLoading }) => noteLoading)
@@ -63,13 +69,13 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
                 actions.close(tab.id)
               }}
               onContextMenu={(event) => menu.open(event, tab.id)}
-              {...drag.handlersOf(tab.id)}
+              {...drag.getDragHandlers(tab.id)}
             >
               <button
                 type="button"
                 aria-current={isActive ? 'page' : undefined}
                 title={label}
-                onClick={() => !drag.hasJustEnded() && actions.open(tab)}
+                onClick={() => !drag.isClickIgnored() && actions.open(tab)}
                 className="flex h-full min-w-0 flex-1 items-center gap-1.5 pl-2.5 text-left text-sm -outline-offset-2"
               >
                 {tab.pinned && <Pin className="size-3 text-faint" />}
@@ -89,12 +95,12 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
                 <X className="size-3" />
               </IconButton>
               {isActive && <span aria-hidden className="absolute inset-x-0 bottom-0 h-0.5 bg-accent" />}
-              {drag.mark?.tabId === tab.id && (
+              {drag.dropTarget?.tabId === tab.id && (
                 <span
                   aria-hidden
                   className={clsx(
                     'absolute inset-y-1 w-0.5 bg-accent',
-                    drag.mark.edge === 'before' ? 'left-0' : 'right-0',
+                    drag.dropTarget.edge === 'before' ? 'left-0' : 'right-0',
                   )}
                 />
               )}
@@ -122,24 +128,24 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
   // Browsers reserve this shortcut for their own tabs.
   const closeKeys = detectShortcutSurface() === 'desktop' ? formatKeyCombo(['Mod', 'W']) : undefined
   const entry = (id: TextIn<'editorTabs'>): ContextMenuItem => ({ id, label: t(`editorTabs.${id}`) })
-  const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })
+  const createSeparator = (id: string): ContextMenuItem => ({ id, label: '', separator: true })
   const items = [
     { ...entry('close'), ...(closeKeys && { shortcut: closeKeys }) },
     ...(['closeOtherTabs', 'closeTabsToRight', 'closeTabsToLeft', 'closeAllTabs'] as const).map(entry),
-    line('split'),
+    createSeparator('split'),
     entry('splitRight'),
     entry('splitDown'),
     ...(hasSplit ? [entry('closeSplit'), entry('closeAllSplits')] : []),
-    line('copy'),
-    ...copies.map(entry),
-    line('pin'),
+    createSeparator('copy'),
+    ...copyActions.map(entry),
+    createSeparator('pin'),
     entry(tab?.pinned ? 'unpinTab' : 'pinTab'),
   ]
 
-  const act = (id: string) => {
+  const runAction = (id: string) => {
     closeMenu()
     if (!tab) return
-    const copy = copies.find((kind) => kind === id)
+    const copy = copyActions.find((kind) => kind === id)
     if (copy) void actions.copy(copy, tab)
     else if (id === 'close') actions.close(tab.id)
     else if (id === 'closeOtherTabs') actions.closeOthers(tab)
@@ -153,59 +159,61 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
     else actions.togglePinned(tab)
   }
 
-  const view = <ContextMenu {...menu} open={menu.isOpen && !!tab} menuRef={menuRef} items={items} onAction={act} />
+  const view = (
+    <ContextMenu {...menu} open={menu.isOpen && !!tab} menuRef={menuRef} items={items} onAction={runAction} />
+  )
   return { open: openMenu, close: closeMenu, view }
 }
 
 function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
   const [draggedId, setDraggedId] = useState<string | null>(null)
-  const [mark, setMark] = useState<DropMark | null>(null)
-  const justEnded = useRef(false)
+  const [dropTarget, setDropTarget] = useState<DropTarget | null>(null)
+  const ignoresClick = useRef(false)
 
-  const end = () => {
+  const finishDrag = () => {
     setDraggedId(null)
-    setMark(null)
+    setDropTarget(null)
     setTimeout(() => {
-      justEnded.current = false
+      ignoresClick.current = false
     })
   }
 
-  const markOf = (event: DragEvent, tabId: string): DropMark => {
+  const findDropTarget = (event: DragEvent, tabId: string): DropTarget => {
     const { left, width } = event.currentTarget.getBoundingClientRect()
     return { tabId, edge: event.clientX < left + width / 2 ? 'before' : 'after' }
   }
 
-  const over = (event: DragEvent, tabId: string) => {
+  const updateDropTarget = (event: DragEvent, tabId: string) => {
     if (!draggedId || draggedId === tabId) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'move'
-    const next = markOf(event, tabId)
-    setMark((before) => (before?.tabId === tabId && before.edge === next.edge ? before : next))
+    const next = findDropTarget(event, tabId)
+    setDropTarget((before) => (before?.tabId === tabId && before.edge === next.edge ? before : next))
   }
 
   return {
     draggedId,
-    mark,
-    hasJustEnded: () => justEnded.current,
-    handlersOf: (tabId: string) => ({
+    dropTarget,
+    isClickIgnored: () => ignoresClick.current,
+    getDragHandlers: (tabId: string) => ({
       draggable: true,
       onDragStart: (event: DragEvent) => {
         closeMenu()
         setDraggedId(tabId)
-        setMark(null)
-        justEnded.current = true
+        setDropTarget(null)
+        ignoresClick.current = true
         event.dataTransfer.setData('text/plain', tabId)
         event.dataTransfer.effectAllowed = 'move'
       },
-      onDragEnter: (event: DragEvent) => over(event, tabId),
-      onDragOver: (event: DragEvent) => over(event, tabId),
+      onDragEnter: (event: DragEvent) => updateDropTarget(event, tabId),
+      onDragOver: (event: DragEvent) => updateDropTarget(event, tabId),
       onDrop: (event: DragEvent) => {
         if (!draggedId) return
         event.preventDefault()
-        if (draggedId !== tabId) actions.move(draggedId, markOf(event, tabId))
-        end()
+        if (draggedId !== tabId) actions.move(draggedId, findDropTarget(event, tabId))
+        finishDrag()
       },
-      onDragEnd: end,
+      onDragEnd: finishDrag,
     }),
   }
 }
@@ -213,7 +221,7 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
 /** Closes the active tab with Ctrl+W or Cmd+W, if the page receives these keys. */
 function useCloseKey(close: (id: string) => void): void {
   const getState = useAppSnapshot()
-  const answer = useCallback(
+  const onKeyDown = useCallback(
     (event: KeyboardEvent) => {
       if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'w') return
       const { activeNote, openNoteTabs } = getState()
@@ -225,9 +233,9 @@ function useCloseKey(close: (id: string) => void): void {
   )
 
   useEffect(() => {
-    window.addEventListener('keydown', answer)
-    return () => window.removeEventListener('keydown', answer)
-  }, [answer])
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [onKeyDown])
 }
 
 function isTextInputTarget(target: EventTarget | null): boolean {

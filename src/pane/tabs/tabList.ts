@@ -2,7 +2,7 @@ import type { Notebook } from '@/api/records'
 import type { NoteTab } from '@/shell/store'
 import { getNotebookPathNames } from '../notebookTree'
 
-export interface DropMark {
+export interface DropTarget {
   tabId: string
   edge: 'before' | 'after'
 }
@@ -22,12 +22,12 @@ export function keepTabsBeside(tabs: readonly NoteTab[], id: string, side: 'left
 }
 
 /** Returns the reordered tabs, or null if nothing changes. */
-export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): NoteTab[] | null {
+export function moveTab(tabs: readonly NoteTab[], id: string, dropTarget: DropTarget): NoteTab[] | null {
   const moved = tabs.find((tab) => tab.id === id)
   const rest = tabs.filter((tab) => tab !== moved)
-  const target = rest.findIndex(({ id }) => id === mark.tabId)
+  const target = rest.findIndex(({ id }) => id === dropTarget.tabId)
   if (!moved || target === -1) return null
-  const index = mark.edge === 'before' ? target : target + 1
+  const index = dropTarget.edge === 'before' ? target : target + 1
   return [...rest.slice(0, index), moved, ...rest.slice(index)]
 }
 

@@ -9,7 +9,7 @@ import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type EditorSplitState, type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
-import { type DropMark, findNeighborTab, keepTabsBeside, moveTab, type TabText, textOfTab } from './tabList'
+import { type DropTarget, findNeighborTab, keepTabsBeside, moveTab, type TabText, textOfTab } from './tabList'
 import { useOpenTab } from './useOpenTab'
 import '../texts'
 
@@ -27,14 +27,14 @@ export function useNoteTabs() {
   const actions = useMemo(() => {
     const tabs = () => getState().openNoteTabs
     const activeId = () => getState().activeNote?.id
-    const leaveForNothing = () => {
+    const closeActiveNote = () => {
       if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
       closeNote(context)
     }
-    /** Closes all tabs except `kept`. If the active one is closed, `heir` is opened. */
-    const keepOnly = (kept: NoteTab[], heir: NoteTab) => {
-      app.setNoteTabs(kept)
-      if (!kept.some(({ id }) => id === activeId())) openTab(heir)
+    /** Closes all tabs except `remaining`. If the active one is closed, `nextTab` is opened. */
+    const closeAllExcept = (remaining: NoteTab[], nextTab: NoteTab) => {
+      app.setNoteTabs(remaining)
+      if (!remaining.some(({ id }) => id === activeId())) openTab(nextTab)
     }
     const create = async (contentFormat: ContentFormat, notebookId: string) => {
       setCreating(true)
@@ -56,18 +56,18 @@ export function useNoteTabs() {
         app.closeNoteTab(id)
         if (id === activeId()) {
           if (neighbor) openTab(neighbor)
-          else leaveForNothing()
+          else closeActiveNote()
         } else if (id === pendingNoteId) cancelNoteLoad()
       },
-      closeOthers: (tab: NoteTab) => keepOnly([tab], tab),
-      closeToRight: (tab: NoteTab) => keepOnly(keepTabsBeside(tabs(), tab.id, 'left'), tab),
-      closeToLeft: (tab: NoteTab) => keepOnly(keepTabsBeside(tabs(), tab.id, 'right'), tab),
+      closeOthers: (tab: NoteTab) => closeAllExcept([tab], tab),
+      closeToRight: (tab: NoteTab) => closeAllExcept(keepTabsBeside(tabs(), tab.id, 'left'), tab),
+      closeToLeft: (tab: NoteTab) => closeAllExcept(keepTabsBeside(tabs(), tab.id, 'right'), tab),
       closeAll: (): void => {
         app.clearNoteTabs()
-        leaveForNothing()
+        closeActiveNote()
       },
-      move: (id: string, mark: DropMark): void => {
-        const moved = moveTab(tabs(), id, mark)
+      move: (id: string, dropTarget: DropTarget): void => {
+        const moved = moveTab(tabs(), id, dropTarget)
         if (moved) app.setNoteTabs(moved)
       },
       split: (tab: NoteTab, direction: EditorSplitState['direction']) => openBeside(context, tab.id, direction),
@@ -81,7 +81,7 @@ export function useNoteTabs() {
       },
       create,
       /** Returns "ask" if the user has to select a notebook first. */
-      createHere: (contentFormat: ContentFormat): 'ask' | 'done' => {
+      createInCurrentNotebook: (contentFormat: ContentFormat): 'ask' | 'done' => {
         const { activeNote, selectedNotebookId } = getState()
         const open = listNotebooksForNew(getState())
         const target = [activeNote?.notebookId, selectedNotebookId].find((id) =>

@@ -7,9 +7,9 @@ import type { NoteTab } from '@/shell/store'
 export function useOpenTab(): (tab: NoteTab, options?: { hasLeft?: boolean }) => void {
   const openNote = useOpenNote()
   return useCallback(
-    ({ id, title, notebookId = '', contentFormat }, { hasLeft = false } = {}) => {
+    ({ id, title, notebookId = '', contentFormat }, { hasLeft: isPreviousSaved = false } = {}) => {
       const summary = { title: title || t('editorTabs.noTitle'), notebookId, ...(contentFormat && { contentFormat }) }
-      openNote(id, { summary, hasLeft })
+      openNote(id, { summary, isPreviousSaved })
     },
     [openNote],
   )

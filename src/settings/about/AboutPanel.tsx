@@ -7,14 +7,14 @@ import { VersionInfoPanel } from './VersionInfoPanel'
 import { WhatsNewModal } from './WhatsNewModal'
 import '../texts'
 
-const abilities = ['featureEditor', 'featureAI', 'featureMindMap', 'featureSync', 'featureSelfHost'] as const
+const featureKeys = ['featureEditor', 'featureAI', 'featureMindMap', 'featureSync', 'featureSelfHost'] as const
 /** The homepage in `package.json`. '' if there is none. */
 const homepage: string | undefined = import.meta.env.SORNA_HOMEPAGE
 
 export function AboutPanel() {
   const { t } = useTranslation()
-  const [opened, setOpened] = useState<'news' | 'story' | null>(null)
-  const close = () => setOpened(null)
+  const [openModal, setOpenModal] = useState<'news' | 'story' | null>(null)
+  const close = () => setOpenModal(null)
   return (
     <div className="flex flex-col gap-7">
       <header className="flex flex-col items-center gap-1 pt-2 text-center">
@@ -30,7 +30,7 @@ export function AboutPanel() {
       <section>
         <h3 className="font-semibold text-md">{t('about.features')}</h3>
         <ul className="mt-2.5 grid gap-x-6 gap-y-2 sm:grid-cols-2">
-          {abilities.map((ability) => (
+          {featureKeys.map((ability) => (
             <li key={ability} className="flex gap-2 text-secondary">
               <Check className="mt-0.5 size-4 shrink-0 text-success" />
               {t(`about.${ability}`)}
@@ -63,19 +63,19 @@ export function AboutPanel() {
           title={t('about.changelog')}
           description={t('about.changelogDesc')}
           action={t('about.viewChangelog')}
-          onClick={() => setOpened('news')}
+          onClick={() => setOpenModal('news')}
         />
         <Entry
           icon={BookOpen}
           title={t('about.authorStory')}
           description={t('about.authorStoryDesc')}
           action={t('about.authorStoryAction')}
-          onClick={() => setOpened('story')}
+          onClick={() => setOpenModal('story')}
         />
       </div>
       <p className="text-center text-quaternary text-sm">{t('about.madeWith')}</p>
-      <WhatsNewModal open={opened === 'news'} onClose={close} />
-      <AuthorStoryModal open={opened === 'story'} onClose={close} />
+      <WhatsNewModal open={openModal === 'news'} onClose={close} />
+      <AuthorStoryModal open={openModal === 'story'} onClose={close} />
     </div>
   )
 }

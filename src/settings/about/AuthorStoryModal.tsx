@@ -7,7 +7,7 @@ import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { PageText } from './PageText'
-import { getAuthorStoryUrl, readPageFile } from './pageFiles'
+import { fetchPageFile, getAuthorStoryUrl } from './pageFiles'
 import '../texts'
 
 export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): void }) {
@@ -37,23 +37,23 @@ export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): 
 
 function useStory(open: boolean, language: string) {
   const [texts, setTexts] = useState<Readonly<Record<string, string>>>({})
-  const [failedFor, setFailedFor] = useState<string | null>(null)
+  const [failedLanguage, setFailedLanguage] = useState<string | null>(null)
   const text = texts[language]
   useEffect(() => {
     if (!open || text !== undefined) return
     let isCurrent = true
-    setFailedFor(null)
-    readPageFile(getAuthorStoryUrl(language))
+    setFailedLanguage(null)
+    fetchPageFile(getAuthorStoryUrl(language))
       .then((response) => response.text())
       .then((loaded) => isCurrent && setTexts((before) => ({ ...before, [language]: loaded })))
       .catch((error) => {
         console.error('[AuthorStoryModal] load failed:', error)
-        if (isCurrent) setFailedFor(language)
+        if (isCurrent) setFailedLanguage(language)
       })
     return () => {
       isCurrent = false
     }
   }, [open, language, text])
 
-  return { text, hasFailed: failedFor === language }
+  return { text, hasFailed: failedLanguage === language }
 }

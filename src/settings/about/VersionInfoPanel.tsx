@@ -5,7 +5,7 @@ import { api } from '@/api'
 import { resolvedLanguage } from '@/i18n'
 import { APP_VERSION } from '@/lib/appVersion'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import {
   canCheckDesktopUpdates,
   checkDesktopUpdates,
@@ -27,9 +27,9 @@ export function VersionInfoPanel() {
   const { t } = useTranslation()
   const server = useServerVersion()
   const { release, isLoading, reload } = useLatestRelease()
-  const mark = compareServerVersion(server.version)
+  const versionMatch = compareServerVersion(server.version)
   const isBusy = server.isLoading || isLoading
-  const askAgain = () => {
+  const reloadVersions = () => {
     server.reload()
     void reload()
   }
@@ -43,28 +43,32 @@ export function VersionInfoPanel() {
           icon={<RefreshCw />}
           busy={isBusy}
           title={t('versionInfo.reload')}
-          onClick={askAgain}
+          onClick={reloadVersions}
         >
           {t(isBusy ? 'versionInfo.checking' : 'versionInfo.check')}
         </Button>
       </header>
       <dl className="divide-y divide-line px-4">
-        <Line label={t('versionInfo.client')} mark={<Badge>{isDesktopApp() ? 'Desktop' : 'Web'}</Badge>}>
+        <VersionRow label={t('versionInfo.client')} badge={<Badge>{isDesktopApp() ? 'Desktop' : 'Web'}</Badge>}>
           v{APP_VERSION}
-        </Line>
-        <Line
+        </VersionRow>
+        <VersionRow
           label={t('versionInfo.server')}
-          mark={mark && <Badge tone={mark === 'match' ? 'success' : 'warning'}>{t(`versionInfo.${mark}`)}</Badge>}
+          badge={
+            versionMatch && (
+              <Badge tone={versionMatch === 'match' ? 'success' : 'warning'}>{t(`versionInfo.${versionMatch}`)}</Badge>
+            )
+          }
         >
           {server.hasFailed ? (
             <span className="text-warning">unknown</span>
           ) : (
             (server.version && `v${server.version}`) || '—'
           )}
-        </Line>
-        <Line
+        </VersionRow>
+        <VersionRow
           label={t('versionInfo.release')}
-          mark={
+          badge={
             release && isUpgrade(release, server.version) && <Badge tone="accent">{t('versionInfo.upgrade')}</Badge>
           }
         >
@@ -75,7 +79,7 @@ export function VersionInfoPanel() {
               v{release.version}
             </ReleaseLink>
           )}
-        </Line>
+        </VersionRow>
       </dl>
       {(isDesktopPortable() || canCheckDesktopUpdates()) && <DesktopSection downloadPage={release?.htmlUrl} />}
       <SystemUpdatePanel />
@@ -83,13 +87,13 @@ export function VersionInfoPanel() {
   )
 }
 
-function Line({ label, mark, children }: { label: string; mark?: ReactNode; children: ReactNode }) {
+function VersionRow({ label, badge, children }: { label: string; badge?: ReactNode; children: ReactNode }) {
   return (
     <div className="flex min-h-10 items-center gap-3">
       <dt className="w-32 shrink-0 text-tertiary">{label}</dt>
       <dd className="flex min-w-0 flex-1 items-center justify-between gap-3 font-medium tabular-nums">
         <span className="truncate">{children}</span>
-        {mark}
+        {badge}
       </dd>
     </div>
   )
@@ -176,21 +180,21 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
 }
 
 function useServerVersion() {
-  const [ask] = useState(latest)
+  const [startRequest] = useState(trackLatestRequest)
   const [state, setState] = useState({ version: '', hasFailed: false, isLoading: true })
   const reload = useCallback(() => {
-    const isLatest = ask()
+    const isLatest = startRequest()
     setState((before) => ({ ...before, isLoading: true, hasFailed: false }))
     api.getVersion().then(
       ({ appVersion }) => isLatest() && setState({ version: appVersion ?? '', hasFailed: false, isLoading: false }),
       () => isLatest() && setState({ version: '', hasFailed: true, isLoading: false }),
     )
-  }, [ask])
+  }, [startRequest])
 
   useEffect(() => {
     reload()
-    return () => void ask()
-  }, [ask, reload])
+    return () => void startRequest()
+  }, [startRequest, reload])
 
   return { ...state, reload }
 }

@@ -10,10 +10,10 @@ import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { useLatestRelease } from '../useLatestRelease'
-import { withCurrentShortcuts } from './newsShortcuts'
+import { insertCurrentShortcuts } from './changelogShortcuts'
 import { PageText } from './PageText'
-import { getChangelogUrl, readPageFile } from './pageFiles'
-import { releaseListUrl } from './versions'
+import { fetchPageFile, getChangelogUrl } from './pageFiles'
+import { getReleaseListUrl } from './versions'
 import '../texts'
 
 interface WhatsNewModalProps {
@@ -25,7 +25,7 @@ interface WhatsNewModalProps {
 export function WhatsNewModal({ open, onClose, highlightVersion }: WhatsNewModalProps) {
   const { t } = useTranslation()
   const { entries, hasFailed } = useChangelog(open)
-  const { lastFound } = useLatestRelease()
+  const { lastAvailableRelease } = useLatestRelease()
   return (
     <Dialog
       open={open}
@@ -37,9 +37,9 @@ export function WhatsNewModal({ open, onClose, highlightVersion }: WhatsNewModal
       data-swipe-blocker="whats-new"
       footer={
         <>
-          {lastFound?.htmlUrl && (
+          {lastAvailableRelease?.htmlUrl && (
             <a
-              href={releaseListUrl(lastFound.htmlUrl)}
+              href={getReleaseListUrl(lastAvailableRelease.htmlUrl)}
               target="_blank"
               rel="noopener noreferrer"
               className="mr-auto text-accent-strong text-sm hover:underline"
@@ -88,7 +88,7 @@ function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: Chang
         {isNew && <Badge tone="accent">{t('whatsNew.newBadge')}</Badge>}
         {date && <time className="ml-auto text-quaternary text-sm">{date}</time>}
       </h3>
-      <PageText>{withCurrentShortcuts(text, isPhone)}</PageText>
+      <PageText>{insertCurrentShortcuts(text, isPhone)}</PageText>
     </section>
   )
 }
@@ -101,7 +101,7 @@ function useChangelog(open: boolean) {
     if (!open || entries) return
     let isCurrent = true
     setFailed(false)
-    readPageFile(getChangelogUrl())
+    fetchPageFile(getChangelogUrl())
       .then((response) => response.json())
       .then((file: { entries?: readonly ChangelogEntry[] } | null) => isCurrent && setEntries(file?.entries ?? []))
       .catch((error) => {

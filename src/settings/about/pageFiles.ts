@@ -1,13 +1,13 @@
 import { fetchFile } from '@/api/fetchFile'
 import { APP_VERSION } from '@/lib/appVersion'
 
-export const getChangelogUrl = () => pageFile('changelog.json')
+export const getChangelogUrl = () => getPageFileUrl('changelog.json')
 
 /** The URL of a file beside the page, with the version against outdated caches. */
-const pageFile = (name: string) => `${import.meta.env.BASE_URL}${name}?v=${encodeURIComponent(APP_VERSION)}`
+const getPageFileUrl = (name: string) => `${import.meta.env.BASE_URL}${name}?v=${encodeURIComponent(APP_VERSION)}`
 
 export function getAuthorStoryUrl(language: string): string {
-  return pageFile(language.toLowerCase().startsWith('zh') ? 'story.zh.md' : 'story.en.md')
+  return getPageFileUrl(language.toLowerCase().startsWith('zh') ? 'story.zh.md' : 'story.en.md')
 }
 
-export const readPageFile = (address: string) => fetchFile(address, { cache: 'no-cache' })
+export const fetchPageFile = (url: string) => fetchFile(url, { cache: 'no-cache' })

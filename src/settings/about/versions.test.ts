@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { saysWhetherThereAreReleases, withSafeLinks } from '../useLatestRelease'
-import { compareServerVersion, formatDesktopUpdateStatus, isUpgrade, releaseListUrl } from './versions'
+import { hasPublishedReleases, removeUnsafeLinks } from '../useLatestRelease'
+import { compareServerVersion, formatDesktopUpdateStatus, getReleaseListUrl, isUpgrade } from './versions'
 
 it.each([
   ['1.4.5', 'match'],
@@ -33,9 +33,11 @@ it('links only web addresses, and finds the list of all releases', () => {
     htmlUrl: 'javascript:alert(1)',
     assets: [asset('file:///a'), asset('https://a/b')],
   }
-  expect(withSafeLinks(release)).toEqual({ available: true, htmlUrl: undefined, assets: [asset('https://a/b')] })
-  expect(releaseListUrl('https://host.example/we/notes/releases/tag/v1')).toBe('https://host.example/we/notes/releases')
-  expect(releaseListUrl('https://host.example/news')).toBe('https://host.example/news')
+  expect(removeUnsafeLinks(release)).toEqual({ available: true, htmlUrl: undefined, assets: [asset('https://a/b')] })
+  expect(getReleaseListUrl('https://host.example/we/notes/releases/tag/v1')).toBe(
+    'https://host.example/we/notes/releases',
+  )
+  expect(getReleaseListUrl('https://host.example/news')).toBe('https://host.example/news')
 })
 
 it.each([
@@ -45,5 +47,5 @@ it.each([
   ['timeout', true],
   ['Failed to fetch', undefined],
 ])('takes "%s" for an answer about releases: %s', (reason, answer) => {
-  expect(saysWhetherThereAreReleases({ available: false, reason })).toBe(answer)
+  expect(hasPublishedReleases({ available: false, reason })).toBe(answer)
 })

@@ -20,13 +20,13 @@ export function isUpgrade(
 }
 
 /** The page with all releases, derived from the URL of one. */
-export const releaseListUrl = (htmlUrl: string) => htmlUrl.replace(/\/releases\/tag\/[^/]+$/, '/releases')
+export const getReleaseListUrl = (htmlUrl: string) => htmlUrl.replace(/\/releases\/tag\/[^/]+$/, '/releases')
 
 export function formatDesktopUpdateStatus(
   { status, version = '?', percent, message }: DesktopUpdateStatus,
   isChinese = true,
 ): string {
-  const lines: Partial<Record<string, string[]>> = {
+  const texts: Partial<Record<string, string[]>> = {
     checking: ['正在检查更新…', 'Checking for updates…'],
     'not-available': ['已是最新版本', 'This is the newest version'],
     available: [`发现新版本 v${version}，准备下载`, `Version ${version} found, about to download`],
@@ -37,6 +37,6 @@ export function formatDesktopUpdateStatus(
     ],
     error: [`更新失败：${message || '未知错误'}`, `The update failed: ${message || 'unknown error'}`],
   }
-  const line = lines[status ?? '']?.[isChinese ? 0 : 1] ?? ''
-  return status === 'downloading' && typeof percent === 'number' ? `${line} ${percent.toFixed(1)}%` : line
+  const text = texts[status ?? '']?.[isChinese ? 0 : 1] ?? ''
+  return status === 'downloading' && typeof percent === 'number' ? `${text} ${percent.toFixed(1)}%` : text
 }

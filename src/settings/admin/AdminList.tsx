@@ -10,11 +10,11 @@ interface AdminHeaderProps {
   title: string
   description: string
   /** undefined: not loaded yet. */
-  total: string | undefined
+  totalText: string | undefined
   children: ReactNode
 }
 
-export function AdminHeader({ icon, title, description, total, children }: AdminHeaderProps) {
+export function AdminHeader({ icon, title, description, totalText, children }: AdminHeaderProps) {
   return (
     <header className="flex items-center gap-4">
       <div className="min-w-0 flex-1">
@@ -22,7 +22,7 @@ export function AdminHeader({ icon, title, description, total, children }: Admin
           {icon}
           {title}
         </h3>
-        <p className="mt-0.5 text-sm text-tertiary">{total ? `${description} · ${total}` : description}</p>
+        <p className="mt-0.5 text-sm text-tertiary">{totalText ? `${description} · ${totalText}` : description}</p>
       </div>
       {children}
     </header>
@@ -34,12 +34,12 @@ interface AdminListProps<T> {
   items: readonly T[] | undefined
   loading: boolean
   onRetry(): void
-  failed: string
-  empty: string
+  errorTitle: string
+  emptyTitle: string
   children(item: T): ReactNode
 }
 
-export function AdminList<T>({ items, loading, onRetry, failed, empty, children }: AdminListProps<T>) {
+export function AdminList<T>({ items, loading, onRetry, errorTitle, emptyTitle, children }: AdminListProps<T>) {
   const { t } = useTranslation()
   if (loading) {
     return (
@@ -54,8 +54,8 @@ export function AdminList<T>({ items, loading, onRetry, failed, empty, children 
         {t('noteList.retryLoad')}
       </Button>
     )
-    return <EmptyState failed icon={<TriangleAlert />} title={failed} action={retry} />
+    return <EmptyState failed icon={<TriangleAlert />} title={errorTitle} action={retry} />
   }
-  if (items.length === 0) return <EmptyState icon={<Search />} title={empty} />
+  if (items.length === 0) return <EmptyState icon={<Search />} title={emptyTitle} />
   return <ul className="max-h-[52vh] divide-y divide-line overflow-y-auto overscroll-contain">{items.map(children)}</ul>
 }

@@ -7,7 +7,7 @@ import { Dialog } from '@/ui/Dialog'
 import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { RoleField } from './RoleField'
-import { type CreateUserForm, passwordFault } from './userForms'
+import { type CreateUserForm, getPasswordErrorKey } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
 import './texts'
 
@@ -24,7 +24,7 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const { isBusy, error, setError, send } = useSending(t('userManagement.createFailed'))
-  const field = (name: Exclude<keyof CreateUserForm, 'role'>) => ({
+  const bindField = (name: Exclude<keyof CreateUserForm, 'role'>) => ({
     value: form[name],
     onChange: (value: string) => onChange({ ...form, [name]: value }),
   })
@@ -32,9 +32,9 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
   const create = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy) return
-    const fault = passwordFault(form)
-    if (fault) {
-      setError(t(fault))
+    const errorKey = getPasswordErrorKey(form)
+    if (errorKey) {
+      setError(t(errorKey))
       return
     }
     const { password, role } = form
@@ -70,25 +70,25 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
     >
       <form id={formId} onSubmit={create} className="grid gap-3 sm:grid-cols-2">
         <TextField
-          {...field('username')}
+          {...bindField('username')}
           label={t('userManagement.fieldUsername')}
           placeholder="e.g. alice"
           autoComplete="off"
           required
           ref={firstField}
         />
-        <TextField {...field('displayName')} label={t('userManagement.fieldDisplayName')} autoComplete="off" />
-        <TextField {...field('email')} label={t('userManagement.fieldEmail')} type="email" autoComplete="off" />
+        <TextField {...bindField('displayName')} label={t('userManagement.fieldDisplayName')} autoComplete="off" />
+        <TextField {...bindField('email')} label={t('userManagement.fieldEmail')} type="email" autoComplete="off" />
         <RoleField value={form.role} onChange={(role) => onChange({ ...form, role })} />
         <TextField
-          {...field('password')}
+          {...bindField('password')}
           label={t('userManagement.fieldPassword')}
           type="password"
           autoComplete="new-password"
           required
         />
         <TextField
-          {...field('confirm')}
+          {...bindField('confirm')}
           label={t('userManagement.fieldConfirmPassword')}
           type="password"
           autoComplete="new-password"

@@ -39,42 +39,42 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
   const [mode, setMode] = useState<'cascade' | 'transfer'>('transfer')
   const [transferToId, setTransferToId] = useState('')
   /** All users who can receive the data, independent of the list's filters. */
-  const [others, setOthers] = useState<readonly ManagedUser[]>([])
+  const [possibleReceivers, setPossibleReceivers] = useState<readonly ManagedUser[]>([])
   const [summary, setSummary] = useState<UserDataSummary | 'loading' | 'failed'>('loading')
   const { isBusy, error, setError, send } = useSending(t('userManagement.deleteFailed'))
   const isTransfer = mode === 'transfer'
 
   useEffect(() => {
     let isCurrent = true
-    const notify = (error: unknown) => isCurrent && setError(messageOf(error, t('userManagement.deleteFailed')))
+    const showError = (error: unknown) => isCurrent && setError(messageOf(error, t('userManagement.deleteFailed')))
     api.adminGetUserDataSummary(user.id).then(
       (answer) => isCurrent && setSummary(answer),
       (error) => {
         if (isCurrent) setSummary('failed')
-        notify(error)
+        showError(error)
       },
     )
     api
       .adminListUsers({ status: 'active' })
-      .then((users) => isCurrent && setOthers(users.filter(({ id }) => id !== user.id)), notify)
+      .then((users) => isCurrent && setPossibleReceivers(users.filter(({ id }) => id !== user.id)), showError)
     return () => {
       isCurrent = false
     }
   }, [user.id, t, setError])
 
-  const confirm = () => {
+  const deleteUser = () => {
     if (isTransfer && !transferToId) {
       setError(t('userManagement.deleteNeedReceiver'))
       return
     }
     void send(async () => {
-      const done = await withTabSudo(
+      const result = await withTabSudo(
         (token) => api.adminDeleteUser(user.id, token, isTransfer ? transferToId : undefined),
-        { asksAnew: true },
+        { needsNewToken: true },
       )
-      if (done === 'cancelled') return
+      if (result === 'cancelled') return
       toast.success(
-        done.transferred
+        result.transferred
           ? t('userManagement.deleteTransferSuccess', { name: user.username })
           : t('userManagement.deleteSuccess'),
       )
@@ -82,7 +82,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
     })
   }
 
-  const choose = (next: typeof mode) => {
+  const selectMode = (next: typeof mode) => {
     setMode(next)
     setError('')
   }
@@ -98,7 +98,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
           variant={isTransfer ? 'default' : 'destructive'}
           busy={isBusy}
           disabled={isTransfer && !transferToId}
-          onClick={confirm}
+          onClick={deleteUser}
         >
           {t(isTransfer ? 'userManagement.deleteConfirmTransfer' : 'userManagement.deleteConfirmCascade')}
         </DialogActions>
@@ -132,7 +132,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
       <div className="my-3 flex flex-col gap-2">
         <ModeCard
           checked={isTransfer}
-          onChoose={() => choose('transfer')}
+          onChoose={() => selectMode('transfer')}
           label={t('userManagement.deleteModeTransfer')}
           description={t('userManagement.deleteModeTransferDesc')}
         >
@@ -144,7 +144,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
                 value={transferToId}
                 options={[
                   { value: '', label: t('userManagement.deleteSelectReceiver') },
-                  ...others.map((other) => ({
+                  ...possibleReceivers.map((other) => ({
                     value: other.id,
                     label:
                       (other.displayName ? `${other.displayName} (@${other.username})` : other.username) +
@@ -162,7 +162,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
         </ModeCard>
         <ModeCard
           checked={!isTransfer}
-          onChoose={() => choose('cascade')}
+          onChoose={() => selectMode('cascade')}
           label={t('userManagement.deleteModeCascade')}
           description={t('userManagement.deleteModeCascadeDesc')}
         />

@@ -10,7 +10,7 @@ import { ErrorLine, TextField } from '@/ui/Field'
 import { Switch } from '@/ui/Switch'
 import { SettingsRow } from '../SettingsRow'
 import { RoleField } from './RoleField'
-import { accountIn, type EditUserForm, editUserForm, userChange } from './userForms'
+import { createEditUserForm, type EditUserForm, getChangedFields, toAccountFields } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
 import './texts'
 
@@ -21,7 +21,7 @@ interface EditUserDialogProps {
   onSaved(change: UserChange): void
 }
 
-const switches = [
+const permissionSwitches = [
   [
     'personalExportEnabled',
     'userManagement.fieldPersonalExportEnabled',
@@ -38,16 +38,16 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
   const { t } = useTranslation()
   const id = useId()
   const firstField = useRef<HTMLInputElement>(null)
-  const [opened] = useState(() => editUserForm(user))
-  const [form, setForm] = useState(opened)
+  const [initialForm] = useState(() => createEditUserForm(user))
+  const [form, setForm] = useState(initialForm)
   const { isBusy, error, send } = useSending(t('userManagement.updateFailed'))
   const edit = (changes: Partial<EditUserForm>) => setForm({ ...form, ...changes })
 
   const save = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy) return
-    const change = userChange(opened, form)
-    const base = accountIn(opened)
+    const change = getChangedFields(initialForm, form)
+    const base = toAccountFields(initialForm)
     void send(async () => {
       const saved = change.role
         ? await withTabSudo((token) => api.adminUpdateUser(user.id, change, base, token))
@@ -88,7 +88,7 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
         </div>
         <h3 className="ui-caption mt-5">{t('userManagement.fieldPersonalFeatures')}</h3>
         <div className="mb-2 flex flex-col divide-y divide-line">
-          {switches.map(([name, label, hint]) => (
+          {permissionSwitches.map(([name, label, hint]) => (
             <SettingsRow key={name} label={t(label)} hint={t(hint)} controlId={`${id}-${name}`}>
               <Switch
                 id={`${id}-${name}`}

@@ -26,7 +26,7 @@ export function RegistrationSwitch() {
 
   useEffect(load, [load])
 
-  const change = async (allow: boolean) => {
+  const saveAllowRegistration = async (allow: boolean) => {
     setBusy(true)
     try {
       const { allowRegistration: isOpen } = await api.updateRegisterConfig(allow)
@@ -51,7 +51,7 @@ export function RegistrationSwitch() {
           </Button>
         )}
         {typeof allowRegistration === 'boolean' && (
-          <Switch id={id} checked={allowRegistration} disabled={isBusy} onCheckedChange={change} />
+          <Switch id={id} checked={allowRegistration} disabled={isBusy} onCheckedChange={saveAllowRegistration} />
         )}
       </SettingsRow>
     </div>

@@ -7,7 +7,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Dialog } from '@/ui/Dialog'
 import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
-import { passwordFault } from './userForms'
+import { getPasswordErrorKey } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
 import './texts'
 
@@ -27,14 +27,14 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
   const reset = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy) return
-    const fault = passwordFault(form)
-    if (fault) {
-      setError(t(fault))
+    const errorKey = getPasswordErrorKey(form)
+    if (errorKey) {
+      setError(t(errorKey))
       return
     }
     void send(async () => {
-      const done = await withTabSudo((token) => api.adminResetUserPassword(user.id, form.password, token))
-      if (done === 'cancelled') return
+      const result = await withTabSudo((token) => api.adminResetUserPassword(user.id, form.password, token))
+      if (result === 'cancelled') return
       toast.success(t('userManagement.passwordResetSuccess'))
       onClose()
     })

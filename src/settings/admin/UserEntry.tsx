@@ -11,14 +11,14 @@ import './texts'
 interface UserEntryProps {
   user: ManagedUser
   /** The administrator's own account, which can't be deleted. */
-  isOwn: boolean
+  isCurrentUser: boolean
   onEdit(): void
   onReset(): void
-  onSwitchState(): void
+  onToggleDisabled(): void
   onDelete(): void
 }
 
-export function UserEntry({ user, isOwn, onEdit, onReset, onSwitchState, onDelete }: UserEntryProps) {
+export function UserEntry({ user, isCurrentUser, onEdit, onReset, onToggleDisabled, onDelete }: UserEntryProps) {
   const { t } = useTranslation()
   const { username, email, avatarUrl, role, isDisabled } = user
   const name = userDisplayName(user)
@@ -29,7 +29,7 @@ export function UserEntry({ user, isOwn, onEdit, onReset, onSwitchState, onDelet
       <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-44px)]">
         <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1">
           <span className="truncate font-medium">{name}</span>
-          {isOwn && <span className="text-sm text-tertiary">{t('userManagement.you')}</span>}
+          {isCurrentUser && <span className="text-sm text-tertiary">{t('userManagement.you')}</span>}
           <Badge tone={role === 'admin' ? 'accent' : 'plain'}>
             {t(role === 'admin' ? 'userManagement.roleAdmin' : 'userManagement.roleUser')}
           </Badge>
@@ -60,12 +60,12 @@ export function UserEntry({ user, isOwn, onEdit, onReset, onSwitchState, onDelet
         <IconButton
           size="md"
           label={t(isDisabled ? 'userManagement.enable' : 'userManagement.disable')}
-          disabled={isOwn}
-          onClick={onSwitchState}
+          disabled={isCurrentUser}
+          onClick={onToggleDisabled}
         >
           <StateIcon />
         </IconButton>
-        <IconButton size="md" danger label={t('userManagement.delete')} disabled={isOwn} onClick={onDelete}>
+        <IconButton size="md" danger label={t('userManagement.delete')} disabled={isCurrentUser} onClick={onDelete}>
           <Trash2 />
         </IconButton>
       </div>

@@ -34,13 +34,13 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
   const [newUser, setNewUser] = useState(emptyUser)
 
   const close = () => setDialog(null)
-  const closeAndLoad = () => {
+  const closeAndReload = () => {
     close()
     void load()
   }
 
   /** Asks for confirmation if invitations of the user would end, too. */
-  const mayEndWith = async ({ id, username }: ManagedUser): Promise<boolean> => {
+  const confirmRevokedInvitations = async ({ id, username }: ManagedUser): Promise<boolean> => {
     const description = describeRevokedInvitations(await api.adminGetUserDataSummary(id))
     const title = t('userManagement.disableTitle', { name: username })
     return (
@@ -48,10 +48,10 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
     )
   }
 
-  const switchState = async (user: ManagedUser) => {
+  const toggleDisabled = async (user: ManagedUser) => {
     const isDisabled = !user.isDisabled
     try {
-      if (isDisabled && !(await mayEndWith(user))) return
+      if (isDisabled && !(await confirmRevokedInvitations(user))) return
       const saved = await withTabSudo((token) => api.adminUpdateUser(user.id, { isDisabled }, 'one value', token))
       if (saved === 'cancelled') return
       toast.success(t(isDisabled ? 'userManagement.disabled' : 'userManagement.enabled'))
@@ -66,7 +66,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
         icon={<Users />}
         title={t('userManagement.title')}
         description={t('userManagement.description')}
-        total={users && t('userManagement.total', { count: users.length })}
+        totalText={users && t('userManagement.total', { count: users.length })}
       >
         <Button onClick={() => setDialog({ kind: 'create' })}>{t('userManagement.createUser')}</Button>
       </AdminHeader>
@@ -105,17 +105,17 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
         items={users}
         loading={isLoading}
         onRetry={load}
-        failed={t('userManagement.loadFailed')}
-        empty={t('userManagement.noResult')}
+        errorTitle={t('userManagement.loadFailed')}
+        emptyTitle={t('userManagement.noResult')}
       >
         {(user) => (
           <UserEntry
             key={user.id}
             user={user}
-            isOwn={user.id === currentUserId}
+            isCurrentUser={user.id === currentUserId}
             onEdit={() => setDialog({ kind: 'edit', user })}
             onReset={() => setDialog({ kind: 'reset', user })}
-            onSwitchState={() => void switchState(user)}
+            onToggleDisabled={() => void toggleDisabled(user)}
             onDelete={() => setDialog({ kind: 'delete', user })}
           />
         )}
@@ -128,7 +128,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
           onClose={close}
           onCreated={() => {
             setNewUser(emptyUser)
-            closeAndLoad()
+            closeAndReload()
           }}
         />
       )}
@@ -138,7 +138,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
           withTabSudo={withTabSudo}
           onClose={close}
           onSaved={(change) => {
-            closeAndLoad()
+            closeAndReload()
             // Administrators who remove their own role lose the administration pages at once.
             if (change.role && dialog.user.id === currentUserId) announce('sorna:token-changed')
           }}
@@ -146,7 +146,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       )}
       {dialog?.kind === 'reset' && <ResetPasswordDialog user={dialog.user} withTabSudo={withTabSudo} onClose={close} />}
       {dialog?.kind === 'delete' && (
-        <DeleteUserDialog user={dialog.user} withTabSudo={withTabSudo} onClose={close} onDeleted={closeAndLoad} />
+        <DeleteUserDialog user={dialog.user} withTabSudo={withTabSudo} onClose={close} onDeleted={closeAndReload} />
       )}
       {sudoPrompt}
     </>

@@ -6,7 +6,7 @@ import { realtimeClient } from '@/api/realtime'
 import type { Workspace } from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -15,7 +15,7 @@ import { DeleteWorkspaceDialog } from '@/workspace/DeleteWorkspaceDialog'
 import { EditWorkspaceDialog } from '@/workspace/EditWorkspaceDialog'
 import { DEFAULT_WORKSPACE_ICON, ownerOf } from '@/workspace/workspaceLabels'
 import { AdminHeader, AdminList } from './AdminList'
-import { filterWorkspaces } from './workspaceList'
+import { filterWorkspaces } from './filterWorkspaces'
 import '@/workspace/texts'
 
 interface OpenDialog {
@@ -28,10 +28,10 @@ export function WorkspaceManagementTab() {
   const { workspaces, isLoading, load } = useAllWorkspaces()
   const [search, setSearch] = useState('')
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
-  const shown = workspaces && filterWorkspaces(workspaces, search)
+  const filteredWorkspaces = workspaces && filterWorkspaces(workspaces, search)
 
   const close = () => setDialog(null)
-  const closeAndLoad = () => {
+  const closeAndReload = () => {
     close()
     void load()
   }
@@ -41,7 +41,7 @@ export function WorkspaceManagementTab() {
         icon={<Building2 />}
         title={t('workspaceManagement.title')}
         description={t('workspaceManagement.description')}
-        total={shown && t('workspaceManagement.total', { count: shown.length })}
+        totalText={filteredWorkspaces && t('workspaceManagement.total', { count: filteredWorkspaces.length })}
       >
         <Button variant="outline" icon={<RefreshCw />} busy={isLoading} onClick={load}>
           {t('workspaceManagement.refresh')}
@@ -56,11 +56,11 @@ export function WorkspaceManagementTab() {
         />
       </div>
       <AdminList
-        items={shown}
+        items={filteredWorkspaces}
         loading={isLoading}
         onRetry={load}
-        failed={t('workspaceManagement.loadFailed')}
-        empty={t('workspaceManagement.noResult')}
+        errorTitle={t('workspaceManagement.loadFailed')}
+        emptyTitle={t('workspaceManagement.noResult')}
       >
         {(workspace) => (
           <WorkspaceEntry
@@ -72,10 +72,10 @@ export function WorkspaceManagementTab() {
         )}
       </AdminList>
       {dialog?.kind === 'edit' && (
-        <EditWorkspaceDialog workspace={dialog.workspace} onClose={close} onSaved={closeAndLoad} />
+        <EditWorkspaceDialog workspace={dialog.workspace} onClose={close} onSaved={closeAndReload} />
       )}
       {dialog?.kind === 'delete' && (
-        <DeleteWorkspaceDialog workspace={dialog.workspace} onClose={close} onDeleted={closeAndLoad} />
+        <DeleteWorkspaceDialog workspace={dialog.workspace} onClose={close} onDeleted={closeAndReload} />
       )}
     </>
   )
@@ -86,9 +86,9 @@ function useAllWorkspaces() {
   const { t } = useTranslation()
   const [workspaces, setWorkspaces] = useState<readonly Workspace[]>()
   const [isLoading, setLoading] = useState(true)
-  const [ask] = useState(latest)
+  const [startRequest] = useState(trackLatestRequest)
   const load = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = startRequest()
     setLoading(true)
     try {
       const answer = await api.listAllWorkspaces()
@@ -97,16 +97,16 @@ function useAllWorkspaces() {
       if (isLatest()) toast.error(messageOf(error, t('workspaceManagement.loadFailed')))
     }
     if (isLatest()) setLoading(false)
-  }, [ask, t])
+  }, [startRequest, t])
 
   useEffect(() => {
     void load()
     const stop = realtimeClient.on('workspace:updated', load)
     return () => {
-      ask()
+      startRequest()
       stop()
     }
-  }, [ask, load])
+  }, [startRequest, load])
 
   return { workspaces, isLoading, load }
 }

@@ -11,40 +11,40 @@ import './texts'
 export type WithTabSudo = <T>(
   action: (sudoToken: string) => Promise<T>,
   /** Asks for the password every time. For actions that can't be undone. */
-  options?: { asksAnew?: boolean },
+  options?: { needsNewToken?: boolean },
 ) => Promise<T | 'cancelled'>
 
-type Settle = (sudoToken: string | null) => void
+type ResolveSudoToken = (sudoToken: string | null) => void
 
 /**
  * Runs actions that require the administrator's password. Asks for it once per open tab, and whenever the server does.
  * Render `prompt` after the tab's other dialogs, so that it opens above them.
  */
 export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
-  const kept = useRef<string>(null)
-  const [settle, setSettle] = useState<Settle | null>(null)
+  const storedToken = useRef<string>(null)
+  const [resolveToken, setResolveToken] = useState<ResolveSudoToken | null>(null)
 
-  const withTabSudo: WithTabSudo = async (action, { asksAnew = false } = {}) => {
-    if (kept.current && !asksAnew) {
+  const withTabSudo: WithTabSudo = async (action, { needsNewToken = false } = {}) => {
+    if (storedToken.current && !needsNewToken) {
       try {
-        return await action(kept.current)
+        return await action(storedToken.current)
       } catch (error) {
         const code = codeOf(error)
         if (code !== 'SUDO_INVALID' && code !== 'SUDO_REQUIRED') throw error
-        kept.current = null
+        storedToken.current = null
       }
     }
-    const token = await new Promise<string | null>((resolve) => setSettle(() => resolve))
-    setSettle(null)
+    const token = await new Promise<string | null>((resolve) => setResolveToken(() => resolve))
+    setResolveToken(null)
     if (!token) return 'cancelled'
-    kept.current = token
+    storedToken.current = token
     return action(token)
   }
 
-  return [withTabSudo, settle && <SudoPrompt onSettle={settle} />]
+  return [withTabSudo, resolveToken && <SudoPrompt onResolve={resolveToken} />]
 }
 
-function SudoPrompt({ onSettle }: { onSettle: Settle }) {
+function SudoPrompt({ onResolve }: { onResolve: ResolveSudoToken }) {
   const { t } = useTranslation()
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
@@ -56,11 +56,11 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
     if (!password || isBusy) return
     void send(async () => {
       try {
-        onSettle((await api.requestSudoToken(password)).sudoToken)
+        onResolve((await api.requestSudoToken(password)).sudoToken)
       } catch (error) {
-        const isTooOften = statusOf(error) === 429
+        const isRateLimited = statusOf(error) === 429
         throw new Error(
-          isTooOften ? t('userManagement.sudoRateLimited') : messageOf(error, t('userManagement.sudoWrongPassword')),
+          isRateLimited ? t('userManagement.sudoRateLimited') : messageOf(error, t('userManagement.sudoWrongPassword')),
         )
       }
     })
@@ -69,13 +69,13 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
     <Dialog
       open
       initialFocus={firstField}
-      onOpenChange={() => onSettle(null)}
+      onOpenChange={() => onResolve(null)}
       dismissible={!isBusy}
       size="sm"
       title={t('userManagement.sudoTitle')}
       description={t('userManagement.sudoDesc')}
       footer={
-        <DialogActions onCancel={() => onSettle(null)} type="submit" form={formId} busy={isBusy} disabled={!password}>
+        <DialogActions onCancel={() => onResolve(null)} type="submit" form={formId} busy={isBusy} disabled={!password}>
           {t('common.confirm')}
         </DialogActions>
       }

@@ -4,7 +4,7 @@ import type { User } from '@/api/records'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import './texts'
@@ -15,16 +15,16 @@ export interface UserFilters {
   status: 'active' | 'disabled' | 'all'
 }
 
-const typingDelay = 200
+const searchDelay = 200
 
 /** The filtered accounts. undefined until they have loaded. Keeps the last ones after a failure. */
 export function useUsers({ q, role, status }: UserFilters) {
   const [users, setUsers] = useState<readonly ManagedUser[]>()
   const [isLoading, setLoading] = useState(true)
-  const [ask] = useState(latest)
+  const [startRequest] = useState(trackLatestRequest)
 
   const load = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = startRequest()
     setLoading(true)
     try {
       const answer = await api.adminListUsers({
@@ -37,15 +37,15 @@ export function useUsers({ q, role, status }: UserFilters) {
       if (isLatest()) toast.error(messageOf(error, t('userManagement.loadFailed')))
     }
     if (isLatest()) setLoading(false)
-  }, [ask, q, role, status])
+  }, [startRequest, q, role, status])
 
   useEffect(() => {
-    const timer = setTimeout(load, typingDelay)
+    const timer = setTimeout(load, searchDelay)
     return () => clearTimeout(timer)
   }, [load])
 
-  useEffect(() => () => void ask(), [ask])
+  useEffect(() => () => void startRequest(), [startRequest])
 
-  const newest = useLatest(load)
-  return { users, isLoading, load: useCallback(() => newest.current(), []) }
+  const latestLoad = useLatest(load)
+  return { users, isLoading, load: useCallback(() => latestLoad.current(), []) }
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ManagedUser } from '@/api/routes/accounts'
-import { editUserForm, passwordFault, userChange } from './userForms'
+import { createEditUserForm, getChangedFields, getPasswordErrorKey } from './userForms'
 
 const mira: ManagedUser = {
   id: '1',
@@ -26,11 +26,11 @@ it.each([
   ],
   [{ personalImportEnabled: true }, { personalImportEnabled: true }],
 ] as const)('sends of %j only what has changed', (edited, change) => {
-  expect(userChange(editUserForm(mira), { ...editUserForm(mira), ...edited })).toEqual(change)
+  expect(getChangedFields(createEditUserForm(mira), { ...createEditUserForm(mira), ...edited })).toEqual(change)
 })
 
 it('keeps spaces in passwords', () => {
-  expect(passwordFault({ password: '12345', confirm: '12345' })).toBe('userManagement.passwordTooShort')
-  expect(passwordFault({ password: ' 1234 ', confirm: '1234' })).toBe('userManagement.passwordMismatch')
-  expect(passwordFault({ password: ' 1234 ', confirm: ' 1234 ' })).toBeUndefined()
+  expect(getPasswordErrorKey({ password: '12345', confirm: '12345' })).toBe('userManagement.passwordTooShort')
+  expect(getPasswordErrorKey({ password: ' 1234 ', confirm: '1234' })).toBe('userManagement.passwordMismatch')
+  expect(getPasswordErrorKey({ password: ' 1234 ', confirm: ' 1234 ' })).toBeUndefined()
 })

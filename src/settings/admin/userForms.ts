@@ -29,13 +29,13 @@ export const emptyUser: CreateUserForm = {
 
 const minPasswordLength = 6
 
-export function passwordFault({ password, confirm }: Pick<CreateUserForm, 'password' | 'confirm'>) {
+export function getPasswordErrorKey({ password, confirm }: Pick<CreateUserForm, 'password' | 'confirm'>) {
   if (password.length < minPasswordLength) return 'userManagement.passwordTooShort'
   return password === confirm ? undefined : 'userManagement.passwordMismatch'
 }
 
 /** Missing flags count as on. */
-export function editUserForm(user: ManagedUser): EditUserForm {
+export function createEditUserForm(user: ManagedUser): EditUserForm {
   return {
     username: user.username,
     email: user.email ?? '',
@@ -47,7 +47,7 @@ export function editUserForm(user: ManagedUser): EditUserForm {
 }
 
 /** The server's format: null clears a field. */
-export function accountIn(form: EditUserForm): Required<Omit<UserChange, 'isDisabled'>> {
+export function toAccountFields(form: EditUserForm): Required<Omit<UserChange, 'isDisabled'>> {
   return {
     ...form,
     username: form.username.trim(),
@@ -57,6 +57,6 @@ export function accountIn(form: EditUserForm): Required<Omit<UserChange, 'isDisa
 }
 
 /** Only the changed fields. */
-export function userChange(base: EditUserForm, form: EditUserForm): UserChange {
-  return mergeChange({ ...accountIn(form), base: accountIn(base) })
+export function getChangedFields(base: EditUserForm, form: EditUserForm): UserChange {
+  return mergeChange({ ...toAccountFields(form), base: toAccountFields(base) })
 }

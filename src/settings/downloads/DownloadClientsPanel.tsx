@@ -26,8 +26,8 @@ import {
   DOCKER_RUN_COMMAND,
   DOWNLOAD_MIRRORS,
   type DownloadMirror,
+  findMirrorForFile,
   groupReleaseAssets,
-  mirrorFor,
   type ReleaseCategory,
 } from './downloads'
 import './texts'
@@ -41,13 +41,13 @@ const icons: Partial<Record<ReleaseCategory, LucideIcon>> = {
 
 export function DownloadClientsPanel() {
   const { t } = useTranslation()
-  const { release, lastFound, isLoading, reload } = useLatestRelease()
+  const { release, lastAvailableRelease, isLoading, reload } = useLatestRelease()
   const [mirrorId, setMirrorId] = useState('')
   const mirror = DOWNLOAD_MIRRORS.find(({ id }) => id === mirrorId)
   const groups = groupReleaseAssets((release?.available && release.assets) || [])
-  const page = lastFound?.htmlUrl
-  const version = lastFound?.version
-  const tag = lastFound?.tag || (version ? `v${version}` : '')
+  const releasePageUrl = lastAvailableRelease?.htmlUrl
+  const version = lastAvailableRelease?.version
+  const tag = lastAvailableRelease?.tag || (version ? `v${version}` : '')
   return (
     <>
       <SettingsSection
@@ -60,7 +60,7 @@ export function DownloadClientsPanel() {
             {isLoading && !version && '…'}
             {version ? `v${version}` : !isLoading && '—'}
           </span>
-          {page && <PageLink href={page}>{t('download.releasePage')}</PageLink>}
+          {releasePageUrl && <PageLink href={releasePageUrl}>{t('download.releasePage')}</PageLink>}
           <Button size="sm" variant="ghost" icon={<RefreshCw />} busy={isLoading} onClick={reload} className="ml-auto">
             {t('download.refresh')}
           </Button>
@@ -72,15 +72,15 @@ export function DownloadClientsPanel() {
           failed
           icon={<Download />}
           title={t('download.unavailable')}
-          description={<Reason of={release.reason} />}
-          action={page && <PageLink href={page}>{t('download.openReleasePage')}</PageLink>}
+          description={<UnavailableReason reason={release.reason} />}
+          action={releasePageUrl && <PageLink href={releasePageUrl}>{t('download.openReleasePage')}</PageLink>}
         />
       )}
       {release?.available && groups.length === 0 && !isLoading && (
         <EmptyState
           icon={<Download />}
           title={t('download.noAssets')}
-          action={page && <PageLink href={page}>{t('download.releasePage')}</PageLink>}
+          action={releasePageUrl && <PageLink href={releasePageUrl}>{t('download.releasePage')}</PageLink>}
         />
       )}
       {groups.map(({ category, assets }) => {
@@ -93,13 +93,13 @@ export function DownloadClientsPanel() {
             </h4>
             <ul className="mt-1 divide-y divide-line border-line border-y">
               {assets.map((asset) => (
-                <AssetRow key={asset.name} asset={asset} tag={tag} chosen={mirror} />
+                <AssetRow key={asset.name} asset={asset} tag={tag} selectedMirror={mirror} />
               ))}
             </ul>
           </section>
         )
       })}
-      {DOCKER_RUN_COMMAND && <ContainerCard />}
+      {DOCKER_RUN_COMMAND && <ContainerCommand />}
     </>
   )
 }
@@ -107,12 +107,12 @@ export function DownloadClientsPanel() {
 interface AssetRowProps {
   asset: ReleaseAsset
   tag: string
-  chosen?: DownloadMirror
+  selectedMirror?: DownloadMirror
 }
 
-function AssetRow({ asset: { name, size, browserDownloadUrl }, tag, chosen }: AssetRowProps) {
+function AssetRow({ asset: { name, size, browserDownloadUrl }, tag, selectedMirror }: AssetRowProps) {
   const { t } = useTranslation()
-  const mirror = mirrorFor(name, chosen)
+  const mirror = findMirrorForFile(name, selectedMirror)
   return (
     <li className="flex items-center gap-3 py-2.5">
       <div className="min-w-0 flex-1">
@@ -121,7 +121,7 @@ function AssetRow({ asset: { name, size, browserDownloadUrl }, tag, chosen }: As
         </p>
         <p className="text-tertiary text-xs">
           {size > 0 && formatBytes(size, { wholeFrom: 100, largestUnit: 'GB' })}
-          {chosen && !mirror && (
+          {selectedMirror && !mirror && (
             <span title={t('download.mirrorFallbackHint')} className="ml-2 text-warning">
               {t('download.mirrorFallback')}
             </span>
@@ -169,7 +169,7 @@ function MirrorChoice({ value, onChange }: { value: string; onChange(id: string)
   )
 }
 
-function ContainerCard() {
+function ContainerCommand() {
   const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
   return (
@@ -187,10 +187,10 @@ function ContainerCard() {
   )
 }
 
-function Reason({ of: reason = 'unavailable' }: { of?: string }) {
+function UnavailableReason({ reason = 'unavailable' }: { reason?: string }) {
   const { t } = useTranslation()
-  const isNamed = reason === 'timeout' || reason === 'unreachable' || reason === 'unreadable'
-  return isNamed ? t(`download.reason.${reason}`) : reason
+  const hasTranslation = reason === 'timeout' || reason === 'unreachable' || reason === 'unreadable'
+  return hasTranslation ? t(`download.reason.${reason}`) : reason
 }
 
 function PageLink({ href, children }: { href: string; children: ReactNode }) {

@@ -24,7 +24,7 @@ const releaseCategories = [
 
 export type ReleaseCategory = (typeof releaseCategories)[number]
 
-const byEnding: readonly [ending: string, category: ReleaseCategory][] = [
+const categoryByExtension: readonly [ending: string, category: ReleaseCategory][] = [
   ['.dmg', 'mac'],
   ['.pkg', 'mac'],
   ['.appimage', 'linux-app'],
@@ -43,8 +43,8 @@ export const DOCKER_RUN_COMMAND: string = ''
 export function classifyReleaseAsset(fileName: string): ReleaseAssetCategory {
   const name = fileName.toLowerCase()
   if (name.endsWith('.exe')) return name.includes('portable') ? 'win-portable' : 'win-setup'
-  const known = byEnding.find(([ending]) => name.endsWith(ending))
-  if (known) return known[1]
+  const match = categoryByExtension.find(([ending]) => name.endsWith(ending))
+  if (match) return match[1]
   return name.startsWith('sorna-clipper') && name.endsWith('.zip') ? 'clipper' : 'other'
 }
 
@@ -58,15 +58,18 @@ export function groupReleaseAssets(
 }
 
 /** The selected mirror, if it has the file. */
-export function mirrorFor(name: string, chosen: DownloadMirror | undefined): DownloadMirror | undefined {
-  return chosen?.kind === 'repository' && !isMirroredAsset(name) ? undefined : chosen
+export function findMirrorForFile(
+  fileName: string,
+  selectedMirror: DownloadMirror | undefined,
+): DownloadMirror | undefined {
+  return selectedMirror?.kind === 'repository' && !isMirroredAsset(fileName) ? undefined : selectedMirror
 }
 
 const isMirroredAsset = (name: string) => /\.(?:exe|apk|zip|deb)$/i.test(name)
 
-export function buildMirrorDownloadUrl(address: string, name: string, tag: string, mirror?: DownloadMirror): string {
-  if (!mirror) return address
-  if (mirror.kind === 'proxy') return mirror.prefix + address
+export function buildMirrorDownloadUrl(url: string, fileName: string, tag: string, mirror?: DownloadMirror): string {
+  if (!mirror) return url
+  if (mirror.kind === 'proxy') return mirror.prefix + url
   const version = tag.startsWith('v') ? tag : `v${tag}`
-  return `${mirror.site}/${mirror.owner}/${mirror.repo}/releases/download/${version}/${encodeURIComponent(name)}`
+  return `${mirror.site}/${mirror.owner}/${mirror.repo}/releases/download/${version}/${encodeURIComponent(fileName)}`
 }

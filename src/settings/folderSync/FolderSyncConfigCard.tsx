@@ -10,7 +10,7 @@ import { Spinner } from '@/ui/Spinner'
 import { FolderSyncEditor } from './FolderSyncEditor'
 import { FolderSyncReport } from './FolderSyncReport'
 import type { NotebookOption } from './notebookOptions'
-import { type FolderSyncPrefs, folderSyncAccount, loadFolderSyncPrefs } from './prefs'
+import { type FolderSyncPrefs, getFolderSyncAccount, loadFolderSyncPrefs } from './prefs'
 import { scheduleLabel } from './texts'
 import './texts'
 
@@ -19,7 +19,7 @@ interface FolderSyncConfigCardProps {
   notebooks: readonly NotebookOption[]
   busy: boolean
   /** Result of the last run in this tab. */
-  scan: FolderSyncScanResult | undefined
+  lastScan: FolderSyncScanResult | undefined
   onRun(): void
   onRemove(): void
   /** Resolves to false if it failed. */
@@ -40,7 +40,7 @@ export function FolderSyncConfigCard({
   config,
   notebooks,
   busy,
-  scan,
+  lastScan,
   onRun,
   onRemove,
   onSave,
@@ -48,13 +48,13 @@ export function FolderSyncConfigCard({
 }: FolderSyncConfigCardProps) {
   const { t } = useTranslation()
   const [isEditing, setEditing] = useState(false)
-  const [hasReport, setReport] = useState(false)
+  const [isReportOpen, setReportOpen] = useState(false)
   const { folderId, folderPath, targetNotebookId, enabled, intervalMinutes, lastScanAt, lastSyncedAt } = config
   const prefs = loadFolderSyncPrefs(folderId, config)
-  const account = folderSyncAccount(folderId)
-  const isOthers = account === 'other'
+  const account = getFolderSyncAccount(folderId)
+  const isOtherUsersFolder = account === 'other'
   const target = notebooks.find(({ id }) => id === targetNotebookId)?.label ?? t('folderSyncPage.noTarget')
-  const counts = scan ?? config.lastScanStats
+  const counts = lastScan ?? config.lastScanStats
 
   const save = async (changes: FolderSyncChanges, next: FolderSyncPrefs) => {
     if (await onSave(changes, next)) setEditing(false)
@@ -69,13 +69,13 @@ export function FolderSyncConfigCard({
           </p>
           <p className="truncate text-sm text-tertiary">{t('folderSyncPage.target', { target })}</p>
         </div>
-        <IconButton label={t('folderSyncPage.run')} disabled={busy || isOthers} onClick={onRun}>
+        <IconButton label={t('folderSyncPage.run')} disabled={busy || isOtherUsersFolder} onClick={onRun}>
           {busy ? <Spinner /> : <RefreshCw />}
         </IconButton>
         <IconButton
           label={t('folderSyncPage.edit')}
           aria-expanded={isEditing}
-          disabled={isOthers}
+          disabled={isOtherUsersFolder}
           onClick={() => setEditing(!isEditing)}
         >
           <Pencil />
@@ -92,7 +92,7 @@ export function FolderSyncConfigCard({
       </div>
       {account !== 'own' && (
         <p className="mt-2 ml-6.5 text-sm text-warning">
-          {t(isOthers ? 'folderSyncPage.otherAccount' : 'folderSyncPage.unknownAccount')}
+          {t(isOtherUsersFolder ? 'folderSyncPage.otherAccount' : 'folderSyncPage.unknownAccount')}
         </p>
       )}
       {(lastScanAt || lastSyncedAt) && (
@@ -115,14 +115,14 @@ export function FolderSyncConfigCard({
       <Button
         size="sm"
         variant="ghost"
-        icon={hasReport ? <ChevronUp /> : <ChevronDown />}
-        aria-expanded={hasReport}
-        onClick={() => setReport(!hasReport)}
+        icon={isReportOpen ? <ChevronUp /> : <ChevronDown />}
+        aria-expanded={isReportOpen}
+        onClick={() => setReportOpen(!isReportOpen)}
         className="mt-2 ml-4"
       >
-        {t(hasReport ? 'folderSyncPage.closeReport' : 'folderSyncPage.openReport')}
+        {t(isReportOpen ? 'folderSyncPage.closeReport' : 'folderSyncPage.openReport')}
       </Button>
-      {hasReport && <FolderSyncReport folderId={folderId} onOpenNote={onOpenNote} />}
+      {isReportOpen && <FolderSyncReport folderId={folderId} onOpenNote={onOpenNote} />}
     </li>
   )
 }

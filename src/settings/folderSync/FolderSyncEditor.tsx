@@ -27,16 +27,16 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
     return { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes }
   })
   const [prefs, setPrefs] = useState(() => loadFolderSyncPrefs(config.folderId, config))
-  const [exclusions, setExclusions] = useState(() => prefs.excludePatterns.join('\n'))
+  const [excludeText, setExcludeText] = useState(() => prefs.excludePatterns.join('\n'))
   const typesId = useId()
-  const change = (next: Partial<FolderSyncChanges>) => setChanges((before) => ({ ...before, ...next }))
-  const prefer = (next: Partial<FolderSyncPrefs>) => setPrefs((before) => ({ ...before, ...next }))
+  const changeConfig = (next: Partial<FolderSyncChanges>) => setChanges((before) => ({ ...before, ...next }))
+  const changePrefs = (next: Partial<FolderSyncPrefs>) => setPrefs((before) => ({ ...before, ...next }))
   const { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes } = changes
 
   const save = () =>
     onSave(
       { ...changes, enabled: enabled && targetNotebookId !== null },
-      { ...prefs, excludePatterns: parseExcludePatternText(exclusions) },
+      { ...prefs, excludePatterns: parseExcludePatternText(excludeText) },
     )
 
   const schedules = folderSyncScheduleOptions.map((minutes) => String(minutes ?? ''))
@@ -57,7 +57,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
                 { value: '', label: t('folderSyncPage.chooseTarget') },
                 ...notebooks.map((notebook) => ({ value: notebook.id, label: notebook.label })),
               ]}
-              onValueChange={(value) => change({ targetNotebookId: value || null })}
+              onValueChange={(value) => changeConfig({ targetNotebookId: value || null })}
             />
           )}
         </Field>
@@ -72,7 +72,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               }))}
               onValueChange={(value) =>
                 // Choosing an interval also switches automatic sync on.
-                change({ intervalMinutes: Number(value) || null, enabled: value !== '' })
+                changeConfig({ intervalMinutes: Number(value) || null, enabled: value !== '' })
               }
             />
           )}
@@ -83,7 +83,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               id={id}
               value={prefs.conflictPolicy}
               options={conflictPolicies.map((value) => ({ value, label: t(`folderSyncPage.conflict.${value}`) }))}
-              onValueChange={(conflictPolicy) => prefer({ conflictPolicy })}
+              onValueChange={(conflictPolicy) => changePrefs({ conflictPolicy })}
             />
           )}
         </Field>
@@ -93,7 +93,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               id={id}
               value={prefs.deletionPolicy}
               options={deletionPolicies.map((value) => ({ value, label: t(`folderSyncPage.deletion.${value}`) }))}
-              onValueChange={(deletionPolicy) => prefer({ deletionPolicy })}
+              onValueChange={(deletionPolicy) => changePrefs({ deletionPolicy })}
             />
           )}
         </Field>
@@ -102,19 +102,19 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
         <Checkbox
           checked={includeSubfolders}
           label={t('folderSyncPage.subfolders')}
-          onCheckedChange={(checked) => change({ includeSubfolders: checked })}
+          onCheckedChange={(checked) => changeConfig({ includeSubfolders: checked })}
         />
         <Checkbox
           checked={prefs.extractAttachmentText}
           label={t('folderSyncPage.extract')}
-          onCheckedChange={(checked) => prefer({ extractAttachmentText: checked })}
+          onCheckedChange={(checked) => changePrefs({ extractAttachmentText: checked })}
         />
         <Checkbox
           checked={enabled && targetNotebookId !== null}
           disabled={targetNotebookId === null}
           label={t('folderSyncPage.automatic')}
           // Automatic sync needs an interval.
-          onCheckedChange={(checked) => change({ enabled: checked, intervalMinutes: intervalMinutes || 60 })}
+          onCheckedChange={(checked) => changeConfig({ enabled: checked, intervalMinutes: intervalMinutes || 60 })}
         />
       </div>
       <div>
@@ -123,14 +123,16 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
         </p>
         <fieldset aria-labelledby={typesId} className="flex flex-wrap gap-1.5">
           {folderSyncFileTypes.map((type) => {
-            const isChosen = fileTypes.includes(type)
+            const isSelected = fileTypes.includes(type)
             return (
               <button
                 key={type}
                 type="button"
-                aria-pressed={isChosen}
+                aria-pressed={isSelected}
                 onClick={() =>
-                  change({ fileTypes: isChosen ? fileTypes.filter((one) => one !== type) : [...fileTypes, type] })
+                  changeConfig({
+                    fileTypes: isSelected ? fileTypes.filter((one) => one !== type) : [...fileTypes, type],
+                  })
                 }
                 className="h-7 rounded-button border border-line px-2.5 text-tertiary hover:text-primary aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
               >
@@ -147,9 +149,9 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               id={id}
               rows={4}
               spellCheck={false}
-              value={exclusions}
+              value={excludeText}
               placeholder={t('folderSyncPage.exclusionsPlaceholder')}
-              onChange={(event) => setExclusions(event.target.value)}
+              onChange={(event) => setExcludeText(event.target.value)}
             />
             <p className="text-sm text-tertiary">{t('folderSyncPage.exclusionsHint')}</p>
           </>

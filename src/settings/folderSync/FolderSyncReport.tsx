@@ -21,7 +21,7 @@ import { folderSyncStatusLabel, formatFolderSyncSize } from './texts'
 import './texts'
 
 const filters = ['all', 'conflict', 'error', 'skipped', 'deleted'] as const
-const latestEntries = 30
+const maxLogEntries = 30
 
 const icons: Record<string, [Icon: LucideIcon, color: string]> = {
   new: [CirclePlus, 'text-success'],
@@ -44,11 +44,11 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
   useEffect(() => {
     let isCurrent = true
     const folderSync = getDesktopFolderSync()
-    const read = async <T,>(list: Promise<readonly T[]> | undefined) => {
+    const readList = async <T,>(list: Promise<readonly T[]> | undefined) => {
       const answer = await list?.catch(() => [])
       return Array.isArray(answer) ? answer : []
     }
-    void Promise.all([read(folderSync?.getIndex(folderId)), read(folderSync?.getLogs(folderId))]).then(
+    void Promise.all([readList(folderSync?.getIndex(folderId)), readList(folderSync?.getLogs(folderId))]).then(
       ([files, log]) => isCurrent && setReport({ files, log }),
     )
     return () => {
@@ -65,13 +65,13 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
     )
   }
   const { files, log } = report
-  const listed = (name: (typeof filters)[number]) =>
+  const filterByStatus = (name: (typeof filters)[number]) =>
     name === 'all' ? files : files.filter(({ status }) => status === name)
 
-  const shown = listed(filter)
-  const entries = log
+  const listedFiles = filterByStatus(filter)
+  const logEntries = log
     .filter(({ message }) => !message.startsWith(prefsLogPrefix))
-    .slice(-latestEntries)
+    .slice(-maxLogEntries)
     .reverse()
   return (
     <div className="mt-2 ml-6.5 space-y-4">
@@ -83,16 +83,16 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
           options={filters.map((value) => ({
             value,
             label: value === 'all' ? t('folderSyncPage.all') : folderSyncStatusLabel(value),
-            count: listed(value).length || undefined,
+            count: filterByStatus(value).length || undefined,
           }))}
           onChange={setFilter}
           className="my-2"
         />
-        {shown.length === 0 ? (
+        {listedFiles.length === 0 ? (
           <p className="text-sm text-tertiary">{t('folderSyncPage.noFiles')}</p>
         ) : (
           <ul className="max-h-64 divide-y divide-line overflow-y-auto">
-            {shown.map(({ relativePath, status, error, size, noteId }) => (
+            {listedFiles.map(({ relativePath, status, error, size, noteId }) => (
               <li key={relativePath} className="flex min-h-8 items-center gap-2 py-1 text-sm">
                 <FolderSyncStatusIcon status={status} />
                 <span className="min-w-0 flex-1">
@@ -117,11 +117,11 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
       </section>
       <section>
         <h4 className="mb-1 font-medium">{t('folderSyncPage.lastLog')}</h4>
-        {entries.length === 0 ? (
+        {logEntries.length === 0 ? (
           <p className="text-sm text-tertiary">{t('folderSyncPage.noLog')}</p>
         ) : (
           <ul className="max-h-48 space-y-0.5 overflow-y-auto text-sm">
-            {entries.map(({ id, createdAt, type, message }) => (
+            {logEntries.map(({ id, createdAt, type, message }) => (
               <li key={id} className="break-words text-tertiary">
                 <span className="text-quaternary tabular-nums">{formatDayAndTime(createdAt)} </span>
                 <span className={logColor(type)}>[{type}]</span> {message}

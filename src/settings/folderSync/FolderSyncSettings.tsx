@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import {
   type DesktopFolderSync,
   type FolderSyncChanges,
@@ -19,7 +19,7 @@ import { WaitingLine } from '@/ui/Spinner'
 import { LoadFailed } from '../security/LoadFailed'
 import { FolderSyncConfigCard } from './FolderSyncConfigCard'
 import { loadNotebookOptions, type NotebookOption } from './notebookOptions'
-import { claimFolderSync, type FolderSyncPrefs, loadFolderSyncPrefs, saveFolderSyncPrefs } from './prefs'
+import { assignFolderToCurrentUser, type FolderSyncPrefs, loadFolderSyncPrefs, saveFolderSyncPrefs } from './prefs'
 import { runFolderSync } from './runFolderSync'
 import './texts'
 
@@ -38,32 +38,32 @@ export function FolderSyncSettings() {
       />
     )
   }
-  return <Folders folderSync={folderSync} />
+  return <FolderList folderSync={folderSync} />
 }
 
-function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
+function FolderList({ folderSync }: { folderSync: DesktopFolderSync }) {
   const { t } = useTranslation()
   const { configs, notebooks, isLoading, load } = useFolders(folderSync)
   const [scans, setScans] = useState<Readonly<Record<string, FolderSyncScanResult>>>({})
   /** Ids of folders with a running action, or "create". */
-  const [busy, setBusy] = useState<ReadonlySet<string>>(new Set())
+  const [busyActions, setBusyActions] = useState<ReadonlySet<string>>(new Set())
 
   /** Runs `task` and reports a failure. */
-  const work = async (subject: string, failure: TextIn<'folderSyncPage'>, task: () => Promise<void>) => {
-    setBusy((before) => new Set(before).add(subject))
+  const runAction = async (actionId: string, errorText: TextIn<'folderSyncPage'>, task: () => Promise<void>) => {
+    setBusyActions((before) => new Set(before).add(actionId))
     try {
       await task()
       return true
     } catch (error) {
-      toast.error(messageOf(error, t(`folderSyncPage.${failure}`)))
+      toast.error(messageOf(error, t(`folderSyncPage.${errorText}`)))
       return false
     } finally {
-      setBusy((before) => new Set([...before].filter((one) => one !== subject)))
+      setBusyActions((before) => new Set([...before].filter((one) => one !== actionId)))
     }
   }
 
   const add = () =>
-    work('create', 'createFailed', async () => {
+    runAction('create', 'createFailed', async () => {
       const [first] = notebooks
       if (!first) throw new Error(t('folderSyncPage.noNotebook'))
       const { cancelled, path } = await folderSync.selectFolder()
@@ -78,14 +78,14 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
         intervalMinutes: null,
       })
       if (!ok || !config) throw new Error(error || t('folderSyncPage.createFailed'))
-      claimFolderSync(config.folderId)
+      assignFolderToCurrentUser(config.folderId)
       await saveFolderSyncPrefs(folderSync, config.folderId, loadFolderSyncPrefs(config.folderId, config))
       await load()
       toast.success(t('folderSyncPage.added'))
     })
 
   const run = ({ folderId }: FolderSyncConfig) =>
-    work(folderId, 'syncFailed', async () => {
+    runAction(folderId, 'syncFailed', async () => {
       const { ok, error, scanResult, ...rest } = await runFolderSync(folderId)
       if (scanResult?.ok) setScans((before) => ({ ...before, [folderId]: scanResult }))
       if (!ok) throw new Error(error || t('folderSyncPage.syncFailed'))
@@ -96,24 +96,24 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
     })
 
   const save = ({ folderId }: FolderSyncConfig, changes: FolderSyncChanges, prefs: FolderSyncPrefs) =>
-    work(folderId, 'saveFailed', async () => {
+    runAction(folderId, 'saveFailed', async () => {
       const { ok, error } = await folderSync.saveConfig({ folderId, ...changes })
       if (!ok) throw new Error(error || t('folderSyncPage.saveFailed'))
-      claimFolderSync(folderId)
+      assignFolderToCurrentUser(folderId)
       await saveFolderSyncPrefs(folderSync, folderId, prefs)
       await load()
       toast.success(t('folderSyncPage.saved'))
     })
 
   const remove = async ({ folderId }: FolderSyncConfig) => {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('folderSyncPage.removeTitle'),
       description: t('folderSyncPage.removeText'),
       confirmText: t('common.confirm'),
       danger: true,
     })
-    if (!isAgreed) return
-    await work(folderId, 'removeFailed', async () => {
+    if (!isConfirmed) return
+    await runAction(folderId, 'removeFailed', async () => {
       await folderSync.removeConfig(folderId)
       await load()
       toast.success(t('folderSyncPage.removed'))
@@ -131,7 +131,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
           <h3 className="font-semibold text-md">{t('folderSyncPage.heading')}</h3>
           <p className="mt-0.5 text-sm text-tertiary">{t('folderSyncPage.intro')}</p>
         </div>
-        <Button icon={<FolderPlus />} busy={busy.has('create')} disabled={isLoading} onClick={() => void add()}>
+        <Button icon={<FolderPlus />} busy={busyActions.has('create')} disabled={isLoading} onClick={() => void add()}>
           {t('folderSyncPage.add')}
         </Button>
       </header>
@@ -157,8 +157,8 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
               key={config.folderId}
               config={config}
               notebooks={notebooks}
-              busy={busy.has(config.folderId)}
-              scan={scans[config.folderId]}
+              busy={busyActions.has(config.folderId)}
+              lastScan={scans[config.folderId]}
               onRun={() => void run(config)}
               onRemove={() => void remove(config)}
               onSave={(changes, prefs) => save(config, changes, prefs)}
@@ -175,17 +175,17 @@ function useFolders(folderSync: DesktopFolderSync) {
   const [configs, setConfigs] = useState<readonly FolderSyncConfig[] | null>(null)
   const [notebooks, setNotebooks] = useState<readonly NotebookOption[]>([])
   const [isLoading, setLoading] = useState(true)
-  const [ask] = useState(latest)
+  const [startRequest] = useState(trackLatestRequest)
 
   const load = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = startRequest()
     try {
       const list = await folderSync.getConfigs()
       if (isLatest()) setConfigs(list)
     } catch (error) {
       console.warn('[FolderSyncSettings] unable to load configs', error)
     }
-  }, [folderSync, ask])
+  }, [folderSync, startRequest])
 
   useEffect(() => {
     let isCurrent = true

@@ -22,21 +22,23 @@ export const parseExcludePatternText = (text: string) => normalizeExcludePattern
  * `maxPatterns` in all. The user's own patterns take precedence.
  */
 export function expandExcludePatternsForShell(patterns: readonly string[]): string[] {
-  const own = [...new Set(patterns)].slice(0, maxPatterns)
-  let left = maxPatterns - own.length
-  return own.flatMap((pattern) => {
-    const rest = pattern.startsWith(anyDepth) ? pattern.slice(anyDepth.length) : ''
-    if (!rest || own.includes(rest) || left === 0) return pattern
-    left -= 1
-    return [pattern, rest]
+  const uniquePatterns = [...new Set(patterns)].slice(0, maxPatterns)
+  let remaining = maxPatterns - uniquePatterns.length
+  return uniquePatterns.flatMap((pattern) => {
+    const withoutPrefix = pattern.startsWith(anyDepth) ? pattern.slice(anyDepth.length) : ''
+    if (!withoutPrefix || uniquePatterns.includes(withoutPrefix) || remaining === 0) return pattern
+    remaining -= 1
+    return [pattern, withoutPrefix]
   })
 }
 
 export function matchesExcludePattern(relativePath: string, pattern: string): boolean {
-  const path = plainPath(relativePath)
-  const whole = plainPath(pattern)
-  if (!whole) return false
-  const candidates = whole.startsWith(anyDepth) ? [whole, whole.slice(anyDepth.length)] : [whole]
+  const path = normalizePath(relativePath)
+  const fullPattern = normalizePath(pattern)
+  if (!fullPattern) return false
+  const candidates = fullPattern.startsWith(anyDepth)
+    ? [fullPattern, fullPattern.slice(anyDepth.length)]
+    : [fullPattern]
   return candidates.some((candidate) => {
     if (!candidate) return false
     const matcher = globToRegExp(candidate)
@@ -44,7 +46,7 @@ export function matchesExcludePattern(relativePath: string, pattern: string): bo
   })
 }
 
-const plainPath = (text: string) => text.replaceAll('\\', '/').replace(/^\/+/, '')
+const normalizePath = (text: string) => text.replaceAll('\\', '/').replace(/^\/+/, '')
 
 /** Matches whole paths, ignoring case. A trailing "/" includes everything below. */
 function globToRegExp(glob: string): RegExp {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { DesktopFolderSync, FolderSyncConfig, FolderSyncPendingItem } from '@/platform/desktopBridge'
 import { expandExcludePatternsForShell, matchesExcludePattern, parseExcludePatternText } from './excludePatterns'
-import { claimFolderSync, loadFolderSyncPrefs, normalizeFolderSyncPrefs, saveFolderSyncPrefs } from './prefs'
+import { assignFolderToCurrentUser, loadFolderSyncPrefs, normalizeFolderSyncPrefs, saveFolderSyncPrefs } from './prefs'
 import { runFolderSync } from './runFolderSync'
 import { runDueFolder } from './scheduler'
 
@@ -45,7 +45,7 @@ const item = (relativePath: string, action = 'new'): FolderSyncPendingItem => {
 
 beforeEach(() => {
   signIn('vera')
-  claimFolderSync('f')
+  assignFolderToCurrentUser('f')
   config = {
     folderId: 'f',
     folderPath: '/desk',

@@ -19,22 +19,22 @@ export interface FolderSyncPrefs {
 export const prefsLogPrefix = '__SORNA_FOLDER_SYNC_PREFS__:'
 
 export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
-  const given = (value && typeof value === 'object' ? value : {}) as Partial<Record<keyof FolderSyncPrefs, unknown>>
+  const fields = (value && typeof value === 'object' ? value : {}) as Partial<Record<keyof FolderSyncPrefs, unknown>>
   return {
-    conflictPolicy: conflictPolicies.find((policy) => policy === given.conflictPolicy) ?? 'protect',
-    deletionPolicy: deletionPolicies.find((policy) => policy === given.deletionPolicy) ?? 'keep',
-    extractAttachmentText: typeof given.extractAttachmentText === 'boolean' ? given.extractAttachmentText : true,
-    excludePatterns: normalizeExcludePatterns(given.excludePatterns),
+    conflictPolicy: conflictPolicies.find((policy) => policy === fields.conflictPolicy) ?? 'protect',
+    deletionPolicy: deletionPolicies.find((policy) => policy === fields.deletionPolicy) ?? 'keep',
+    extractAttachmentText: typeof fields.extractAttachmentText === 'boolean' ? fields.extractAttachmentText : true,
+    excludePatterns: normalizeExcludePatterns(fields.excludePatterns),
   }
 }
 
 export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSyncPrefs {
-  const otherwise = normalizeFolderSyncPrefs(base)
+  const defaults = normalizeFolderSyncPrefs(base)
   try {
     const stored = readLocalStorage(prefsKey(folderId))
-    return stored ? normalizeFolderSyncPrefs({ ...otherwise, ...JSON.parse(stored) }) : otherwise
+    return stored ? normalizeFolderSyncPrefs({ ...defaults, ...JSON.parse(stored) }) : defaults
   } catch {
-    return otherwise // unreadable
+    return defaults // unreadable
   }
 }
 
@@ -48,8 +48,8 @@ export async function saveFolderSyncPrefs(
 ): Promise<FolderSyncPrefs> {
   const prefs = normalizeFolderSyncPrefs(value)
   writeLocalStorage(prefsKey(folderId), JSON.stringify(prefs))
-  const pushed = { ...prefs, excludePatterns: expandExcludePatternsForShell(prefs.excludePatterns) }
-  await folderSync.appendLog(folderId, 'sync', prefsLogPrefix + JSON.stringify(pushed))
+  const shellPrefs = { ...prefs, excludePatterns: expandExcludePatternsForShell(prefs.excludePatterns) }
+  await folderSync.appendLog(folderId, 'sync', prefsLogPrefix + JSON.stringify(shellPrefs))
   return prefs
 }
 
@@ -57,7 +57,7 @@ export async function saveFolderSyncPrefs(
  * A folder is synchronized for the user who set it up. Under another account, files would fail or be imported twice.
  * "unknown": the user isn't stored on this device.
  */
-export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
+export function getFolderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
   const userId = readLocalStorage(accountKey(folderId))
   if (!userId) return 'unknown'
   return userId === getTokenUserId() ? 'own' : 'other'
@@ -65,7 +65,7 @@ export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown'
 
 const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
 
-export function claimFolderSync(folderId: string): void {
+export function assignFolderToCurrentUser(folderId: string): void {
   const userId = getTokenUserId()
   if (userId) writeLocalStorage(accountKey(folderId), userId)
 }

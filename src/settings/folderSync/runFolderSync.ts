@@ -13,9 +13,9 @@ import {
 } from '@/platform/desktopBridge'
 import { matchesAnyExcludePattern, normalizeExcludePatterns } from './excludePatterns'
 import {
-  claimFolderSync,
+  assignFolderToCurrentUser,
   type FolderSyncPrefs,
-  folderSyncAccount,
+  getFolderSyncAccount,
   loadFolderSyncPrefs,
   saveFolderSyncPrefs,
 } from './prefs'
@@ -38,9 +38,9 @@ interface FolderSyncRunResult extends FolderSyncCounters {
   error?: string
 }
 
-type Reason = 'manual' | 'auto'
+type SyncTrigger = 'manual' | 'auto'
 
-const noCounts: FolderSyncCounters = {
+const zeroCounts: FolderSyncCounters = {
   imported: 0,
   updated: 0,
   skipped: 0,
@@ -50,36 +50,36 @@ const noCounts: FolderSyncCounters = {
   detached: 0,
 }
 
-const running = new Map<string, Promise<FolderSyncRunResult>>()
+const activeRuns = new Map<string, Promise<FolderSyncRunResult>>()
 
 /** Syncs a folder. Calls during a run share its result. */
 export function runFolderSync(
   folderId: string,
-  { reason = 'manual' }: { reason?: Reason } = {},
+  { reason = 'manual' }: { reason?: SyncTrigger } = {},
 ): Promise<FolderSyncRunResult> {
-  const current = running.get(folderId)
+  const current = activeRuns.get(folderId)
   if (current) return current
-  const run = syncFolder(folderId, reason).finally(() => running.delete(folderId))
-  running.set(folderId, run)
+  const run = syncFolder(folderId, reason).finally(() => activeRuns.delete(folderId))
+  activeRuns.set(folderId, run)
   return run
 }
 
-interface Run {
+interface SyncRun {
   folderSync: DesktopFolderSync
   folderId: string
   log(type: 'sync' | 'warn' | 'error', message: string): Promise<void>
   /** Updated during the run when files are excluded. */
   prefs: FolderSyncPrefs
   targetNotebookId: string | null
-  scope: FolderSyncConfig | undefined
+  scopeConfig: FolderSyncConfig | undefined
 }
 
-async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncRunResult> {
+async function syncFolder(folderId: string, reason: SyncTrigger): Promise<FolderSyncRunResult> {
   const folderSync = getDesktopFolderSync()
   if (!folderSync) return failedFolderSyncResult(folderId, t('folderSyncRun.desktopOnly'))
-  const account = folderSyncAccount(folderId)
+  const account = getFolderSyncAccount(folderId)
   if (account === 'other') return failedFolderSyncResult(folderId, t('folderSyncRun.otherAccount'))
-  if (account === 'unknown') claimFolderSync(folderId)
+  if (account === 'unknown') assignFolderToCurrentUser(folderId)
   const userId = getTokenUserId()
 
   const log = (type: 'sync' | 'warn' | 'error', message: string) => appendFolderSyncLog(folderId, type, message)
@@ -105,21 +105,21 @@ async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncR
   if (!ok) return fail(error || t('folderSyncRun.pendingFailed'), scanResult)
 
   const configs = await folderSync.getConfigs().catch(() => [])
-  const run: Run = {
+  const run: SyncRun = {
     folderSync,
     folderId,
     log,
     prefs,
     targetNotebookId: config?.targetNotebookId ?? null,
-    scope: configs.find((one) => one.folderId === folderId) ?? config,
+    scopeConfig: configs.find((one) => one.folderId === folderId) ?? config,
   }
-  const counts = { ...noCounts }
+  const counts = { ...zeroCounts }
   for (const item of pending) {
     // The account has changed: the rest would go to another user's notes.
     if (getTokenUserId() !== userId) return fail(t('folderSyncRun.otherAccount'), scanResult)
-    const { outcome, counted } = await applyItem(run, item)
+    const { outcome, counters } = await applyItem(run, item)
     await folderSync.markUploadResult(folderId, item.relativePath, outcome)
-    for (const counter of counted) counts[counter] += 1
+    for (const counter of counters) counts[counter] += 1
   }
   const { imported, updated, deleted, detached, skipped, conflicts, failed } = counts
   await log(
@@ -134,18 +134,18 @@ function failedFolderSyncResult(
   error: string,
   scanResult: FolderSyncScanResult | null = null,
 ): FolderSyncRunResult {
-  return { ok: false, folderId, scanResult, ...noCounts, failed: 1, error }
+  return { ok: false, folderId, scanResult, ...zeroCounts, failed: 1, error }
 }
 
-interface Applied {
+interface ItemResult {
   outcome: FolderSyncOutcome
-  counted: (keyof FolderSyncCounters)[]
+  counters: (keyof FolderSyncCounters)[]
 }
 
-async function applyItem(run: Run, item: FolderSyncPendingItem): Promise<Applied> {
+async function applyItem(run: SyncRun, item: FolderSyncPendingItem): Promise<ItemResult> {
   if (item.action === 'delete') return applyDeletion(run, item)
-  const skip = !run.targetNotebookId ? t('folderSyncRun.noTarget') : item.skipReason
-  if (skip) return { outcome: { success: false, skipped: true, error: skip }, counted: ['skipped'] }
+  const skipReason = !run.targetNotebookId ? t('folderSyncRun.noTarget') : item.skipReason
+  if (skipReason) return { outcome: { success: false, skipped: true, error: skipReason }, counters: ['skipped'] }
   let answer: FolderSyncImportResult
   try {
     answer = await importItem(run, item)
@@ -159,12 +159,12 @@ async function applyItem(run: Run, item: FolderSyncPendingItem): Promise<Applied
   }
   if (extractionError) await run.log('warn', `${item.filename}: text extraction failed (${extractionError})`)
   return {
-    outcome: defined({ success: true, skipped, noteId, attachmentId }),
-    counted: skipped ? ['skipped'] : created ? ['imported'] : updated ? ['updated'] : [],
+    outcome: removeUndefinedFields({ success: true, skipped, noteId, attachmentId }),
+    counters: skipped ? ['skipped'] : created ? ['imported'] : updated ? ['updated'] : [],
   }
 }
 
-async function importItem(run: Run, item: FolderSyncPendingItem): Promise<FolderSyncImportResult> {
+async function importItem(run: SyncRun, item: FolderSyncPendingItem): Promise<FolderSyncImportResult> {
   const { filename, relativePath, sha256, sourcePathHash, existingNoteId } = item
   const { conflictPolicy, extractAttachmentText: extractText } = run.prefs
   const source = {
@@ -186,36 +186,37 @@ async function importItem(run: Run, item: FolderSyncPendingItem): Promise<Folder
   return api.folderSync.importAttachment({ ...source, file, extractText })
 }
 
-async function applyDeletion(run: Run, item: FolderSyncPendingItem): Promise<Applied> {
+async function applyDeletion(run: SyncRun, item: FolderSyncPendingItem): Promise<ItemResult> {
   try {
     if (item.sourcePathHash) {
       // Excluded files look like deleted ones. Notes of excluded files, and of unclear cases, are kept.
-      const isOutside = !run.scope || isOutsideFolderSyncScope(item, run.scope, run.prefs.excludePatterns)
-      await api.folderSync.sourceDeleted(item.sourcePathHash, isOutside ? 'detach' : run.prefs.deletionPolicy)
-      if (isOutside) {
+      const isOutOfScope =
+        !run.scopeConfig || isOutsideFolderSyncScope(item, run.scopeConfig, run.prefs.excludePatterns)
+      await api.folderSync.sourceDeleted(item.sourcePathHash, isOutOfScope ? 'detach' : run.prefs.deletionPolicy)
+      if (isOutOfScope) {
         await run.log(
           'warn',
           `${item.relativePath}: removed from sync scope; preserved Sorna note and detached source mapping`,
         )
       }
     }
-    return { outcome: defined({ success: true, noteId: item.existingNoteId }), counted: ['deleted'] }
+    return { outcome: removeUndefinedFields({ success: true, noteId: item.existingNoteId }), counters: ['deleted'] }
   } catch (error) {
     return failed(t('folderSyncRun.deletionFailed') + messageOf(error, t('folderSyncRun.unknown')))
   }
 }
 
-async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknown): Promise<Applied> {
+async function applyFailure(run: SyncRun, item: FolderSyncPendingItem, error: unknown): Promise<ItemResult> {
   if (codeOf(error) !== 'SYNC_CONFLICT') return failed(messageOf(error, t('folderSyncRun.syncFailed')))
-  function conflict(message: string): Applied {
+  function createConflictResult(message: string): ItemResult {
     return {
       outcome: { success: false, error: `SYNC_CONFLICT:${message}` },
-      counted: ['conflicts'],
+      counters: ['conflicts'],
     }
   }
-  if (run.prefs.conflictPolicy !== 'detach') return conflict(messageOf(error, t('folderSyncRun.edited')))
+  if (run.prefs.conflictPolicy !== 'detach') return createConflictResult(messageOf(error, t('folderSyncRun.edited')))
   const excludePatterns = normalizeExcludePatterns([...run.prefs.excludePatterns, item.relativePath])
-  if (!excludePatterns.includes(item.relativePath)) return conflict(t('folderSyncRun.patternsFull'))
+  if (!excludePatterns.includes(item.relativePath)) return createConflictResult(t('folderSyncRun.patternsFull'))
   try {
     // Excludes the file before detaching its note, or the next run would import it again.
     run.prefs = await saveFolderSyncPrefs(run.folderSync, run.folderId, { ...run.prefs, excludePatterns })
@@ -230,8 +231,13 @@ async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknow
     `${item.relativePath}: conflict detected; kept Sorna content and stopped tracking this source path`,
   )
   return {
-    outcome: defined({ success: true, skipped: true, noteId: item.existingNoteId, error: t('folderSyncRun.kept') }),
-    counted: ['skipped', 'detached'],
+    outcome: removeUndefinedFields({
+      success: true,
+      skipped: true,
+      noteId: item.existingNoteId,
+      error: t('folderSyncRun.kept'),
+    }),
+    counters: ['skipped', 'detached'],
   }
 }
 
@@ -256,9 +262,9 @@ async function appendFolderSyncLog(folderId: string, type: string, message: stri
   }
 }
 
-const failed = (error: string): Applied => ({ outcome: { success: false, error }, counted: ['failed'] })
+const failed = (error: string): ItemResult => ({ outcome: { success: false, error }, counters: ['failed'] })
 
 /** Removes undefined members, which some shells refuse. */
-function defined(outcome: FolderSyncOutcome): FolderSyncOutcome {
+function removeUndefinedFields(outcome: FolderSyncOutcome): FolderSyncOutcome {
   return Object.fromEntries(Object.entries(outcome).filter(([, value]) => value !== undefined)) as never
 }

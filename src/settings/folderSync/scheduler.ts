@@ -1,22 +1,22 @@
 import { type FolderSyncConfig, getDesktopFolderSync } from '@/platform/desktopBridge'
 import { hasStoredToken } from '@/shell/paths'
-import { folderSyncAccount } from './prefs'
+import { getFolderSyncAccount } from './prefs'
 import { runFolderSync } from './runFolderSync'
 
-const minute = 60_000
-const retryDelay = 5 * minute
-const atWork = new Set<string>()
+const minuteInMs = 60_000
+const retryDelay = 5 * minuteInMs
+const runningFolderIds = new Set<string>()
 const failedAt = new Map<string, number>()
 
 /** Checks every minute, and runs one folder that is due. Returns the function that stops it. */
 export function startFolderSyncScheduler(): () => void {
-  const look = () => void runDueFolder()
-  look()
-  const timer = setInterval(look, minute)
-  document.addEventListener('visibilitychange', look)
+  const checkFolders = () => void runDueFolder()
+  checkFolders()
+  const timer = setInterval(checkFolders, minuteInMs)
+  document.addEventListener('visibilitychange', checkFolders)
   return () => {
     clearInterval(timer)
-    document.removeEventListener('visibilitychange', look)
+    document.removeEventListener('visibilitychange', checkFolders)
   }
 }
 
@@ -26,10 +26,10 @@ export async function runDueFolder(): Promise<void> {
     ?.getConfigs()
     .catch(() => undefined)
   const now = Date.now()
-  const due = configs?.find((config) => isDue(config, now))
-  if (!due) return
-  const { folderId } = due
-  atWork.add(folderId)
+  const dueFolder = configs?.find((config) => isDue(config, now))
+  if (!dueFolder) return
+  const { folderId } = dueFolder
+  runningFolderIds.add(folderId)
   try {
     const { ok } = await runFolderSync(folderId, { reason: 'auto' })
     if (!ok) failedAt.set(folderId, Date.now())
@@ -37,7 +37,7 @@ export async function runDueFolder(): Promise<void> {
     console.warn('[FolderSyncScheduler] auto sync failed:', folderId, error)
     failedAt.set(folderId, Date.now())
   } finally {
-    atWork.delete(folderId)
+    runningFolderIds.delete(folderId)
   }
 }
 
@@ -46,11 +46,11 @@ function isDue(
   now: number,
 ): boolean {
   if (!enabled || !intervalMinutes || intervalMinutes < 0 || !targetNotebookId) return false
-  if (atWork.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < retryDelay) {
+  if (runningFolderIds.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < retryDelay) {
     return false
   }
-  if (folderSyncAccount(folderId) !== 'own') return false
-  const base = lastSyncedAt || lastScanAt || createdAt
-  const since = base ? Date.parse(base) : 0
-  return Number.isNaN(since) || now - since >= intervalMinutes * minute
+  if (getFolderSyncAccount(folderId) !== 'own') return false
+  const lastRunAt = lastSyncedAt || lastScanAt || createdAt
+  const lastRunTime = lastRunAt ? Date.parse(lastRunAt) : 0
+  return Number.isNaN(lastRunTime) || now - lastRunTime >= intervalMinutes * minuteInMs
 }

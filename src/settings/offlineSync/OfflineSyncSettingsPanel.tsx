@@ -19,7 +19,7 @@ import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { useWorkspaces } from '@/workspace/workspaces'
 import { SettingsRow, SettingsSection } from '../SettingsRow'
-import { StoragePlace } from './StoragePlace'
+import { StorageLocation } from './StorageLocation'
 import { isOfflineSyncBusy, SyncStatus } from './SyncStatus'
 import { useOfflineSyncProgress, useOfflineSyncSettings } from './useOfflineSync'
 import './texts'
@@ -46,13 +46,13 @@ export function OfflineSyncSettingsPanel() {
   }
 
   const clear = async () => {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('offlineSync.clearAsk'),
       description: t('offlineSync.clearText'),
       confirmText: t('offlineSync.clearConfirm'),
       danger: true,
     })
-    if (!isAgreed) return
+    if (!isConfirmed) return
     setSettings(updateOfflineSyncSettings({ enabled: false, paused: false }))
     await clearOfflineWorkspaceCopy().catch((error) => {
       console.error('[offline-sync-settings] clearing failed', error)
@@ -66,11 +66,11 @@ export function OfflineSyncSettingsPanel() {
           {isOfflineSyncBusy(progress) && <Spinner className="size-4 text-tertiary" />}
           <Switch id={switchId} checked={settings.enabled} onCheckedChange={toggle} />
         </SettingsRow>
-        <StoragePlace />
+        <StorageLocation />
       </SettingsSection>
       <fieldset disabled={!settings.enabled} className="mb-8 transition-opacity disabled:opacity-50">
-        <Spaces settings={settings} change={change} />
-        <Files settings={settings} change={change} />
+        <Spaces settings={settings} onChange={change} />
+        <Files settings={settings} onChange={change} />
       </fieldset>
       <SyncStatus progress={progress} settings={settings} onSettings={setSettings} />
       <SettingsSection title={t('offlineSync.clear')} description={t('offlineSync.clearHint')}>
@@ -86,15 +86,15 @@ export function OfflineSyncSettingsPanel() {
 
 interface ChoicesProps {
   settings: OfflineWorkspaceSettings
-  change(changes: Partial<OfflineWorkspaceSettings>): void
+  onChange(changes: Partial<OfflineWorkspaceSettings>): void
 }
 
-function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesProps) {
+function Spaces({ settings: { workspaceMode, workspaceIds }, onChange }: ChoicesProps) {
   const { t } = useTranslation()
   const workspaces = useWorkspaces()
   const name = useId()
-  const toggle = (id: string, isChosen: boolean) =>
-    change({ workspaceIds: isChosen ? [...workspaceIds, id] : workspaceIds.filter((other) => other !== id) })
+  const toggle = (id: string, isSelected: boolean) =>
+    onChange({ workspaceIds: isSelected ? [...workspaceIds, id] : workspaceIds.filter((other) => other !== id) })
   return (
     <SettingsSection
       title={t('offlineSync.scope')}
@@ -105,7 +105,7 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
           key={mode}
           name={name}
           checked={workspaceMode === mode}
-          onChoose={() => change({ workspaceMode: mode })}
+          onChoose={() => onChange({ workspaceMode: mode })}
           label={t(`offlineSync.${mode}`)}
           hint={t(`offlineSync.${mode}Hint`)}
           className="py-3 font-medium text-primary"
@@ -123,7 +123,7 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
                   <IconText text={icon || '🏢'} /> {name}
                 </>
               }
-              onCheckedChange={(isChosen) => toggle(id, isChosen)}
+              onCheckedChange={(isSelected) => toggle(id, isSelected)}
             />
           ))}
         </div>
@@ -132,7 +132,7 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
   )
 }
 
-function Files({ settings, change }: ChoicesProps) {
+function Files({ settings, onChange }: ChoicesProps) {
   const { t } = useTranslation()
   const ids = useId()
   return (
@@ -142,18 +142,18 @@ function Files({ settings, change }: ChoicesProps) {
           id={`${ids}mode`}
           value={settings.attachmentMode}
           options={attachmentModes.map((mode) => ({ value: mode, label: t(`offlineSync.${modeTexts[mode]}`) }))}
-          onValueChange={(attachmentMode) => change({ attachmentMode })}
+          onValueChange={(attachmentMode) => onChange({ attachmentMode })}
           className="w-60 max-sm:w-full"
         />
       </SettingsRow>
       <SettingsRow label={t('offlineSync.wifiOnly')} controlId={`${ids}wifi`}>
-        <Switch id={`${ids}wifi`} checked={settings.wifiOnly} onCheckedChange={(wifiOnly) => change({ wifiOnly })} />
+        <Switch id={`${ids}wifi`} checked={settings.wifiOnly} onCheckedChange={(wifiOnly) => onChange({ wifiOnly })} />
       </SettingsRow>
       <SettingsRow label={t('offlineSync.limit')} hint={t('offlineSync.limitHint')} controlId={`${ids}limit`}>
         <LimitField
           id={`${ids}limit`}
           bytes={settings.maxAttachmentBytes}
-          onChange={(maxAttachmentBytes) => change({ maxAttachmentBytes })}
+          onChange={(maxAttachmentBytes) => onChange({ maxAttachmentBytes })}
         />
       </SettingsRow>
       <SettingsRow label={t('offlineSync.interval')} hint={t('offlineSync.intervalHint')} controlId={`${ids}interval`}>
@@ -161,7 +161,7 @@ function Files({ settings, change }: ChoicesProps) {
           id={`${ids}interval`}
           value={String(settings.intervalMinutes)}
           options={intervals.map((minutes) => ({ value: String(minutes), label: t(`offlineSync.every${minutes}`) }))}
-          onValueChange={(minutes) => change({ intervalMinutes: Number(minutes) })}
+          onValueChange={(minutes) => onChange({ intervalMinutes: Number(minutes) })}
           className="w-40 max-sm:w-full"
         />
       </SettingsRow>
@@ -171,8 +171,8 @@ function Files({ settings, change }: ChoicesProps) {
 
 function LimitField({ id, bytes, onChange }: { id: string; bytes: number; onChange(bytes: number): void }) {
   /** The input while the field is being edited. */
-  const [typed, setTyped] = useState<string | null>(null)
-  const shown = bytes === 0 ? '0' : Math.max(0.1, bytes / gigabyte).toFixed(1)
+  const [input, setInput] = useState<string | null>(null)
+  const storedLimit = bytes === 0 ? '0' : Math.max(0.1, bytes / gigabyte).toFixed(1)
   return (
     <span className="flex shrink-0 items-center gap-2 text-secondary">
       <Input
@@ -180,12 +180,12 @@ function LimitField({ id, bytes, onChange }: { id: string; bytes: number; onChan
         type="number"
         min={0}
         step={0.5}
-        value={typed ?? shown}
+        value={input ?? storedLimit}
         onChange={(event) => {
-          setTyped(event.target.value)
+          setInput(event.target.value)
           onChange(Math.round(Math.max(0, Number(event.target.value) || 0) * gigabyte))
         }}
-        onBlur={() => setTyped(null)}
+        onBlur={() => setInput(null)}
         className="w-20 text-right"
       />
       GB

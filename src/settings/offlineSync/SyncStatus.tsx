@@ -31,7 +31,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
   const isBusy = isOfflineSyncBusy(progress)
   // All notes were downloaded, but some files failed.
   const isIncomplete = state === 'ready' && lastError !== null
-  const last = formatDayAndTime(lastSyncAt) || t('offlineSync.never')
+  const lastSyncText = formatDayAndTime(lastSyncAt) || t('offlineSync.never')
   return (
     <section className="mb-8 flex flex-col gap-4 border-line border-y py-4">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2.5">
@@ -43,7 +43,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
           <p className="text-sm text-tertiary">
             {scopeLabel && `${t('offlineSync.current')}${scopeLabel} · `}
             {t('offlineSync.last')}
-            {last}
+            {lastSyncText}
           </p>
         </div>
         <div className="flex gap-2">
@@ -65,7 +65,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
           </Button>
         </div>
       </div>
-      {state !== 'ready' && <Bars progress={progress} busy={isBusy} />}
+      {state !== 'ready' && <ProgressBars progress={progress} busy={isBusy} />}
       <Notice message={lastError ? { kind: state === 'error' ? 'error' : 'info', text: lastError } : null} />
       <Figures
         items={[
@@ -90,17 +90,17 @@ function StatusIcon({ state, busy }: { state: OfflineSyncState['state']; busy: b
   return <HardDriveDownload className="size-5 text-tertiary" />
 }
 
-function Bars({ progress, busy }: { progress: OfflineSyncState; busy: boolean }) {
+function ProgressBars({ progress, busy }: { progress: OfflineSyncState; busy: boolean }) {
   const { t } = useTranslation()
   const { completedNotes, totalNotes, completedAttachments, totalAttachments, downloadedBytes } = progress
   if (!busy && totalNotes === 0 && totalAttachments === 0) return null
   return (
     <div className="flex flex-col gap-3">
       {(busy || totalNotes > 0) && (
-        <Bar label={t('offlineSync.noteProgress')} done={completedNotes} total={totalNotes} />
+        <LabeledProgressBar label={t('offlineSync.noteProgress')} done={completedNotes} total={totalNotes} />
       )}
       {totalAttachments > 0 && (
-        <Bar
+        <LabeledProgressBar
           label={t('offlineSync.fileProgress', { size: formatSize(downloadedBytes) })}
           done={completedAttachments}
           total={totalAttachments}
@@ -110,7 +110,7 @@ function Bars({ progress, busy }: { progress: OfflineSyncState; busy: boolean })
   )
 }
 
-function Bar({ label, done, total }: { label: string; done: number; total: number }) {
+function LabeledProgressBar({ label, done, total }: { label: string; done: number; total: number }) {
   return (
     <div>
       <div className="mb-1.5 flex justify-between gap-3 text-sm text-tertiary tabular-nums">

@@ -10,8 +10,8 @@ import {
   updateOfflineSyncSettings,
 } from '@/offline/workspaceSync/controls'
 
-const startDelay = 700
-let timer: ReturnType<typeof setTimeout> | undefined
+const syncDelay = 700
+let syncTimer: ReturnType<typeof setTimeout> | undefined
 
 export function useOfflineSyncProgress(): OfflineSyncState {
   useEffect(() => {
@@ -29,13 +29,13 @@ export function useOfflineSyncSettings() {
     setSettings,
     change: (changes: Partial<OfflineWorkspaceSettings>): void => {
       setSettings(updateOfflineSyncSettings(changes))
-      startSoon()
+      scheduleSync()
     },
   }
 }
 
 /** Several changes start one download, even if the settings are closed at once. */
-function startSoon(): void {
-  clearTimeout(timer)
-  timer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
+function scheduleSync(): void {
+  clearTimeout(syncTimer)
+  syncTimer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), syncDelay)
 }

@@ -12,19 +12,19 @@ import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { PasswordInput } from '@/ui/PasswordInput'
-import { type AccountForm, profileIn, readAccountChange, type StoredProfile } from './accountChange'
+import { type AccountForm, readAccountChange, type StoredProfile, toProfileChange } from './accountChange'
 import { SecuritySection } from './SecuritySection'
 import './texts'
 
-const successShownFor = 1200
-const shakeDelay = 500
-const nobody: StoredProfile = { email: '', displayName: '' }
-const noSecrets = { currentPassword: '', newUsername: '', newPassword: '', confirmPassword: '' }
+const successDuration = 1200
+const shakeDuration = 500
+const emptyProfile: StoredProfile = { email: '', displayName: '' }
+const emptyInputs = { currentPassword: '', newUsername: '', newPassword: '', confirmPassword: '' }
 
 export function AccountSecurityForm() {
   const { t } = useTranslation()
   const id = useId()
-  const { form, stored, edit, reload } = useAccountForm()
+  const { form, storedProfile, edit, reload } = useAccountForm()
   const [isNewPasswordShown, setNewPasswordShown] = useState(false)
   const { isBusy, error, setError, send } = useSending(t('securitySettings.updateFailed'))
   const [successText, setSuccessText] = useState('')
@@ -32,46 +32,46 @@ export function AccountSecurityForm() {
 
   useEffect(() => {
     if (!isShaking) return
-    const timer = setTimeout(() => setShaking(false), shakeDelay)
+    const timer = setTimeout(() => setShaking(false), shakeDuration)
     return () => clearTimeout(timer)
   }, [isShaking])
 
-  const field = (name: keyof AccountForm) => ({
+  const bindField = (name: keyof AccountForm) => ({
     id: `${id}-${name}`,
     value: form[name],
     onChange: (event: { target: { value: string } }) => edit({ [name]: event.target.value }),
   })
 
-  const differs = form.confirmPassword !== '' && form.confirmPassword !== form.newPassword
+  const hasPasswordMismatch = form.confirmPassword !== '' && form.confirmPassword !== form.newPassword
 
   const save = async (change: AccountChange) => {
     // The page reloads after a new password.
     if (change.newPassword && !(await saveBeforeLeaving())) return
-    await api.updateSecurity(change, profileIn(stored))
-    edit(noSecrets)
+    await api.updateSecurity(change, toProfileChange(storedProfile))
+    edit(emptyInputs)
     if (change.newPassword) {
-      forgetOldPassword()
+      clearStoredCredentials()
       setSuccessText(t('securitySettings.successMessage'))
-      setTimeout(() => void startOver(), successShownFor)
+      setTimeout(() => void reloadAfterPasswordChange(), successDuration)
     } else {
       setSuccessText(t('securitySettings.profileUpdated'))
       void reload()
       broadcastAuthChanged('profile_changed')
-      setTimeout(() => setSuccessText(''), successShownFor)
+      setTimeout(() => setSuccessText(''), successDuration)
     }
   }
 
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy || successText) return
-    const read = readAccountChange(form, stored)
-    if ('fault' in read) {
-      setError(t(`securitySettings.${read.fault}`))
+    const result = readAccountChange(form, storedProfile)
+    if ('fault' in result) {
+      setError(t(`securitySettings.${result.fault}`))
       setShaking(true)
       return
     }
     void send(() =>
-      save(read.change).catch((error) => {
+      save(result.change).catch((error) => {
         setShaking(true)
         throw error
       }),
@@ -93,7 +93,7 @@ export function AccountSecurityForm() {
           }
         >
           <PasswordInput
-            {...field('currentPassword')}
+            {...bindField('currentPassword')}
             placeholder={t('securitySettings.currentPasswordPlaceholder')}
             aria-invalid={error !== '' && form.currentPassword === ''}
             autoComplete="current-password"
@@ -103,7 +103,7 @@ export function AccountSecurityForm() {
         <hr className="my-1 border-line" />
         <Row id={`${id}-newUsername`} label={t('securitySettings.newUsername')}>
           <Input
-            {...field('newUsername')}
+            {...bindField('newUsername')}
             placeholder={t('securitySettings.newUsernamePlaceholder')}
             autoComplete="off"
             autoCapitalize="none"
@@ -111,7 +111,7 @@ export function AccountSecurityForm() {
         </Row>
         <Row id={`${id}-email`} label={t('securitySettings.email')}>
           <Input
-            {...field('email')}
+            {...bindField('email')}
             type="email"
             placeholder={t('securitySettings.emailPlaceholder')}
             autoComplete="email"
@@ -119,14 +119,14 @@ export function AccountSecurityForm() {
         </Row>
         <Row id={`${id}-displayName`} label={t('securitySettings.displayName')}>
           <Input
-            {...field('displayName')}
+            {...bindField('displayName')}
             placeholder={t('securitySettings.displayNamePlaceholder')}
             autoComplete="name"
           />
         </Row>
         <Row id={`${id}-newPassword`} label={t('securitySettings.newPassword')}>
           <PasswordInput
-            {...field('newPassword')}
+            {...bindField('newPassword')}
             isShown={isNewPasswordShown}
             onShownChange={setNewPasswordShown}
             placeholder={t('securitySettings.newPasswordPlaceholder')}
@@ -137,14 +137,14 @@ export function AccountSecurityForm() {
           <Row
             id={`${id}-confirmPassword`}
             label={t('securitySettings.confirmPassword')}
-            fault={differs ? t('securitySettings.passwordMismatch') : ''}
+            fault={hasPasswordMismatch ? t('securitySettings.passwordMismatch') : ''}
             className="animate-drop-in"
           >
             <Input
-              {...field('confirmPassword')}
+              {...bindField('confirmPassword')}
               type={isNewPasswordShown ? 'text' : 'password'}
               placeholder={t('securitySettings.confirmPasswordPlaceholder')}
-              aria-invalid={differs}
+              aria-invalid={hasPasswordMismatch}
               aria-describedby={`${id}-confirmPassword-fault`}
               autoComplete="new-password"
               required
@@ -169,14 +169,14 @@ export function AccountSecurityForm() {
 }
 
 /** Deletes stored credentials, which no longer match. Failures are ignored. */
-function forgetOldPassword(): void {
+function clearStoredCredentials(): void {
   void clearRememberedCredentials()
   apiServices()
     .disableQuickLogin?.()
     .catch(() => {})
 }
 
-async function startOver(): Promise<void> {
+async function reloadAfterPasswordChange(): Promise<void> {
   broadcastAuthChanged('password_changed')
   location.reload()
 }
@@ -207,21 +207,28 @@ function Row({ id, label, fault, className, children }: RowProps) {
 
 /** Loads the profile into the form without replacing input. */
 function useAccountForm() {
-  const [{ form, stored }, set] = useState({ form: { ...nobody, ...noSecrets }, stored: nobody })
-  const edit = (changes: Partial<AccountForm>) => set((before) => ({ ...before, form: { ...before.form, ...changes } }))
+  const [{ form, storedProfile }, setState] = useState({
+    form: { ...emptyProfile, ...emptyInputs },
+    storedProfile: emptyProfile,
+  })
+  const edit = (changes: Partial<AccountForm>) =>
+    setState((before) => ({ ...before, form: { ...before.form, ...changes } }))
 
   const reload = useCallback(async () => {
     const user = await api.getMe().catch(() => null)
     if (!user) return
     const loaded = { email: user.email ?? '', displayName: user.displayName ?? '' }
-    set((before) => {
-      const follow = (name: keyof StoredProfile) =>
-        before.form[name] === before.stored[name] ? loaded[name] : before.form[name]
-      return { form: { ...before.form, email: follow('email'), displayName: follow('displayName') }, stored: loaded }
+    setState((before) => {
+      const mergeField = (name: keyof StoredProfile) =>
+        before.form[name] === before.storedProfile[name] ? loaded[name] : before.form[name]
+      return {
+        form: { ...before.form, email: mergeField('email'), displayName: mergeField('displayName') },
+        storedProfile: loaded,
+      }
     })
   }, [])
 
   useEffect(() => void reload(), [reload])
 
-  return { form, stored, edit, reload }
+  return { form, storedProfile, edit, reload }
 }

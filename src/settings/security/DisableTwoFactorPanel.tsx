@@ -4,16 +4,16 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
-import { EndButton } from './SecuritySection'
+import { DangerButton } from './SecuritySection'
 import './texts'
 
-interface SwitchOffPanelProps {
+interface DisableTwoFactorPanelProps {
   /** Has no effect if the user cancels the password prompt. */
-  switchOff(code: string): Promise<void>
+  onDisable(code: string): Promise<void>
   onCancel(): void
 }
 
-export function DisableTwoFactorPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
+export function DisableTwoFactorPanel({ onDisable, onCancel }: DisableTwoFactorPanelProps) {
   const { t } = useTranslation()
   const id = useId()
   const [code, setCode] = useState('')
@@ -21,7 +21,7 @@ export function DisableTwoFactorPanel({ switchOff, onCancel }: SwitchOffPanelPro
 
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (!isBusy && code.trim()) void send(() => switchOff(code.trim()))
+    if (!isBusy && code.trim()) void send(() => onDisable(code.trim()))
   }
   return (
     <form onSubmit={submit} className="mt-4">
@@ -42,9 +42,9 @@ export function DisableTwoFactorPanel({ switchOff, onCancel }: SwitchOffPanelPro
           onChange={(event) => setCode(event.target.value)}
           className="font-mono sm:w-[206px]"
         />
-        <EndButton type="submit" busy={isBusy} disabled={!code.trim()}>
+        <DangerButton type="submit" busy={isBusy} disabled={!code.trim()}>
           {t('securitySettings.twoFactor.disableButton')}
-        </EndButton>
+        </DangerButton>
         <Button variant="ghost" onClick={onCancel}>
           {t('common.cancel')}
         </Button>

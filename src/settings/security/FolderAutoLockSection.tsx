@@ -12,7 +12,7 @@ import { Switch } from '@/ui/Switch'
 import { SecuritySection } from './SecuritySection'
 import './texts'
 
-const choices = [0, 5, 15, 30, 60] as const
+const idleMinutes = [0, 5, 15, 30, 60] as const
 
 export function FolderAutoLockSection() {
   const { t } = useTranslation()
@@ -38,7 +38,7 @@ export function FolderAutoLockSection() {
           <Select
             id={`${id}-idle`}
             value={`${prefs.folderAutoLockMinutes}`}
-            options={choices.map((minutes) => ({
+            options={idleMinutes.map((minutes) => ({
               value: `${minutes}` as const,
               label: t(`security.idle${minutes}`),
             }))}

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import './texts'
 
 /** Always dark on white, so that phones can read it in dark themes, too. */
-const look = { margin: 2, errorCorrectionLevel: 'M', color: { dark: '#18181b', light: '#ffffff' } } as const
+const qrCodeOptions = { margin: 2, errorCorrectionLevel: 'M', color: { dark: '#18181b', light: '#ffffff' } } as const
 
 export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: number }) {
   const { t } = useTranslation()
@@ -16,7 +16,7 @@ export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: num
     setFailed(false)
     const draw = async () => {
       const { toCanvas } = await import('qrcode')
-      if (isCurrent && canvas.current) await toCanvas(canvas.current, value, { ...look, width: size })
+      if (isCurrent && canvas.current) await toCanvas(canvas.current, value, { ...qrCodeOptions, width: size })
     }
     draw().catch((error) => {
       console.error('QR code generation failed:', error)
@@ -27,13 +27,13 @@ export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: num
     }
   }, [value, size])
 
-  const box = { width: size, height: size }
+  const sizeStyle = { width: size, height: size }
   return (
     <>
-      <canvas ref={canvas} hidden={hasFailed} style={box} className="rounded-button" />
+      <canvas ref={canvas} hidden={hasFailed} style={sizeStyle} className="rounded-button" />
       {hasFailed && (
         <p
-          style={box}
+          style={sizeStyle}
           className="grid place-items-center rounded-button bg-surface p-4 text-center text-sm text-tertiary"
         >
           {t('security.noQrCode')}

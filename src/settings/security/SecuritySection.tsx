@@ -22,7 +22,7 @@ export function SecuritySection({ icon, title, description, children }: Security
 }
 
 /** For destructive actions in lists. Only outlined, since there may be several below each other. */
-export function EndButton(props: Omit<ButtonProps, 'variant' | 'className'>) {
+export function DangerButton(props: Omit<ButtonProps, 'variant' | 'className'>) {
   return <Button {...props} variant="outline" className="border-danger/40 text-danger" />
 }
 

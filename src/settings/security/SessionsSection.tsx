@@ -12,7 +12,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { LoadFailed } from './LoadFailed'
-import { EndButton, SecuritySection } from './SecuritySection'
+import { DangerButton, SecuritySection } from './SecuritySection'
 import { sessionDeviceLabel } from './sessionDeviceLabel'
 import './texts'
 
@@ -20,23 +20,23 @@ export function SessionsSection() {
   const { t } = useTranslation()
   const { sessions, isLoading, load } = useSessions()
   const [revokingId, setRevokingId] = useState<string | null>(null)
-  const others = Array.isArray(sessions) ? sessions.filter(({ current }) => !current) : []
+  const otherSessions = Array.isArray(sessions) ? sessions.filter(({ current }) => !current) : []
 
   /** Always reloads the list, since a session may have ended meanwhile. */
-  const end = async (request: Promise<unknown>) => {
+  const endAndReload = async (request: Promise<unknown>) => {
     await request.catch((error) => toast.error(messageOf(error, t('security.failed'))))
     await load()
   }
 
   const revoke = async (id: string) => {
     setRevokingId(id)
-    await end(api.revokeSession(id))
+    await endAndReload(api.revokeSession(id))
     setRevokingId(null)
   }
 
   const revokeOthers = async () => {
-    const title = t('securitySettings.sessions.revokeOthersConfirm', { count: others.length })
-    if (await showConfirmDialog({ title, danger: true })) await end(api.revokeOtherSessions(true))
+    const title = t('securitySettings.sessions.revokeOthersConfirm', { count: otherSessions.length })
+    if (await showConfirmDialog({ title, danger: true })) await endAndReload(api.revokeOtherSessions(true))
   }
   return (
     <SecuritySection
@@ -63,8 +63,8 @@ export function SessionsSection() {
             <Button variant="outline" icon={<RefreshCw />} busy={isLoading} onClick={load}>
               {t('securitySettings.sessions.refresh')}
             </Button>
-            {others.length > 0 && (
-              <EndButton onClick={revokeOthers}>{t('securitySettings.sessions.revokeOthers')}</EndButton>
+            {otherSessions.length > 0 && (
+              <DangerButton onClick={revokeOthers}>{t('securitySettings.sessions.revokeOthers')}</DangerButton>
             )}
           </div>
         </>
@@ -77,7 +77,7 @@ function SessionRow({ session, busy, onRevoke }: { session: AuthSession; busy: b
   const { t } = useTranslation()
   const { userAgent, ip, lastSeenAt, current } = session
   const label = sessionDeviceLabel(userAgent)
-  const Device = /iPhone|iPad|Android/.test(userAgent) ? Smartphone : Monitor
+  const DeviceIcon = /iPhone|iPad|Android/.test(userAgent) ? Smartphone : Monitor
   return (
     <li
       className={clsx(
@@ -85,7 +85,7 @@ function SessionRow({ session, busy, onRevoke }: { session: AuthSession; busy: b
         current ? '-mx-3 rounded-card bg-accent-muted px-3' : 'border-line border-b',
       )}
     >
-      <Device aria-hidden className="size-[18px] shrink-0 text-tertiary" />
+      <DeviceIcon aria-hidden className="size-[18px] shrink-0 text-tertiary" />
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2 font-medium">
           <span className="truncate">{label}</span>
@@ -98,14 +98,14 @@ function SessionRow({ session, busy, onRevoke }: { session: AuthSession; busy: b
         </p>
       </div>
       {!current && (
-        <EndButton
+        <DangerButton
           size="sm"
           busy={busy}
           aria-label={`${t('securitySettings.sessions.revokeButton')}: ${label}`}
           onClick={onRevoke}
         >
           {t('securitySettings.sessions.revokeButton')}
-        </EndButton>
+        </DangerButton>
       )}
     </li>
   )

@@ -13,7 +13,7 @@ import { Spinner } from '@/ui/Spinner'
 import { DisableTwoFactorPanel } from './DisableTwoFactorPanel'
 import { LoadFailed } from './LoadFailed'
 import { RecoveryCodesPanel } from './RecoveryCodesPanel'
-import { EndButton, LinkButton, SecuritySection } from './SecuritySection'
+import { DangerButton, LinkButton, SecuritySection } from './SecuritySection'
 import { TwoFactorSetupPanel } from './TwoFactorSetupPanel'
 import { useNotice } from './useNotice'
 import './texts'
@@ -33,8 +33,8 @@ export function TwoFactorSection() {
   const [notice, showNotice] = useNotice()
   /** Reused until the server rejects it. */
   const sudoToken = useRef<string>(null)
-  const cardButton = useRef<HTMLButtonElement>(null)
-  const isOn = typeof status === 'object' && status.enabled
+  const toggleButton = useRef<HTMLButtonElement>(null)
+  const isEnabled = typeof status === 'object' && status.enabled
 
   const copy = async (text: string, success: string) =>
     showNotice((await copyTextToClipboard(text)) ? success : t('security.copyFailed'))
@@ -42,18 +42,18 @@ export function TwoFactorSection() {
   /** undefined if the user cancels the password prompt. */
   const withPassword = async <T,>(title: string, action: (token: string) => Promise<T>) => {
     const placeholder = t('securitySettings.currentPasswordPlaceholder')
-    const ask = () => showPromptDialog({ title, description: placeholder, type: 'password', placeholder })
-    const remembering = (token: string) => {
+    const promptForPassword = () => showPromptDialog({ title, description: placeholder, type: 'password', placeholder })
+    const runWithToken = (token: string) => {
       // Keeps the token, so that a wrong code doesn't require the password again.
       sudoToken.current = token
       return action(token)
     }
-    return (await withSudo(remembering, ask, sudoToken.current))?.result
+    return (await withSudo(runWithToken, promptForPassword, sudoToken.current))?.result
   }
 
   const closePanel = () => {
     setPanel(idle)
-    cardButton.current?.focus()
+    toggleButton.current?.focus()
   }
 
   const showRecoveryCodes = (codes: string[]) => {
@@ -61,7 +61,7 @@ export function TwoFactorSection() {
     void load()
   }
 
-  const startPairing = async () => {
+  const startSetup = async () => {
     try {
       setPanel({ mode: 'setup', setup: await api.setupTwoFactor() })
     } catch (error) {
@@ -71,20 +71,20 @@ export function TwoFactorSection() {
     }
   }
 
-  const switchOff = async (code: string) => {
-    const done = await withPassword(t('securitySettings.twoFactor.disableTitle'), (token) =>
+  const disable = async (code: string) => {
+    const result = await withPassword(t('securitySettings.twoFactor.disableTitle'), (token) =>
       api.disableTwoFactor(code, token),
     )
-    if (!done) return
+    if (!result) return
     setPanel(idle)
     void load()
     showNotice(t('securitySettings.twoFactor.disableSuccess'))
   }
 
-  const renewCodes = async () => {
+  const regenerateCodes = async () => {
     try {
-      const renewed = await withPassword(t('securitySettings.twoFactor.regenerateHint'), api.regenerateRecoveryCodes)
-      if (renewed) showRecoveryCodes(renewed.recoveryCodes)
+      const result = await withPassword(t('securitySettings.twoFactor.regenerateHint'), api.regenerateRecoveryCodes)
+      if (result) showRecoveryCodes(result.recoveryCodes)
     } catch (error) {
       showNotice(messageOf(error, t('security.renewalFailed')))
     }
@@ -94,7 +94,7 @@ export function TwoFactorSection() {
       icon={<Smartphone />}
       title={t('securitySettings.twoFactor.title')}
       description={t(
-        isOn ? 'securitySettings.twoFactor.descriptionEnabled' : 'securitySettings.twoFactor.descriptionDisabled',
+        isEnabled ? 'securitySettings.twoFactor.descriptionEnabled' : 'securitySettings.twoFactor.descriptionDisabled',
       )}
     >
       {status === 'loading' && <Spinner className="mt-4 size-4 text-tertiary" />}
@@ -112,23 +112,23 @@ export function TwoFactorSection() {
                   {t('securitySettings.twoFactor.recoveryRemaining', { count: status.recoveryCodesRemaining })}
                 </p>
               </div>
-              <EndButton ref={cardButton} onClick={() => setPanel({ mode: 'disabling' })}>
+              <DangerButton ref={toggleButton} onClick={() => setPanel({ mode: 'disabling' })}>
                 {t('securitySettings.twoFactor.disableButton')}
-              </EndButton>
+              </DangerButton>
             </>
           ) : (
             <>
               <p className="flex-1">{t('security.notEnabled')}</p>
-              <Button ref={cardButton} variant="outline" onClick={startPairing}>
+              <Button ref={toggleButton} variant="outline" onClick={startSetup}>
                 {t('securitySettings.twoFactor.enableButton')}
               </Button>
             </>
           )}
         </div>
       )}
-      {isOn && panel.mode === 'idle' && (
+      {isEnabled && panel.mode === 'idle' && (
         <div className="mt-1.5 pl-[30px]">
-          <LinkButton onClick={renewCodes}>{t('securitySettings.twoFactor.regenerateCodes')}</LinkButton>
+          <LinkButton onClick={regenerateCodes}>{t('securitySettings.twoFactor.regenerateCodes')}</LinkButton>
         </div>
       )}
       {panel.mode === 'setup' && (
@@ -140,7 +140,7 @@ export function TwoFactorSection() {
           onCancel={closePanel}
         />
       )}
-      {panel.mode === 'disabling' && <DisableTwoFactorPanel switchOff={switchOff} onCancel={closePanel} />}
+      {panel.mode === 'disabling' && <DisableTwoFactorPanel onDisable={disable} onCancel={closePanel} />}
       {panel.mode === 'showRecovery' && <RecoveryCodesPanel codes={panel.codes} onCopy={copy} onClose={closePanel} />}
       {notice}
     </SecuritySection>

@@ -11,14 +11,14 @@ import { Input } from '@/ui/Input'
 import { OtpauthQrCode } from './OtpauthQrCode'
 import './texts'
 
-interface PairingPanelProps {
+interface TwoFactorSetupPanelProps {
   setup: TwoFactorSetup
   onCopy(text: string, success: string): void
   onActivated(recoveryCodes: readonly string[]): void
   onCancel(): void
 }
 
-export function TwoFactorSetupPanel({ setup, onCopy, onActivated, onCancel }: PairingPanelProps) {
+export function TwoFactorSetupPanel({ setup, onCopy, onActivated, onCancel }: TwoFactorSetupPanelProps) {
   const { t } = useTranslation()
   const id = useId()
   const [code, setCode] = useState('')

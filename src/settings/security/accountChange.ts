@@ -14,11 +14,14 @@ export interface AccountForm {
 /** The stored values; '' if there are none. */
 export type StoredProfile = Pick<AccountForm, 'email' | 'displayName'>
 
-const emailShape = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const minPasswordLength = 6
 
 /** The server's format: null clears a field. */
-export function profileIn({ email, displayName }: StoredProfile): Pick<AccountChange, 'newEmail' | 'newDisplayName'> {
+export function toProfileChange({
+  email,
+  displayName,
+}: StoredProfile): Pick<AccountChange, 'newEmail' | 'newDisplayName'> {
   return { newEmail: email.trim() || null, newDisplayName: displayName.trim() || null }
 }
 
@@ -33,12 +36,12 @@ export function readAccountChange(
   const change: AccountChange = {
     currentPassword,
     ...(newUsername && { newUsername }),
-    ...mergeChange({ ...profileIn(form), base: profileIn(stored) }),
+    ...mergeChange({ ...toProfileChange(form), base: toProfileChange(stored) }),
     ...(newPassword && { newPassword }),
   }
   if (!currentPassword) return { fault: 'currentPasswordRequired' }
   if (Object.keys(change).length === 1) return { fault: 'noChanges' }
-  if (email && !emailShape.test(email)) return { fault: 'emailInvalid' }
+  if (email && !emailPattern.test(email)) return { fault: 'emailInvalid' }
   if (newPassword && newPassword.length < minPasswordLength) return { fault: 'passwordTooShort' }
   if (newPassword && newPassword !== form.confirmPassword) return { fault: 'passwordNotMatch' }
   return { change }

@@ -1,10 +1,10 @@
 import { t } from '@/i18n'
 import './texts'
 
-type Marks = readonly (readonly [mark: RegExp, name: string])[]
+type UserAgentPatterns = readonly (readonly [mark: RegExp, name: string])[]
 
 /** The first match counts, since user agents also contain the names of older browsers. */
-const browsers: Marks = [
+const browsers: UserAgentPatterns = [
   [/Edg\//, 'Edge'],
   [/OPR\//, 'Opera'],
   [/Chrome\//, 'Chrome'],
@@ -12,7 +12,7 @@ const browsers: Marks = [
   [/Safari\//, 'Safari'],
 ]
 
-const systems: Marks = [
+const operatingSystems: UserAgentPatterns = [
   [/Windows/, 'Windows'],
   [/iPhone|iPad/, 'iOS'],
   [/Mac OS/, 'macOS'],
@@ -20,14 +20,15 @@ const systems: Marks = [
   [/Linux/, 'Linux'],
 ]
 
-const computers = systems.filter(([, name]) => ['Windows', 'macOS', 'Linux'].includes(name))
+const desktopSystems = operatingSystems.filter(([, name]) => ['Windows', 'macOS', 'Linux'].includes(name))
 
 export function sessionDeviceLabel(userAgent: string | null | undefined): string {
   if (!userAgent) return t('securitySettings.sessions.unknownUa')
   const parts = /sorna.*desktop/is.test(userAgent)
-    ? ['Sorna Note', firstOf(computers, userAgent)]
-    : [firstOf(browsers, userAgent), firstOf(systems, userAgent)]
+    ? ['Sorna Note', findName(desktopSystems, userAgent)]
+    : [findName(browsers, userAgent), findName(operatingSystems, userAgent)]
   return parts.filter(Boolean).join(' · ') || userAgent.slice(0, 60)
 }
 
-const firstOf = (marks: Marks, userAgent: string) => marks.find(([mark]) => mark.test(userAgent))?.[1]
+const findName = (patterns: UserAgentPatterns, userAgent: string) =>
+  patterns.find(([pattern]) => pattern.test(userAgent))?.[1]

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 
-const noticeDelay = 2000
+const noticeDuration = 2000
 
 /** A short message at the bottom right that disappears automatically. */
 export function useNotice(): [notice: ReactNode, showNotice: (text: string) => void] {
@@ -10,7 +10,7 @@ export function useNotice(): [notice: ReactNode, showNotice: (text: string) => v
   const show = useCallback((next: string) => {
     clearTimeout(timer.current)
     setText(next)
-    timer.current = setTimeout(() => setText(''), noticeDelay)
+    timer.current = setTimeout(() => setText(''), noticeDuration)
   }, [])
 
   useEffect(() => () => clearTimeout(timer.current), [])

@@ -49,68 +49,72 @@ export function ShortcutSettingsPanel() {
   const platform = detectShortcutPlatform()
   const surface = detectShortcutSurface() === 'desktop' ? 'desktop' : 'web'
 
-  const fail = (text: string) => setNotice({ kind: 'error', text })
+  const showError = (text: string) => setNotice({ kind: 'error', text })
   /** `change` returns the success message. It throws if the shortcuts can't be stored. */
-  const attempt = (change: () => string | null) => {
+  const saveChange = (change: () => string | null) => {
     try {
       const text = change()
       setNotice(text ? { kind: 'success', text } : null)
     } catch (error) {
-      fail(explain(error) || t('shortcutSettings.notStored'))
+      showError(getImportError(error) || t('shortcutSettings.notStored'))
     }
   }
 
-  const bind = (id: string, chord: Chord, unbound: readonly string[] = []) =>
-    attempt(() => {
-      setShortcutOverrides(platform, { ...Object.fromEntries(unbound.map((other) => [other, []])), [id]: [chord] })
+  const saveBinding = (id: string, chord: Chord, unboundIds: readonly string[] = []) =>
+    saveChange(() => {
+      setShortcutOverrides(platform, { ...Object.fromEntries(unboundIds.map((other) => [other, []])), [id]: [chord] })
       return t('shortcutSettings.saved')
     })
 
   const recording = useRecording(async (id, chord) => {
-    const refusal = chord ? validateShortcutChord(chord) : t('shortcutSettings.incomplete')
-    if (!chord || refusal) {
-      fail(refusal ?? '')
+    const errorText = chord ? validateShortcutChord(chord) : t('shortcutSettings.incomplete')
+    if (!chord || errorText) {
+      showError(errorText ?? '')
       return
     }
     const conflicts = findShortcutConflicts(id, chord, platform)
-    const taken = [...new Set(conflicts.map(({ commandId }) => commandId))]
-    const fixed = taken.map(getShortcutDefinition).filter((command) => command && !command.customizable)
-    if (fixed.length > 0) {
-      const commands = fixed.map((command) => command?.label).join(', ')
-      fail(t('shortcutSettings.takenByFixed', { commands }))
+    const conflictingIds = [...new Set(conflicts.map(({ commandId }) => commandId))]
+    const fixedCommands = conflictingIds
+      .map(getShortcutDefinition)
+      .filter((command) => command && !command.customizable)
+    if (fixedCommands.length > 0) {
+      const commands = fixedCommands.map((command) => command?.label).join(', ')
+      showError(t('shortcutSettings.takenByFixed', { commands }))
       return
     }
     recording.stop()
-    if (taken.length === 0) {
-      bind(id, chord)
+    if (conflictingIds.length === 0) {
+      saveBinding(id, chord)
       return
     }
     setNotice(null)
-    const holders = taken.map((other) => {
+    const conflictTexts = conflictingIds.map((other) => {
       const surfaces = conflicts.filter(({ commandId }) => commandId === other).map(({ surface }) => surface)
       return t('shortcutSettings.takenBy', {
         command: getShortcutDefinition(other)?.label ?? other,
         surfaces: surfaces.map((one) => t(`shortcutHelp.surface.${one as 'web' | 'desktop'}`)).join(', '),
       })
     })
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('shortcutSettings.conflict'),
-      description: [t('shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...holders].join('\n\n'),
+      description: [t('shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...conflictTexts].join(
+        '\n\n',
+      ),
       confirmText: t('shortcutSettings.takeOver'),
     })
-    if (isAgreed) bind(id, chord, taken)
+    if (isConfirmed) saveBinding(id, chord, conflictingIds)
   })
 
-  const save = () => {
+  const exportToFile = () => {
     const day = new Date().toISOString().slice(0, 10)
     const file = new Blob([exportShortcutOverrides()], { type: 'application/json;charset=utf-8' })
     saveBlob(file, `sorna-shortcuts-${day}.json`).catch((error) => toast.error(String(error.message)))
   }
 
-  const load = async () => {
+  const importFromFile = async () => {
     const text = await (await pickFile('application/json,.json'))?.text()
     if (text === undefined) return
-    attempt(() => {
+    saveChange(() => {
       const customizable = shortcutCommands.filter(({ customizable }) => customizable)
       const count = importShortcutOverrides(text, {
         ids: new Set(shortcutCommands.map(({ id }) => id)),
@@ -122,12 +126,12 @@ export function ShortcutSettingsPanel() {
   }
 
   const resetAll = async () => {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('shortcutSettings.resetQuestion', { platform: platformNames[platform] }),
       confirmText: t('shortcutSettings.restore'),
     })
-    if (!isAgreed) return
-    attempt(() => {
+    if (!isConfirmed) return
+    saveChange(() => {
       resetShortcutOverrides(platform)
       return t('shortcutSettings.resetDone')
     })
@@ -156,10 +160,10 @@ export function ShortcutSettingsPanel() {
           onChange={(event) => setQuery(event.target.value)}
           className="h-8 min-w-40 flex-1"
         />
-        <Button variant="outline" icon={<Download />} onClick={save}>
+        <Button variant="outline" icon={<Download />} onClick={exportToFile}>
           {t('shortcutSettings.export')}
         </Button>
-        <Button variant="outline" icon={<Upload />} onClick={load}>
+        <Button variant="outline" icon={<Upload />} onClick={importFromFile}>
           {t('shortcutSettings.import')}
         </Button>
         <Button variant="outline" icon={<RotateCcw />} onClick={resetAll}>
@@ -173,23 +177,23 @@ export function ShortcutSettingsPanel() {
           <h4 className="ui-caption pb-1">{label}</h4>
           <ul className="divide-y divide-line">
             {commands.map((command) => (
-              <CommandLine
+              <CommandRow
                 key={command.id}
                 command={command}
-                isRecording={recording.recordedId === command.id}
+                isRecording={recording.recordingId === command.id}
                 onRecord={(on) => {
                   setNotice(null)
-                  recording.record(on ? command.id : null)
+                  recording.setRecordingId(on ? command.id : null)
                 }}
                 onStop={recording.stop}
                 onClear={() =>
-                  attempt(() => {
+                  saveChange(() => {
                     setShortcutOverrides(platform, { [command.id]: [] })
                     return null
                   })
                 }
                 onRestore={() =>
-                  attempt(() => {
+                  saveChange(() => {
                     removeShortcutOverride(command.id, platform)
                     return null
                   })
@@ -227,7 +231,7 @@ function NoticeBox({ notice: { kind, text }, onClose }: { notice: Notice; onClos
   )
 }
 
-interface CommandLineProps {
+interface CommandRowProps {
   command: ShortcutCommand
   isRecording: boolean
   onRecord(on: boolean): void
@@ -236,12 +240,12 @@ interface CommandLineProps {
   onRestore(): void
 }
 
-function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestore }: CommandLineProps) {
+function CommandRow({ command, isRecording, onRecord, onStop, onClear, onRestore }: CommandRowProps) {
   const { t } = useTranslation()
   const { id, label, description, customizable } = command
   const platform = detectShortcutPlatform()
   const isChanged = hasShortcutOverride(id, platform)
-  const [usual] = getDefaultShortcutBindings(id)
+  const [defaultChord] = getDefaultShortcutBindings(id)
   return (
     <li className="flex items-center gap-x-3 gap-y-1.5 py-2.5 max-sm:flex-wrap">
       <div className="min-w-0 flex-1 max-sm:basis-full">
@@ -254,8 +258,8 @@ function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestor
           {description}
           <span className="text-quaternary">
             {' · '}
-            {usual
-              ? t('shortcutSettings.default', { keys: formatKeyCombo(usual, platform) })
+            {defaultChord
+              ? t('shortcutSettings.default', { keys: formatKeyCombo(defaultChord, platform) })
               : t('shortcutSettings.noDefault')}
           </span>
         </p>
@@ -294,4 +298,5 @@ function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestor
 }
 
 /** The message of import errors. '' for browser errors, which don't help the user. */
-const explain = (error: unknown) => (error instanceof Error && !(error instanceof DOMException) ? error.message : '')
+const getImportError = (error: unknown) =>
+  error instanceof Error && !(error instanceof DOMException) ? error.message : ''

@@ -4,37 +4,37 @@ import { useLayer } from '@/ui/layers'
 
 /** Until Escape, key presses only go to `onPress`: as a chord, or undefined for a modifier alone. */
 export function useRecording(onPress: (id: string, chord: Chord | undefined) => void) {
-  const [recordedId, record] = useState<string | null>(null)
-  const stop = () => record(null)
-  useLayer(recordedId !== null, stop)
-  const notify = useEffectEvent((chord?: Chord) => {
-    if (recordedId) onPress(recordedId, chord)
+  const [recordingId, setRecordingId] = useState<string | null>(null)
+  const stop = () => setRecordingId(null)
+  useLayer(recordingId !== null, stop)
+  const reportChord = useEffectEvent((chord?: Chord) => {
+    if (recordingId) onPress(recordingId, chord)
   })
 
-  const isRecording = recordedId !== null
+  const isRecording = recordingId !== null
   useEffect(() => {
     if (!isRecording) return
     const platform = detectShortcutPlatform()
-    let last = ''
-    const listen = (event: KeyboardEvent) => {
+    let lastKey = ''
+    const handleKey = (event: KeyboardEvent) => {
       event.preventDefault()
       event.stopImmediatePropagation()
       if (event.type === 'keydown') {
-        last = event.key
+        lastKey = event.key
         const chord = chordFromKeyEvent(event, platform)
-        if (chord && !event.repeat) notify(chord)
-      } else if (event.key === last && !chordFromKeyEvent(event, platform)) {
+        if (chord && !event.repeat) reportChord(chord)
+      } else if (event.key === lastKey && !chordFromKeyEvent(event, platform)) {
         // A modifier alone may be the beginning of a chord.
-        notify()
+        reportChord()
       }
     }
-    window.addEventListener('keydown', listen, true)
-    window.addEventListener('keyup', listen, true)
+    window.addEventListener('keydown', handleKey, true)
+    window.addEventListener('keyup', handleKey, true)
     return () => {
-      window.removeEventListener('keydown', listen, true)
-      window.removeEventListener('keyup', listen, true)
+      window.removeEventListener('keydown', handleKey, true)
+      window.removeEventListener('keyup', handleKey, true)
     }
   }, [isRecording])
 
-  return { recordedId, record, stop }
+  return { recordingId, setRecordingId, stop }
 }

@@ -10,7 +10,7 @@ import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
-import { type AccessTokenForm, grantOf, tokenLives, tokenScopeLabel } from './accessTokens'
+import { type AccessTokenForm, createNotebookGrant, lifetimesInDays, tokenScopeLabel } from './accessTokens'
 import './texts'
 
 interface AccessTokenDialogProps {
@@ -21,8 +21,8 @@ interface AccessTokenDialogProps {
   /** For existing tokens: name, scopes and expiry can't be changed. */
   resourceOnly?: boolean
   onClose(): void
-  /** Rejects with a message for the user. Call `show` with settings that were saved elsewhere meanwhile. */
-  onSubmit(form: AccessTokenForm, show: (theirs: AccessTokenForm) => void): Promise<void>
+  /** Rejects with a message for the user. Call `replaceForm` with settings that were saved elsewhere meanwhile. */
+  onSubmit(form: AccessTokenForm, replaceForm: (savedForm: AccessTokenForm) => void): Promise<void>
 }
 
 export function AccessTokenDialog({
@@ -39,7 +39,7 @@ export function AccessTokenDialog({
   const { isBusy, error, setError, send } = useSending(t('accessTokens.saveFailed'))
   const nameField = useRef<HTMLInputElement>(null)
   const formId = useId()
-  const change = (changes: Partial<AccessTokenForm>) => setForm((before) => ({ ...before, ...changes }))
+  const changeForm = (changes: Partial<AccessTokenForm>) => setForm((before) => ({ ...before, ...changes }))
 
   const save = (event: SubmitEvent) => {
     event.preventDefault()
@@ -83,7 +83,7 @@ export function AccessTokenDialog({
                 value={form.name}
                 maxLength={64}
                 placeholder={t('accessTokens.namePlaceholder')}
-                onChange={(event) => change({ name: event.target.value })}
+                onChange={(event) => changeForm({ name: event.target.value })}
               />
             </Field>
             <Field label={t('accessTokens.scopes')}>
@@ -95,7 +95,7 @@ export function AccessTokenDialog({
                     label={tokenScopeLabel(scope)}
                     onCheckedChange={(checked) => {
                       const others = form.scopes.filter((one) => one !== scope)
-                      change({ scopes: checked ? [...others, scope] : others })
+                      changeForm({ scopes: checked ? [...others, scope] : others })
                     }}
                   />
                 ))}
@@ -110,7 +110,7 @@ export function AccessTokenDialog({
                 key={mode}
                 type="button"
                 aria-pressed={form.resourceMode === mode}
-                onClick={() => change({ resourceMode: mode })}
+                onClick={() => changeForm({ resourceMode: mode })}
                 className="rounded-card border border-line px-3.5 py-2.5 text-left hover:bg-hover aria-pressed:border-accent aria-pressed:bg-accent-muted"
               >
                 <span className="block font-medium">{t(`accessTokens.${mode}`)}</span>
@@ -126,8 +126,8 @@ export function AccessTokenDialog({
           >
             <NotebookChoices
               notebooks={notebooks}
-              chosen={form.notebookResources}
-              onChange={(notebookResources) => change({ notebookResources })}
+              selected={form.notebookResources}
+              onChange={(notebookResources) => changeForm({ notebookResources })}
             />
             {form.notebookResources.length === 0 && (
               <p className="mt-2 flex items-center gap-1.5 text-danger text-sm">
@@ -143,10 +143,10 @@ export function AccessTokenDialog({
               label={t('accessTokens.life')}
               value={String(form.expiresInDays ?? 'never')}
               options={[
-                ...tokenLives.map((days) => ({ value: String(days), label: days + t('accessTokens.days') })),
+                ...lifetimesInDays.map((days) => ({ value: String(days), label: days + t('accessTokens.days') })),
                 { value: 'never', label: t('accessTokens.never') },
               ]}
-              onChange={(value) => change({ expiresInDays: value === 'never' ? null : Number(value) })}
+              onChange={(value) => changeForm({ expiresInDays: value === 'never' ? null : Number(value) })}
             />
           </Field>
         )}
@@ -169,20 +169,20 @@ function Field({ label, aside, children }: { label: string; aside?: string; chil
 
 interface NotebookChoicesProps {
   notebooks: readonly TokenNotebookOption[]
-  chosen: readonly TokenNotebookResource[]
-  onChange(chosen: TokenNotebookResource[]): void
+  selected: readonly TokenNotebookResource[]
+  onChange(selected: TokenNotebookResource[]): void
 }
 
-function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) {
+function NotebookChoices({ notebooks, selected, onChange }: NotebookChoicesProps) {
   const { t } = useTranslation()
   if (notebooks.length === 0) return <p className="text-tertiary">{t('accessTokens.noNotebooks')}</p>
-  const change = (id: string, changes: Partial<TokenNotebookResource>) =>
-    onChange(chosen.map((entry) => (entry.notebookId === id ? { ...entry, ...changes } : entry)))
+  const changeEntry = (id: string, changes: Partial<TokenNotebookResource>) =>
+    onChange(selected.map((entry) => (entry.notebookId === id ? { ...entry, ...changes } : entry)))
   return (
     <ul className="max-h-64 divide-y divide-line overflow-y-auto rounded-card border border-line px-3.5">
       {notebooks.map((notebook) => {
         const { id, name, canWrite } = notebook
-        const entry = chosen.find(({ notebookId }) => notebookId === id)
+        const entry = selected.find(({ notebookId }) => notebookId === id)
         return (
           <li key={id} className="py-2">
             <div className="flex min-h-8 items-center gap-3">
@@ -190,8 +190,8 @@ function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) 
                 checked={entry !== undefined}
                 label={name}
                 onCheckedChange={(checked) => {
-                  const others = chosen.filter(({ notebookId }) => notebookId !== id)
-                  onChange(checked ? [...others, grantOf(notebook)] : others)
+                  const others = selected.filter(({ notebookId }) => notebookId !== id)
+                  onChange(checked ? [...others, createNotebookGrant(notebook)] : others)
                 }}
                 className="min-w-0 flex-1"
               />
@@ -203,7 +203,7 @@ function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) 
                     { value: 'read', label: t('accessTokens.readOnly') },
                     ...(canWrite ? [{ value: 'write' as const, label: t('accessTokens.readWrite') }] : []),
                   ]}
-                  onValueChange={(permission) => change(id, { permission })}
+                  onValueChange={(permission) => changeEntry(id, { permission })}
                   className="w-36"
                 />
               )}
@@ -212,7 +212,7 @@ function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) 
               <Checkbox
                 checked={entry.includeDescendants}
                 label={t('accessTokens.below')}
-                onCheckedChange={(includeDescendants) => change(id, { includeDescendants })}
+                onCheckedChange={(includeDescendants) => changeEntry(id, { includeDescendants })}
                 className="mt-1 ml-6 text-sm"
               />
             )}

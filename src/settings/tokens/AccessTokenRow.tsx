@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { PersonalAccessToken } from '@/api/routes/accounts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
-import { formatTokenExpiry, tokenScopeLabel, tokenState } from './accessTokens'
+import { formatTokenExpiry, getTokenState, tokenScopeLabel } from './accessTokens'
 import './texts'
 
 interface AccessTokenRowProps {
@@ -13,12 +13,12 @@ interface AccessTokenRowProps {
   onRevoke(): void
 }
 
-const chip = 'inline-flex items-center gap-1 rounded-button bg-surface px-1.5 py-0.5 text-secondary text-xs'
+const chipClasses = 'inline-flex items-center gap-1 rounded-button bg-surface px-1.5 py-0.5 text-secondary text-xs'
 
 export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps) {
   const { t } = useTranslation()
   const { name, scopes, resourceMode, notebookResources = [], createdAt, expiresAt, lastUsedAt, lastUsedIp } = token
-  const state = tokenState(token)
+  const state = getTokenState(token)
   const time = (value: string | null | undefined) => formatTokenExpiry(value)
   return (
     <li className={clsx('flex gap-4 py-3.5 max-sm:flex-col', state !== 'active' && 'opacity-70')}>
@@ -31,7 +31,7 @@ export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps)
         </p>
         <p className="flex flex-wrap gap-1">
           {scopes.map((scope) => (
-            <span key={scope} className={chip}>
+            <span key={scope} className={chipClasses}>
               {tokenScopeLabel(scope)}
             </span>
           ))}
@@ -42,7 +42,7 @@ export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps)
           ) : (
             <p className="flex flex-wrap gap-1">
               {notebookResources.map(({ notebookId, notebookName, permission, includeDescendants }) => (
-                <span key={notebookId} className={chip}>
+                <span key={notebookId} className={chipClasses}>
                   <Folder className="size-3" />
                   {notebookName || notebookId} ·{' '}
                   {t(permission === 'write' ? 'accessTokens.readWrite' : 'accessTokens.readOnly')}

@@ -20,7 +20,7 @@ import { WaitingLine } from '@/ui/Spinner'
 import { LoadFailed } from '../security/LoadFailed'
 import { AccessTokenDialog } from './AccessTokenDialog'
 import { AccessTokenRow } from './AccessTokenRow'
-import { type AccessTokenForm, emptyTokenForm } from './accessTokens'
+import { type AccessTokenForm, createTokenForm } from './accessTokens'
 import { TokenRevealDialog } from './TokenRevealDialog'
 import { TokenUsageOverview } from './TokenUsageOverview'
 import './texts'
@@ -30,7 +30,7 @@ export function AccessTokensPage() {
   const { tokens, availableScopes, isLoading, hasFailed, load } = useAccessTokens()
   const [notebooks, setNotebooks] = useState<readonly TokenNotebookOption[]>([])
   const [isCreateOpen, setCreateOpen] = useState(false)
-  const [editing, setEditing] = useState<PersonalAccessToken | null>(null)
+  const [editedToken, setEditedToken] = useState<PersonalAccessToken | null>(null)
   const [created, setCreated] = useState<CreatedToken | null>(null)
 
   const loadNotebooks = async () => {
@@ -47,7 +47,7 @@ export function AccessTokensPage() {
   }
 
   const openEdit = (token: PersonalAccessToken) => {
-    setEditing(token)
+    setEditedToken(token)
     void loadNotebooks()
   }
 
@@ -61,32 +61,33 @@ export function AccessTokensPage() {
   const edit = async (
     token: PersonalAccessToken,
     { resourceMode, notebookResources }: AccessTokenForm,
-    show: (theirs: AccessTokenForm) => void,
+    replaceForm: (theirs: AccessTokenForm) => void,
   ) => {
     const base = { resourceMode: token.resourceMode, notebookResources: token.notebookResources ?? [] }
-    const showTheirs = async () => {
-      const theirs = (await load())?.find(({ id }) => id === token.id)
-      if (!theirs) return
-      setEditing(theirs)
-      show(formOf(theirs))
+    const showSavedSettings = async () => {
+      const savedToken = (await load())?.find(({ id }) => id === token.id)
+      if (!savedToken) return
+      setEditedToken(savedToken)
+      replaceForm(toForm(savedToken))
     }
     const save = changeTokenNotebooks(token.id, { resourceMode, notebookResources }, base)
-    const stored = await showTheirsOnConflict(save, showTheirs).finally(() => void load())
-    const open = new Set(stored.notebookResources.map(({ notebookId }) => notebookId))
-    const isAsChosen = resourceMode === 'unrestricted' || notebookResources.every((entry) => open.has(entry.notebookId))
-    if (isAsChosen) toast.success(t('accessTokens.updated'))
+    const stored = await showTheirsOnConflict(save, showSavedSettings).finally(() => void load())
+    const grantedIds = new Set(stored.notebookResources.map(({ notebookId }) => notebookId))
+    const isFullyGranted =
+      resourceMode === 'unrestricted' || notebookResources.every((entry) => grantedIds.has(entry.notebookId))
+    if (isFullyGranted) toast.success(t('accessTokens.updated'))
     else toast.warning(t('accessTokens.someTaken'))
-    setEditing(null)
+    setEditedToken(null)
   }
 
   const revoke = async ({ id, name }: PersonalAccessToken) => {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('accessTokens.revokeTitle'),
       description: t('accessTokens.revokeText', { name }),
       confirmText: t('accessTokens.revoke'),
       danger: true,
     })
-    if (!isAgreed) return
+    if (!isConfirmed) return
     try {
       await api.tokens.revoke(id)
       toast.success(t('accessTokens.revokeDone'))
@@ -135,22 +136,22 @@ export function AccessTokensPage() {
       {isCreateOpen && (
         <AccessTokenDialog
           title={t('accessTokens.createTitle')}
-          initial={emptyTokenForm(availableScopes)}
+          initial={createTokenForm(availableScopes)}
           availableScopes={availableScopes}
           notebooks={notebooks}
           onClose={() => setCreateOpen(false)}
           onSubmit={create}
         />
       )}
-      {editing && (
+      {editedToken && (
         <AccessTokenDialog
           resourceOnly
-          title={t('accessTokens.editTitle', { name: editing.name })}
-          initial={formOf(editing)}
+          title={t('accessTokens.editTitle', { name: editedToken.name })}
+          initial={toForm(editedToken)}
           availableScopes={availableScopes}
           notebooks={notebooks}
-          onClose={() => setEditing(null)}
-          onSubmit={(form, show) => edit(editing, form, show)}
+          onClose={() => setEditedToken(null)}
+          onSubmit={(form, show) => edit(editedToken, form, show)}
         />
       )}
       {created && <TokenRevealDialog created={created} onClose={() => setCreated(null)} />}
@@ -158,7 +159,7 @@ export function AccessTokensPage() {
   )
 }
 
-function formOf({ notebookResources = [], ...token }: PersonalAccessToken): AccessTokenForm {
+function toForm({ notebookResources = [], ...token }: PersonalAccessToken): AccessTokenForm {
   return { ...token, notebookResources, expiresInDays: null }
 }
 

@@ -3,16 +3,16 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenUsageReport } from '@/api/routes/accounts'
 import { formatNumericDay } from '@/lib/formatDate'
-import { usageBars, usageChart } from './tokenUsage'
+import { createUsageBars, usageChartLayout } from './tokenUsage'
 import './texts'
 
-const { width, height, sideMargin, top, plotHeight, baseLine, labelLine } = usageChart
+const { width, height, sideMargin, top, plotHeight, baselineY, labelY } = usageChartLayout
 
 export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
   const { t } = useTranslation()
-  const [active, setActive] = useState<string | null>(null)
-  const bars = usageBars(series)
-  const pointed = bars.find(({ day, count }) => day === active && count > 0)
+  const [activeDay, setActiveDay] = useState<string | null>(null)
+  const bars = createUsageBars(series)
+  const activeBar = bars.find(({ day, count }) => day === activeDay && count > 0)
   return (
     <div className="relative mt-2 h-32 sm:h-36">
       <svg
@@ -27,8 +27,8 @@ export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
             key={part}
             x1={sideMargin}
             x2={width - sideMargin}
-            y1={baseLine - part * plotHeight}
-            y2={baseLine - part * plotHeight}
+            y1={baselineY - part * plotHeight}
+            y2={baselineY - part * plotHeight}
             stroke="currentColor"
             strokeDasharray="2 4"
             opacity={0.06}
@@ -40,21 +40,21 @@ export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
             key={bar.day}
             tabIndex={0}
             aria-label={`${formatNumericDay(bar.day)}: ${bar.count}`}
-            onPointerEnter={() => setActive(bar.day)}
-            onPointerLeave={() => setActive(null)}
-            onFocus={() => setActive(bar.day)}
-            onBlur={() => setActive(null)}
+            onPointerEnter={() => setActiveDay(bar.day)}
+            onPointerLeave={() => setActiveDay(null)}
+            onFocus={() => setActiveDay(bar.day)}
+            onBlur={() => setActiveDay(null)}
             className="outline-none"
           >
             <rect x={bar.slotLeft} y={top} width={bar.slotWidth} height={plotHeight} fill="transparent" />
             <rect
               x={bar.left}
-              y={baseLine - bar.height}
+              y={baselineY - bar.height}
               width={bar.width}
               height={bar.height}
               rx={bar.count > 0 ? 1.5 : 0}
               className={
-                bar.count === 0 ? 'fill-line-strong' : bar.day === active ? 'fill-accent-strong' : 'fill-accent'
+                bar.count === 0 ? 'fill-line-strong' : bar.day === activeDay ? 'fill-accent-strong' : 'fill-accent'
               }
             />
           </g>
@@ -63,17 +63,17 @@ export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
       {bars
         .filter(({ isLabelled }) => isLabelled)
         .map((bar) => (
-          <Label key={bar.day} x={bar.slotLeft + bar.slotWidth / 2} y={labelLine} className="text-tertiary">
+          <Label key={bar.day} x={bar.slotLeft + bar.slotWidth / 2} y={labelY} className="text-tertiary">
             {formatNumericDay(bar.day)}
           </Label>
         ))}
-      {pointed && (
+      {activeBar && (
         <Label
-          x={pointed.slotLeft + pointed.slotWidth / 2}
-          y={baseLine - pointed.height - 4}
+          x={activeBar.slotLeft + activeBar.slotWidth / 2}
+          y={baselineY - activeBar.height - 4}
           className="font-semibold text-primary"
         >
-          {pointed.count}
+          {activeBar.count}
         </Label>
       )}
     </div>

@@ -12,10 +12,10 @@ import { TokenUsageChart } from './TokenUsageChart'
 import { computeUsageTrend, formatCompactCount, TOKEN_USAGE_DAY_RANGES, type UsageTrend } from './tokenUsage'
 import './texts'
 
-const trends = {
-  up: { tone: 'success', Sign: TrendingUp },
-  down: { tone: 'danger', Sign: TrendingDown },
-  flat: { tone: 'plain', Sign: Minus },
+const trendStyles = {
+  up: { tone: 'success', Icon: TrendingUp },
+  down: { tone: 'danger', Icon: TrendingDown },
+  flat: { tone: 'plain', Icon: Minus },
 } as const
 
 export function TokenUsageOverview() {
@@ -93,10 +93,10 @@ function Report({ report: { total, prevTotal, days, series, byToken } }: { repor
 }
 
 function UsageTrendBadge({ kind, label }: Pick<UsageTrend, 'kind' | 'label'>) {
-  const { tone, Sign } = trends[kind]
+  const { tone, Icon } = trendStyles[kind]
   return (
     <Badge tone={tone} className="gap-1 self-center">
-      <Sign aria-hidden className="size-2.5" />
+      <Icon aria-hidden className="size-2.5" />
       {label}
     </Badge>
   )

@@ -13,7 +13,7 @@ export interface AccessTokenForm extends NewAccessToken {
   notebookResources: TokenNotebookResource[]
 }
 
-export const tokenLives = [30, 90, 180, 365] as const
+export const lifetimesInDays = [30, 90, 180, 365] as const
 
 /** Unknown scopes are shown as they are. */
 export function tokenScopeLabel(scope: string): string {
@@ -26,13 +26,13 @@ export function formatTokenExpiry(value: string | null | undefined): string {
   return formatDayAndTime(value) || '—'
 }
 
-export function tokenState({ revokedAt, expiresAt }: PersonalAccessToken): 'active' | 'expired' | 'revoked' {
+export function getTokenState({ revokedAt, expiresAt }: PersonalAccessToken): 'active' | 'expired' | 'revoked' {
   if (revokedAt) return 'revoked'
   const end = parseServerDate(expiresAt)
   return end && end.getTime() < Date.now() ? 'expired' : 'active'
 }
 
-export function emptyTokenForm(availableScopes: readonly string[]): AccessTokenForm {
+export function createTokenForm(availableScopes: readonly string[]): AccessTokenForm {
   return {
     name: '',
     scopes: ['notes:read', 'notebooks:read'].filter((scope) => availableScopes.includes(scope)),
@@ -43,7 +43,7 @@ export function emptyTokenForm(availableScopes: readonly string[]): AccessTokenF
 }
 
 /** The default for a newly selected notebook: everything that the user may grant. */
-export function grantOf({ id, name, canWrite }: TokenNotebookOption): TokenNotebookResource {
+export function createNotebookGrant({ id, name, canWrite }: TokenNotebookOption): TokenNotebookResource {
   return {
     notebookId: id,
     notebookName: name,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { computeUsageTrend, formatCompactCount, usageBars } from './tokenUsage'
+import { computeUsageTrend, createUsageBars, formatCompactCount } from './tokenUsage'
 
 it.each([
   [0, 0, 'flat', '—'],
@@ -26,7 +26,7 @@ it.each([
   [30, [0, 5, 10, 15, 20, 25, 29]],
   [90, [0, 10, 20, 30, 40, 50, 60, 70, 80, 89]],
 ])('names some of %i days', (days, named) => {
-  const bars = usageBars(Array.from({ length: days }, (_, index) => ({ day: '2026-01-01', count: index })))
+  const bars = createUsageBars(Array.from({ length: days }, (_, index) => ({ day: '2026-01-01', count: index })))
   expect(bars.flatMap(({ isLabelled }, index) => (isLabelled ? index : []))).toEqual(named)
   expect(bars.at(-1)?.height).toBe(108)
 })

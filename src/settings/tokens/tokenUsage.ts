@@ -12,8 +12,8 @@ const width = 600
 const sideMargin = 4
 const top = 14
 const plotHeight = 108
-const baseLine = top + plotHeight
-export const usageChart = { width, height: 140, sideMargin, top, plotHeight, baseLine, labelLine: 135 }
+const baselineY = top + plotHeight
+export const usageChartLayout = { width, height: 140, sideMargin, top, plotHeight, baselineY, labelY: 135 }
 
 export function computeUsageTrend(total: number, prevTotal: number): UsageTrend {
   if (prevTotal === 0) {
@@ -30,8 +30,8 @@ export function computeUsageTrend(total: number, prevTotal: number): UsageTrend 
 export function formatCompactCount(count: number): string {
   if (count < 1000) return String(count)
   if (count < 10_000) return formatNumber(count)
-  const short = (unit: number) => (count / unit).toFixed(1).replace(/\.0$/, '')
-  return count < 1_000_000 ? `${short(1000)}k` : `${short(1_000_000)}M`
+  const formatUnit = (unit: number) => (count / unit).toFixed(1).replace(/\.0$/, '')
+  return count < 1_000_000 ? `${formatUnit(1000)}k` : `${formatUnit(1_000_000)}M`
 }
 
 interface UsageBar {
@@ -45,11 +45,11 @@ interface UsageBar {
   isLabelled: boolean
 }
 
-export function usageBars(series: readonly { day: string; count: number }[]): UsageBar[] {
-  const most = Math.max(1, ...series.map(({ count }) => count))
+export function createUsageBars(series: readonly { day: string; count: number }[]): UsageBar[] {
+  const maxCount = Math.max(1, ...series.map(({ count }) => count))
   const slotWidth = (width - 2 * sideMargin) / series.length
   const barWidth = Math.max(2, 0.65 * slotWidth)
-  const step = series.length <= 7 ? 1 : series.length <= 14 ? 2 : series.length <= 30 ? 5 : 10
+  const labelStep = series.length <= 7 ? 1 : series.length <= 14 ? 2 : series.length <= 30 ? 5 : 10
   return series.map(({ day, count }, index) => {
     const slotLeft = sideMargin + index * slotWidth
     return {
@@ -60,8 +60,8 @@ export function usageBars(series: readonly { day: string; count: number }[]): Us
       left: slotLeft + (slotWidth - barWidth) / 2,
       width: barWidth,
       // Minimum height, so that every day is visible.
-      height: Math.max(1.5, (count / most) * plotHeight),
-      isLabelled: index % step === 0 || index === series.length - 1,
+      height: Math.max(1.5, (count / maxCount) * plotHeight),
+      isLabelled: index % labelStep === 0 || index === series.length - 1,
     }
   })
 }

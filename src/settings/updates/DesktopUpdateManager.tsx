@@ -4,7 +4,7 @@ import { type ReactNode, useEffect } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { useObservableValue } from '@/lib/observableValue'
-import { canDesktop, type DesktopUpdateStatus } from '@/platform/desktopBridge'
+import { type DesktopUpdateStatus, hasDesktopFeatures } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
@@ -30,9 +30,9 @@ export function useDesktopUpdater(): UpdaterState {
 /** Only in the desktop program, even before sign-in. */
 export function DesktopUpdateManager() {
   const { status, missingAsset, ...updater } = useDesktopUpdater()
-  const isNews = updater.dialog === 'available' || updater.dialog === 'downloaded'
-  const isQuiet = useCanOpenDialog(isNews)
-  const dialog = isNews && !isQuiet ? null : updater.dialog
+  const isUnsolicited = updater.dialog === 'available' || updater.dialog === 'downloaded'
+  const canOpen = useCanOpenDialog(isUnsolicited)
+  const dialog = isUnsolicited && !canOpen ? null : updater.dialog
   useEffect(() => desktopUpdater.start(), [])
   return (
     <TooltipProvider>
@@ -104,7 +104,7 @@ function DownloadedDialog() {
           <Button variant="outline" disabled={isBusy} onClick={desktopUpdater.installOnQuit}>
             {t('desktopUpdates.onQuit')}
           </Button>
-          {canDesktop('quitAndInstall') && (
+          {hasDesktopFeatures('quitAndInstall') && (
             <Button busy={isBusy} onClick={desktopUpdater.installNow}>
               {t('desktopUpdates.now')}
             </Button>
@@ -161,7 +161,7 @@ function DownloadCard() {
   const percent = clampPercent(status?.percent)
   if (isMinimized) {
     return (
-      <Corner className="rounded-full">
+      <CornerPanel className="rounded-full">
         <button
           type="button"
           onClick={() => desktopUpdater.minimize(false)}
@@ -170,11 +170,11 @@ function DownloadCard() {
           <Spinner className="size-3.5" />
           {t('desktopUpdates.pill')} {percent.toFixed(0)}%
         </button>
-      </Corner>
+      </CornerPanel>
     )
   }
   return (
-    <Corner className="w-80 p-4">
+    <CornerPanel className="w-80 p-4">
       <header className="flex items-start gap-2">
         <div className="min-w-0 flex-1">
           <h2 className="truncate font-medium text-primary">{t('desktopUpdates.downloading', { version })}</h2>
@@ -197,12 +197,12 @@ function DownloadCard() {
           {formatDownloadSize(bytesPerSecond)}/s · {percent.toFixed(1)}%
         </span>
       </p>
-    </Corner>
+    </CornerPanel>
   )
 }
 
 /** Below every dialog, above the page. */
-function Corner({ className, children }: { className: string; children: ReactNode }) {
+function CornerPanel({ className, children }: { className: string; children: ReactNode }) {
   return (
     <section className={clsx('ui-panel fixed right-4 bottom-4 z-drawer animate-rise-in', className)}>
       {children}
@@ -213,7 +213,7 @@ function Corner({ className, children }: { className: string; children: ReactNod
 /** Shown above the dialog of the failed download, whose retry can't help. */
 function MissingUpdateAssetNotice({ status }: { status: DesktopUpdateStatus }) {
   const { t } = useTranslation()
-  const { lastFound } = useLatestRelease()
+  const { lastAvailableRelease } = useLatestRelease()
   return createPortal(
     <div
       data-toasts
@@ -229,9 +229,9 @@ function MissingUpdateAssetNotice({ status }: { status: DesktopUpdateStatus }) {
         <div className="min-w-0">
           <h2 className="font-medium text-primary">{t('desktopUpdates.missing')}</h2>
           <p className="mt-0.5 text-secondary">{describeMissingUpdateAsset(status)}</p>
-          {lastFound?.htmlUrl && (
+          {lastAvailableRelease?.htmlUrl && (
             <a
-              href={lastFound.htmlUrl}
+              href={lastAvailableRelease.htmlUrl}
               target="_blank"
               rel="noopener noreferrer"
               className="mt-2 inline-flex items-center gap-1.5 text-accent-strong hover:underline"
@@ -243,7 +243,7 @@ function MissingUpdateAssetNotice({ status }: { status: DesktopUpdateStatus }) {
         </div>
         <IconButton
           label={t('desktopUpdates.closeMissing')}
-          onClick={desktopUpdater.closeNotice}
+          onClick={desktopUpdater.closeMissingAssetNotice}
           className="size-7 shrink-0"
         >
           <X className="size-4" />

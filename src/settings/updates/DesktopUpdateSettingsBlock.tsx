@@ -8,7 +8,7 @@ import '../texts'
 
 export function DesktopUpdateSettingsBlock() {
   const { t } = useTranslation()
-  const { status, lastCheck, checksByItself, installsOnQuit } = useDesktopUpdater()
+  const { status, lastCheck, checksAutomatically, installsOnQuit } = useDesktopUpdater()
   const description = describeDesktopUpdate(status)
   return (
     <section data-sorna-update-settings className="self-stretch border-line border-t pt-3">
@@ -16,8 +16,8 @@ export function DesktopUpdateSettingsBlock() {
       <UpdatePreferenceToggle
         title={t('desktopUpdateSettings.check')}
         description={t('desktopUpdateSettings.checkHint')}
-        checked={checksByItself}
-        onChange={desktopUpdater.setChecksByItself}
+        checked={checksAutomatically}
+        onChange={desktopUpdater.setChecksAutomatically}
       />
       <UpdatePreferenceToggle
         title={t('desktopUpdateSettings.onQuit')}

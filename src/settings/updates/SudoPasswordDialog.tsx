@@ -18,7 +18,7 @@ interface SudoPasswordDialogProps {
 export function SudoPasswordDialog({ busy, error, onClose, onSubmit }: SudoPasswordDialogProps) {
   const { t } = useTranslation()
   const [password, setPassword] = useState('')
-  const field = useRef<HTMLInputElement>(null)
+  const passwordField = useRef<HTMLInputElement>(null)
   const formId = useId()
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
@@ -33,7 +33,7 @@ export function SudoPasswordDialog({ busy, error, onClose, onSubmit }: SudoPassw
       icon={<ShieldCheck />}
       title={t('sudoPassword.title')}
       description={t('sudoPassword.text')}
-      initialFocus={field}
+      initialFocus={passwordField}
       footer={
         <Button type="submit" form={formId} busy={busy} disabled={!password}>
           {t('sudoPassword.submit')}
@@ -42,7 +42,7 @@ export function SudoPasswordDialog({ busy, error, onClose, onSubmit }: SudoPassw
     >
       <form id={formId} noValidate onSubmit={submit}>
         <Input
-          ref={field}
+          ref={passwordField}
           type="password"
           autoComplete="current-password"
           aria-label={t('sudoPassword.placeholder')}

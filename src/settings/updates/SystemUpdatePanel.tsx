@@ -26,7 +26,7 @@ import { isInProgress, serverUpgrade } from './serverUpgrade'
 import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './upgradeTexts'
 import '../texts'
 
-const newestLines = 18
+const maxLogLines = 18
 
 /** Only for administrators. */
 export function SystemUpdatePanel() {
@@ -41,7 +41,7 @@ function Panel() {
   const { status, isForbidden, error, job } = useObservableValue(serverUpgrade)
   const [isBusy, setBusy] = useState(false)
   const [preflight, setPreflight] = useState<SystemUpdatePreflight | null>(null)
-  const [waiting, setWaiting] = useState<Action | null>(null)
+  const [pendingAction, setPendingAction] = useState<Action | null>(null)
   useEffect(() => void serverUpgrade.load(), [])
   if (isForbidden) return null
 
@@ -52,12 +52,13 @@ function Panel() {
     setBusy(false)
   }
 
-  const ask = (action: Action) => setWaiting(() => (sudoToken: string) => run(() => action(sudoToken)))
+  const requirePassword = (action: Action) =>
+    setPendingAction(() => (sudoToken: string) => run(() => action(sudoToken)))
   const target = status?.latest?.version
   const isRunning = job !== null && isInProgress(job)
 
   const prepare = (version: string) =>
-    ask(async (sudoToken) => {
+    requirePassword(async (sudoToken) => {
       setPreflight(null)
       const result = await systemUpdate.preflight(version, sudoToken)
       if (!result.noOp) {
@@ -70,12 +71,12 @@ function Panel() {
 
   const apply = ({ preflightId, currentVersion, targetVersion }: SystemUpdatePreflight, confirmVersion: string) => {
     if (!preflightId || !currentVersion || !targetVersion) return
-    const order = { preflightId, currentVersion, targetVersion, confirmVersion }
-    ask(async (sudoToken) => serverUpgrade.follow(await systemUpdate.apply(order, sudoToken)))
+    const request = { preflightId, currentVersion, targetVersion, confirmVersion }
+    requirePassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.apply(request, sudoToken)))
   }
 
   const cancel = ({ id }: SystemUpdateJob) =>
-    ask(async (sudoToken) => serverUpgrade.follow(await systemUpdate.cancel(id, sudoToken)))
+    requirePassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.cancel(id, sudoToken)))
   return (
     <section data-sorna-docker-update className="flex flex-col gap-3 border-line border-t px-4 py-3">
       <header className="flex items-center">
@@ -94,7 +95,7 @@ function Panel() {
           {t('systemUpgrade.loading')}
         </p>
       )}
-      {status && <Facts status={status} />}
+      {status && <StatusDetails status={status} />}
       {status?.canPreflight && target && !preflight && !isRunning && (
         <Button busy={isBusy} onClick={() => prepare(target)} className="self-start">
           {t('systemUpgrade.preflight', { target })}
@@ -109,7 +110,7 @@ function Panel() {
           onConfirm={(typed) => apply(preflight, typed)}
         />
       )}
-      {job && <Job job={job} busy={isBusy} onCancel={() => cancel(job)} />}
+      {job && <JobProgress job={job} busy={isBusy} onCancel={() => cancel(job)} />}
       {status?.updater?.available && status.current?.health && (
         <p className="text-sm text-tertiary">
           Schema {status.current.schemaVersion}/{status.current.codeSchemaVersion} · {t('systemUpgrade.health')}
@@ -117,12 +118,12 @@ function Panel() {
         </p>
       )}
       <ErrorLine text={error} />
-      {waiting && <PasswordQuestion action={waiting} onDone={() => setWaiting(null)} />}
+      {pendingAction && <PasswordPrompt action={pendingAction} onDone={() => setPendingAction(null)} />}
     </section>
   )
 }
 
-function PasswordQuestion({ action, onDone }: { action: Action; onDone(): void }) {
+function PasswordPrompt({ action, onDone }: { action: Action; onDone(): void }) {
   const { isBusy, error, send } = useSending()
   const submit = (password: string) =>
     void send(async () => {
@@ -133,16 +134,16 @@ function PasswordQuestion({ action, onDone }: { action: Action; onDone(): void }
   return <SudoPasswordDialog busy={isBusy} error={error} onClose={onDone} onSubmit={submit} />
 }
 
-function Facts({ status: { deployment, current, updater } }: { status: SystemUpdateStatus }) {
+function StatusDetails({ status: { deployment, current, updater } }: { status: SystemUpdateStatus }) {
   const { t } = useTranslation()
   const agent = updater?.available ? 'connected' : updater?.configured ? 'unreachable' : 'off'
   return (
-    <List>
-      <Fact name={t('systemUpgrade.deployment')}>{deployment?.label}</Fact>
-      <Fact name={t('systemUpgrade.image')}>{current?.image || '—'}</Fact>
-      <Fact name={t('systemUpgrade.digest')}>{shortenDigest(current?.digest)}</Fact>
-      <Fact name={t('systemUpgrade.agent')}>{t(`systemUpgrade.${agent}`)}</Fact>
-    </List>
+    <DetailList>
+      <Detail name={t('systemUpgrade.deployment')}>{deployment?.label}</Detail>
+      <Detail name={t('systemUpgrade.image')}>{current?.image || '—'}</Detail>
+      <Detail name={t('systemUpgrade.digest')}>{shortenDigest(current?.digest)}</Detail>
+      <Detail name={t('systemUpgrade.agent')}>{t(`systemUpgrade.${agent}`)}</Detail>
+    </DetailList>
   )
 }
 
@@ -184,7 +185,7 @@ interface ConfirmationProps {
 
 function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProps) {
   const { t } = useTranslation()
-  const [typed, setTyped] = useState('')
+  const [typedVersion, setTypedVersion] = useState('')
   const [isUnderstood, setUnderstood] = useState(false)
   const { preflightId, currentVersion, targetVersion = '', updater, backup, warnings } = preflight
   const placeholder = t('upgradeConfirmation.type') + targetVersion + t('upgradeConfirmation.toConfirm')
@@ -198,15 +199,15 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
           targetVersion +
           t('upgradeConfirmation.rest')}
       </p>
-      <List>
-        <Fact name={t('upgradeConfirmation.digest')}>{shortenDigest(updater?.targetDigest)}</Fact>
-        <Fact name={t('upgradeConfirmation.architecture')}>{updater?.architecture}</Fact>
-        <Fact name={t('upgradeConfirmation.size')}>{formatBinarySize(updater?.imageSize)}</Fact>
-        <Fact name={t('upgradeConfirmation.backup')} title={backup?.filename}>
+      <DetailList>
+        <Detail name={t('upgradeConfirmation.digest')}>{shortenDigest(updater?.targetDigest)}</Detail>
+        <Detail name={t('upgradeConfirmation.architecture')}>{updater?.architecture}</Detail>
+        <Detail name={t('upgradeConfirmation.size')}>{formatBinarySize(updater?.imageSize)}</Detail>
+        <Detail name={t('upgradeConfirmation.backup')} title={backup?.filename}>
           {backup?.filename || '—'}
-        </Fact>
-        <Fact name={t('upgradeConfirmation.backupSize')}>{formatBinarySize(backup?.size)}</Fact>
-      </List>
+        </Detail>
+        <Detail name={t('upgradeConfirmation.backupSize')}>{formatBinarySize(backup?.size)}</Detail>
+      </DetailList>
       {warnings?.map(({ code, message }) => (
         <p key={code} className="text-warning">
           • {message}
@@ -214,19 +215,19 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
       ))}
       <Checkbox checked={isUnderstood} label={t('upgradeConfirmation.understood')} onCheckedChange={setUnderstood} />
       <Input
-        value={typed}
+        value={typedVersion}
         placeholder={placeholder}
         aria-label={placeholder}
         autoComplete="off"
         spellCheck={false}
-        onChange={(event) => setTyped(event.target.value.trim())}
+        onChange={(event) => setTypedVersion(event.target.value.trim())}
       />
       <footer className="flex justify-end gap-2">
         <DialogActions
           onCancel={onCancel}
           busy={busy}
-          disabled={!preflightId || typed !== targetVersion || !isUnderstood}
-          onClick={() => onConfirm(typed)}
+          disabled={!preflightId || typedVersion !== targetVersion || !isUnderstood}
+          onClick={() => onConfirm(typedVersion)}
         >
           {t('upgradeConfirmation.apply')}
         </DialogActions>
@@ -235,7 +236,7 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
   )
 }
 
-function Job({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onCancel(): void }) {
+function JobProgress({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onCancel(): void }) {
   const { t } = useTranslation()
   const { isConnectionLost } = useObservableValue(serverUpgrade)
   const isRunning = isInProgress(job)
@@ -259,7 +260,7 @@ function Job({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onC
       {job.phase === 'rolled_back' && <p className="text-secondary">{t('upgradeJob.rolledBack')}</p>}
       {job.logs && job.logs.length > 0 && (
         <ol className="max-h-48 overflow-y-auto font-mono text-sm text-tertiary">
-          {job.logs.slice(-newestLines).map(({ at, level, message }, index) => (
+          {job.logs.slice(-maxLogLines).map(({ at, level, message }, index) => (
             <li
               // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else to tell them apart
               key={index}
@@ -274,11 +275,11 @@ function Job({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onC
   )
 }
 
-function List({ children }: { children: ReactNode }) {
+function DetailList({ children }: { children: ReactNode }) {
   return <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 text-sm">{children}</dl>
 }
 
-function Fact({ name, title, children }: { name: string; title?: string; children: ReactNode }) {
+function Detail({ name, title, children }: { name: string; title?: string; children: ReactNode }) {
   return (
     <>
       <dt className="text-tertiary">{name}</dt>

@@ -18,7 +18,8 @@ const phases: Record<string, DesktopUpdatePhase> = {
   error: 'error',
 }
 
-const missingAsset = /\b404\b|not[ -]?found|does not exist|no such file|asset.*(?:missing|不存在)|更新文件.*未正确发布/i
+const missingAssetMessage =
+  /\b404\b|not[ -]?found|does not exist|no such file|asset.*(?:missing|不存在)|更新文件.*未正确发布/i
 
 /** Newer shells send the phase. For older ones, it is derived from `status`. */
 export function getDesktopUpdatePhase(status: DesktopUpdateStatus | null): DesktopUpdatePhase {
@@ -68,7 +69,7 @@ export const formatLastUpdateCheck = (time: string) => formatNumericTime(time) |
 
 /** The release lists an installer that doesn't exist: the user has to download it from the release page. */
 export function isMissingUpdateAsset({ errorStage, message = '' }: DesktopUpdateStatus): boolean {
-  return errorStage === 'download' && missingAsset.test(message)
+  return errorStage === 'download' && missingAssetMessage.test(message)
 }
 
 export function describeMissingUpdateAsset({ version, currentVersion }: DesktopUpdateStatus): string {

@@ -94,7 +94,7 @@ it('reports failures only for checks that the user has started', async () => {
   await updater.checkNow()
   expect(describeDesktopUpdate(updater.get().status)).toContain('gone')
 
-  updater.setChecksByItself(false)
+  updater.setChecksAutomatically(false)
   stop()
   open()
   shell.checkForUpdates.mockClear()

@@ -29,14 +29,14 @@ export interface UpdaterState {
   /** Set if the installer of the release doesn't exist. */
   missingAsset: DesktopUpdateStatus | null
   lastCheck: string
-  checksByItself: boolean
+  checksAutomatically: boolean
   installsOnQuit: boolean
 }
 
 export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>
 
 const keys = {
-  checksByItself: 'sorna-desktop-update-auto-check',
+  checksAutomatically: 'sorna-desktop-update-auto-check',
   installsOnQuit: 'sorna-desktop-update-install-on-quit',
   lastCheck: 'sorna-desktop-update-last-check',
 } as const
@@ -45,7 +45,7 @@ const keys = {
 const firstCheckDelay = 5500
 
 export function createDesktopUpdater() {
-  const dismissed = new Set<string>()
+  const dismissedVersions = new Set<string>()
   const state = createObservableValue<UpdaterState>({
     status: null,
     runningVersion: '',
@@ -54,66 +54,66 @@ export function createDesktopUpdater() {
     isBusy: false,
     missingAsset: null,
     lastCheck: readLocalStorage(keys.lastCheck) ?? '',
-    checksByItself: (readLocalStorage(keys.checksByItself) ?? 'true') === 'true',
+    checksAutomatically: (readLocalStorage(keys.checksAutomatically) ?? 'true') === 'true',
     installsOnQuit: readLocalStorage(keys.installsOnQuit) === 'true',
   })
-  let isAskedFor = false
-  let hasFlushed = false
-  let isArrangingQuit = false
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let isRequestedByUser = false
+  let hasAnnouncedInstall = false
+  let isRequestingInstall = false
+  let checkTimer: ReturnType<typeof setTimeout> | undefined
 
-  function apply(status: DesktopUpdateStatus): void {
+  function applyStatus(status: DesktopUpdateStatus): void {
     const phase = getDesktopUpdatePhase(status)
-    state.change({ status, ...noticeOf(status) })
+    state.change({ status, ...getMissingAssetChange(status) })
     if (['checking', 'up-to-date', 'update-available', 'error'].includes(phase)) {
       const lastCheck = status.checkedAt || new Date().toISOString()
       writeLocalStorage(keys.lastCheck, lastCheck)
       state.change({ lastCheck })
     }
     const version = status.version?.trim()
-    if (phase === 'update-available' && version && !dismissed.has(version)) {
+    if (phase === 'update-available' && version && !dismissedVersions.has(version)) {
       state.change({ isMinimized: false, dialog: 'available' })
     } else if (phase === 'downloading' && state.get().dialog !== 'error') state.change({ dialog: null })
     else if (phase === 'downloaded') {
       state.change({ isMinimized: false, dialog: 'downloaded' })
-      arrangeInstallOnQuit()
+      requestInstallOnQuit()
     } else if (phase === 'installing') {
-      if (!hasFlushed) announce('sorna:before-desktop-update', { reason: 'desktop-update-install' })
-      hasFlushed = true
+      if (!hasAnnouncedInstall) announce('sorna:before-desktop-update', { reason: 'desktop-update-install' })
+      hasAnnouncedInstall = true
       state.change({ dialog: 'installing' })
     } else if (phase === 'error') {
-      const isTold = status.errorStage === 'download' || status.errorStage === 'install' || isAskedFor
-      if (isTold) state.change({ dialog: 'error' })
+      const isErrorShown = status.errorStage === 'download' || status.errorStage === 'install' || isRequestedByUser
+      if (isErrorShown) state.change({ dialog: 'error' })
     } else if (phase === 'up-to-date' && state.get().dialog === 'available') state.change({ dialog: null })
     if (phase === 'checking') return
-    isAskedFor = false
+    isRequestedByUser = false
     state.change({ isBusy: false })
   }
 
-  function noticeOf(status: DesktopUpdateStatus): Partial<UpdaterState> {
+  function getMissingAssetChange(status: DesktopUpdateStatus): Partial<UpdaterState> {
     if (getDesktopUpdatePhase(status) !== 'error') return { missingAsset: null }
     return isMissingUpdateAsset(status) ? { missingAsset: status } : {}
   }
 
   /** The shell installs a downloaded update on quit if it receives another check. */
-  function arrangeInstallOnQuit(): void {
+  function requestInstallOnQuit(): void {
     const { status, installsOnQuit } = state.get()
     const isDownloaded = getDesktopUpdatePhase(status) === 'downloaded'
-    if (!installsOnQuit || !isDownloaded || status?.installOnQuit || isArrangingQuit) return
-    isArrangingQuit = true
+    if (!installsOnQuit || !isDownloaded || status?.installOnQuit || isRequestingInstall) return
+    isRequestingInstall = true
     checkDesktopUpdates()
       .catch(() => {}) // the dialog still offers it
       .finally(() => {
-        isArrangingQuit = false
+        isRequestingInstall = false
       })
   }
 
-  function planCheck(): void {
-    clearTimeout(timer)
-    if (isDesktopPortable() || !state.get().checksByItself) return
-    timer = setTimeout(async () => {
+  function scheduleCheck(): void {
+    clearTimeout(checkTimer)
+    if (isDesktopPortable() || !state.get().checksAutomatically) return
+    checkTimer = setTimeout(async () => {
       const answer = await checkDesktopUpdates().catch(() => null)
-      if (answer?.state) apply(answer.state)
+      if (answer?.state) applyStatus(answer.state)
     }, firstCheckDelay)
   }
 
@@ -125,37 +125,38 @@ export function createDesktopUpdater() {
       void getDesktopAppInfo()
         .catch(() => null)
         .then((info) => info?.version && state.change({ runningVersion: info.version }))
-      const stopListening = onDesktopUpdaterStatus(apply)
-      planCheck()
+      const stopListening = onDesktopUpdaterStatus(applyStatus)
+      scheduleCheck()
       return () => {
         stopListening()
-        clearTimeout(timer)
+        clearTimeout(checkTimer)
       }
     },
     /** Also starts the download if a new version is known. */
     async checkNow() {
-      isAskedFor = true
+      isRequestedByUser = true
       state.change({ isBusy: true })
-      const fail = (message?: string) => apply({ phase: 'error', status: 'error', message, errorStage: 'check' })
+      const applyFailure = (message?: string) =>
+        applyStatus({ phase: 'error', status: 'error', message, errorStage: 'check' })
       try {
         const { ok, reason, state: status } = await checkDesktopUpdates()
-        if (status) apply(status)
-        else if (!ok) fail(reason)
+        if (status) applyStatus(status)
+        else if (!ok) applyFailure(reason)
       } catch (error) {
-        fail(messageOf(error))
+        applyFailure(messageOf(error))
       }
     },
     remindLater() {
       const version = state.get().status?.version?.trim()
-      if (version) dismissed.add(version)
+      if (version) dismissedVersions.add(version)
       state.change({ dialog: null })
     },
     async installOnQuit() {
-      isAskedFor = true
+      isRequestedByUser = true
       state.change({ isBusy: true })
       try {
         const { ok, state: status } = await checkDesktopUpdates()
-        if (status) apply(status)
+        if (status) applyStatus(status)
         if (ok || status) state.change({ dialog: null })
       } catch {
         // The dialog stays open for another attempt.
@@ -163,7 +164,7 @@ export function createDesktopUpdater() {
       state.change({ isBusy: false })
     },
     async installNow() {
-      hasFlushed = false
+      hasAnnouncedInstall = false
       state.change({ isBusy: true })
       if (!(await saveBeforeLeaving())) {
         state.change({ isBusy: false })
@@ -173,21 +174,21 @@ export function createDesktopUpdater() {
         await quitAndInstallDesktopUpdate()
       } catch (error) {
         const failure = { phase: 'error', status: 'error', errorStage: 'install', message: messageOf(error) } as const
-        apply({ ...state.get().status, ...failure })
+        applyStatus({ ...state.get().status, ...failure })
       }
     },
     closeDialog: () => state.change({ dialog: null }),
-    closeNotice: () => state.change({ missingAsset: null }),
+    closeMissingAssetNotice: () => state.change({ missingAsset: null }),
     minimize: (isMinimized: boolean) => state.change({ isMinimized }),
-    setChecksByItself(checksByItself: boolean) {
-      writeLocalStorage(keys.checksByItself, String(checksByItself))
-      state.change({ checksByItself })
-      planCheck()
+    setChecksAutomatically(checksAutomatically: boolean) {
+      writeLocalStorage(keys.checksAutomatically, String(checksAutomatically))
+      state.change({ checksAutomatically })
+      scheduleCheck()
     },
     setInstallsOnQuit(installsOnQuit: boolean) {
       writeLocalStorage(keys.installsOnQuit, String(installsOnQuit))
       state.change({ installsOnQuit })
-      arrangeInstallOnQuit()
+      requestInstallOnQuit()
     },
   }
 }

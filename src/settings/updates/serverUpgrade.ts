@@ -8,10 +8,10 @@ import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
  * an upgrade, the page reloads.
  */
 
-const firstDelay = 800
-const nextDelay = 2000
+const firstPollDelay = 800
+const pollInterval = 2000
 /** Milliseconds to read the last log lines before the page reloads. */
-const closingDelay = 4000
+const reloadDelay = 4000
 
 export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
@@ -34,7 +34,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
     isConnectionLost: false,
   })
   /** Identifies the current polling. Responses to earlier ones are ignored. */
-  let round = 0
+  let currentPollId = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
   async function load(): Promise<void> {
@@ -42,50 +42,50 @@ export function createServerUpgrade(reload = () => location.reload()) {
       const status = await systemUpdate.status()
       state.change({ status, isForbidden: false })
       const job = status.updater?.details?.activeJob
-      if (job && isInProgress(job)) follow(job)
+      if (job && isInProgress(job)) trackJob(job)
     } catch (error) {
       if (statusOf(error) === 403) state.change({ isForbidden: true })
       else state.change({ error: messageOf(error) })
     }
   }
 
-  function follow(job: SystemUpdateJob): void {
+  function trackJob(job: SystemUpdateJob): void {
     const { job: before } = state.get()
     const isSame = before?.id === job.id && before.status === job.status
     state.change({ job })
     if (isSame) return
-    round += 1
+    currentPollId += 1
     clearTimeout(timer)
-    if (isInProgress(job)) plan(firstDelay)
+    if (isInProgress(job)) schedulePoll(firstPollDelay)
   }
 
-  function plan(delay: number): void {
-    const own = round
-    timer = setTimeout(() => void poll(own), delay)
+  function schedulePoll(delay: number): void {
+    const pollId = currentPollId
+    timer = setTimeout(() => void poll(pollId), delay)
   }
 
-  async function poll(own: number): Promise<void> {
+  async function poll(pollId: number): Promise<void> {
     try {
       const job = await systemUpdate.job(state.get().job?.id ?? '')
-      if (own !== round) return
+      if (pollId !== currentPollId) return
       state.change({ isConnectionLost: false })
-      follow(job)
+      trackJob(job)
       if (!isInProgress(job)) {
         await finish(job)
         return
       }
     } catch (error) {
-      if (own !== round) return
+      if (pollId !== currentPollId) return
       // The new server doesn't know the job or the session: polling would never end.
       if ([401, 403, 404].includes(statusOf(error) ?? 0)) {
-        round += 1
+        currentPollId += 1
         state.change({ job: null, isConnectionLost: false })
         await load()
         return
       }
       state.change({ isConnectionLost: true })
     }
-    if (own === round) plan(nextDelay)
+    if (pollId === currentPollId) schedulePoll(pollInterval)
   }
 
   async function finish(job: SystemUpdateJob): Promise<void> {
@@ -93,14 +93,14 @@ export function createServerUpgrade(reload = () => location.reload()) {
     if (job.status !== 'completed') return
     setTimeout(async () => {
       if (await saveBeforeLeaving()) reload()
-    }, closingDelay)
+    }, reloadDelay)
   }
 
   return {
     get: state.get,
     subscribe: state.subscribe,
     load,
-    follow,
+    trackJob,
     showError: (error: string) => state.change({ error }),
   }
 }

@@ -89,14 +89,14 @@ it('follows an upgrade while the server restarts, and reloads after all text was
     answers['/jobs/j%2F1'] = () => [200, { ...running, status: 'completed', phase: 'completed' }]
     await vi.advanceTimersByTimeAsync(2000 + 4000)
   }
-  upgrade.follow(running)
+  upgrade.trackJob(running)
   answers['/jobs/j%2F1'] = () => [502, {}]
   await vi.advanceTimersByTimeAsync(800)
   expect(upgrade.get().isConnectionLost).toBe(true)
   await end()
   expect([upgrade.get().job?.status, reload.mock.calls.length]).toEqual(['completed', 0])
   maySave = true
-  upgrade.follow(running)
+  upgrade.trackJob(running)
   await end()
   expect(reload).toHaveBeenCalledTimes(1)
   takeBack()
@@ -105,7 +105,7 @@ it('follows an upgrade while the server restarts, and reloads after all text was
 it('stops polling for a job that the new server doesn’t know', async () => {
   vi.useFakeTimers()
   const upgrade = createServerUpgrade()
-  upgrade.follow(running)
+  upgrade.trackJob(running)
   answers['/jobs/j%2F1'] = () => [404, {}]
   await vi.advanceTimersByTimeAsync(60_000)
   expect(asked.map(({ path }) => path)).toEqual(['/jobs/j%2F1', '/status'])

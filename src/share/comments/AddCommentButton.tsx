@@ -19,20 +19,20 @@ export function AddCommentButton({ editor, Button }: SelectionToolProps) {
       title={t('comments.addInline')}
       data-inline-comment-ui
       data-inline-comment-tooltip-proxy
-      onClick={() => annotateSelection(editor)}
+      onClick={() => commentOnSelection(editor)}
     >
       <MessageSquarePlus />
     </Button>
   )
 }
 
-function annotateSelection(editor: MountedEditor): void {
+function commentOnSelection(editor: MountedEditor): void {
   const anchor = anchorOfSelection(editor)
   if (anchor) openInlineComments({ noteId: editor.noteId, anchor })
 }
 
 /** A comment button beside the selection, for notes that the user may comment on but not edit. */
-export function AddCommentShell({ pending }: { pending: PendingSelectionComment }) {
+export function AddCommentPopover({ pending }: { pending: PendingSelectionComment }) {
   const { t } = useTranslation()
   const { note, anchor, top, left } = pending
   return createPortal(
@@ -57,7 +57,7 @@ export function AddCommentShell({ pending }: { pending: PendingSelectionComment 
   )
 }
 
-interface ShowCommentShellProps {
+interface ShowCommentPopoverProps {
   /** Position of the tap in the window, in pixels. */
   top: number
   left: number
@@ -65,7 +65,7 @@ interface ShowCommentShellProps {
 }
 
 /** On phones, opens the thread of the tapped passage. */
-export function ShowCommentShell({ top, left, onShow }: ShowCommentShellProps) {
+export function ShowCommentPopover({ top, left, onShow }: ShowCommentPopoverProps) {
   const { t } = useTranslation()
   const buttonSize = 96
   return createPortal(

@@ -5,7 +5,7 @@ import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { commentField } from '../commentField'
+import { commentFieldProps } from '../commentField'
 import { shortenCommentQuote } from './anchor'
 import type { CommentDraft, Conversation } from './conversations'
 import './texts'
@@ -13,36 +13,36 @@ import './texts'
 interface CommentComposerProps {
   ref: Ref<HTMLTextAreaElement>
   conversation: Conversation
-  onWrite(fields: Partial<CommentDraft>): void
+  onChange(fields: Partial<CommentDraft>): void
   onSend(): void
 }
 
-export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentComposerProps) {
+export function CommentComposer({ ref, conversation, onChange, onSend }: CommentComposerProps) {
   const { t } = useTranslation()
-  const aboutId = useId()
+  const contextId = useId()
   const { draft, isSending, comments } = conversation
-  const answered = draft.replyTo ? comments.find(({ id }) => id === draft.replyTo) : undefined
-  const name = answered?.displayName || answered?.username || t('comments.someone')
+  const repliedComment = draft.replyTo ? comments.find(({ id }) => id === draft.replyTo) : undefined
+  const name = repliedComment?.displayName || repliedComment?.username || t('comments.someone')
   const anchor = draft.replyTo ? null : draft.anchor
   const placeholder = draft.replyTo ? 'writeReply' : anchor ? 'writeAnnotation' : 'writeComment'
   return (
     <>
       {draft.replyTo && (
-        <p id={aboutId} className="flex items-center gap-1 px-0.5 pb-1.5 text-secondary text-sm">
+        <p id={contextId} className="flex items-center gap-1 px-0.5 pb-1.5 text-secondary text-sm">
           <span className="min-w-0 truncate">{t('comments.replyTo', { name })}</span>
-          <IconButton label={t('comments.dropReply')} onClick={() => onWrite({ replyTo: null })}>
+          <IconButton label={t('comments.dropReply')} onClick={() => onChange({ replyTo: null })}>
             <X />
           </IconButton>
         </p>
       )}
       {anchor && (
-        <div id={aboutId} className="px-0.5 pb-2.5 text-sm">
+        <div id={contextId} className="px-0.5 pb-2.5 text-sm">
           <div className="flex items-center justify-between">
             <b className="font-medium text-secondary">{t('comments.onSelection')}</b>
             <Button
               size="sm"
               variant="ghost"
-              onClick={() => onWrite({ anchor: null })}
+              onClick={() => onChange({ anchor: null })}
               className="-mr-1.5 h-[22px]! px-1.5! font-normal! text-accent-strong! max-md:h-9!"
             >
               {t('comments.onWholeNote')}
@@ -57,12 +57,12 @@ export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentC
         <textarea
           ref={ref}
           rows={3}
-          {...commentField}
+          {...commentFieldProps}
           value={draft.text}
           aria-label={t(`comments.${placeholder}`)}
-          aria-describedby={draft.replyTo || anchor ? aboutId : undefined}
+          aria-describedby={draft.replyTo || anchor ? contextId : undefined}
           placeholder={t(`comments.${placeholder}`)}
-          onChange={(event) => onWrite({ text: event.target.value })}
+          onChange={(event) => onChange({ text: event.target.value })}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
             event.preventDefault()

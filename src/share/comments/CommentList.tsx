@@ -10,7 +10,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { CommentThreadCard, type ThreadActions } from './CommentThreadCard'
-import { type Conversation, isKnown } from './conversations'
+import { type Conversation, isCountKnown } from './conversations'
 import './texts'
 
 interface CommentListProps {
@@ -27,31 +27,31 @@ interface CommentListProps {
 const noReplies: readonly NoteComment[] = []
 
 /** The threads of a note. A button shows the resolved ones. */
-export function CommentList({ conversation, activeId, isMarkdown, onRetry, ...rights }: CommentListProps) {
+export function CommentList({ conversation, activeId, isMarkdown, onRetry, ...cardProps }: CommentListProps) {
   const { t } = useTranslation()
   const [isResolvedShown, setResolvedShown] = useState(false)
   const { comments, state, isLoading } = conversation
   const threads = useMemo(() => groupThreads(comments), [comments])
-  const shown = threads.filter(({ comment }) => isResolvedShown || !comment.isResolved)
+  const shownThreads = threads.filter(({ comment }) => isResolvedShown || !comment.isResolved)
   return (
     <>
       <div className="mx-5 flex h-[34px] flex-none items-center justify-between border-line border-t text-sm text-tertiary max-md:mx-[18px] max-md:h-[42px]">
         <span className="tabular-nums">
-          {isKnown(conversation) && t('comments.discussions', { count: threads.length })}
+          {isCountKnown(conversation) && t('comments.discussions', { count: threads.length })}
         </span>
         <Checkbox checked={isResolvedShown} label={t('comments.showResolved')} onCheckedChange={setResolvedShown} />
       </div>
       <ScrollArea className="min-h-0 flex-1">
-        {shown.length > 0 ? (
+        {shownThreads.length > 0 ? (
           <ul className="flex flex-col gap-1 px-2 py-0.5 max-md:px-1.5">
-            {shown.map(({ comment, replies }) => (
+            {shownThreads.map(({ comment, replies }) => (
               <CommentThreadCard
                 key={comment.id}
-                active={comment.id === activeId}
+                isActive={comment.id === activeId}
                 userId={getTokenUserId()}
                 comment={comment}
                 replies={replies}
-                {...rights}
+                {...cardProps}
               />
             ))}
           </ul>

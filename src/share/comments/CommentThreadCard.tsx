@@ -20,7 +20,7 @@ export interface ThreadActions {
 interface CommentThreadCardProps {
   comment: NoteComment
   replies: readonly NoteComment[]
-  active: boolean
+  isActive: boolean
   userId: string | null
   mayComment: boolean
   mayManage: boolean
@@ -30,7 +30,7 @@ interface CommentThreadCardProps {
 export const CommentThreadCard = memo(function CommentThreadCard({
   comment,
   replies,
-  active,
+  isActive,
   userId,
   mayComment,
   mayManage,
@@ -44,11 +44,11 @@ export const CommentThreadCard = memo(function CommentThreadCard({
       data-comment-thread-id={comment.id}
       className={clsx(
         'ui-host rounded-card border px-[11px] pt-2.5 pb-[11px]',
-        active ? 'border-accent bg-elevated' : 'border-transparent',
+        isActive ? 'border-accent bg-elevated' : 'border-transparent',
         isResolved && 'opacity-65',
       )}
     >
-      <Quote comment={comment} active={active} onClick={() => actions.activate(comment)} />
+      <Quote comment={comment} isActive={isActive} onClick={() => actions.activate(comment)} />
       <div className="flex min-h-6 items-center gap-2">
         <span
           aria-hidden
@@ -62,7 +62,7 @@ export const CommentThreadCard = memo(function CommentThreadCard({
           {(Array.from(comment.displayName || comment.username)[0] ?? '?').toUpperCase()}
         </span>
         <Author comment={comment} />
-        <Tools isShown={active}>
+        <Tools isShown={isActive}>
           {mayManage && (
             <Tool
               label={t(isResolved ? 'comments.reopen' : 'comments.resolve')}
@@ -83,7 +83,7 @@ export const CommentThreadCard = memo(function CommentThreadCard({
           )}
         </Tools>
       </div>
-      <Words className="mt-0.5 ml-[30px]">{comment.content}</Words>
+      <CommentText className="mt-0.5 ml-[30px]">{comment.content}</CommentText>
       {replies.length > 0 && (
         <ul className="ml-[30px]">
           {replies.map((reply) => (
@@ -91,14 +91,14 @@ export const CommentThreadCard = memo(function CommentThreadCard({
               <div className="flex min-h-5 items-center gap-2">
                 <Author comment={reply} />
                 {mayDelete(reply) && (
-                  <Tools isShown={active}>
+                  <Tools isShown={isActive}>
                     <Tool label={t('comments.deleteReply')} onClick={() => actions.remove(reply)}>
                       <Trash2 />
                     </Tool>
                   </Tools>
                 )}
               </div>
-              <Words>{reply.content}</Words>
+              <CommentText>{reply.content}</CommentText>
             </li>
           ))}
         </ul>
@@ -107,7 +107,7 @@ export const CommentThreadCard = memo(function CommentThreadCard({
   )
 })
 
-function Quote({ comment, active, onClick }: { comment: NoteComment; active: boolean; onClick(): void }) {
+function Quote({ comment, isActive, onClick }: { comment: NoteComment; isActive: boolean; onClick(): void }) {
   const anchor = parseCommentAnchor(comment.anchorData)
   if (!anchor) return null
   return (
@@ -117,7 +117,7 @@ function Quote({ comment, active, onClick }: { comment: NoteComment; active: boo
       onClick={onClick}
       className={clsx(
         'mb-2 block w-full truncate border-l-2 pl-[9px] text-left text-sm text-tertiary hover:text-primary max-md:py-1',
-        active ? 'border-star' : 'border-star/60',
+        isActive ? 'border-star' : 'border-star/60',
       )}
     >
       {shortenCommentQuote(anchor, 140)}
@@ -148,7 +148,7 @@ function Tool(props: IconButtonProps) {
   return <IconButton {...props} className="pointer-coarse:size-9! [&_svg]:size-3.5 pointer-coarse:[&_svg]:size-4" />
 }
 
-function Words({ className, children }: { className?: string; children: string }) {
+function CommentText({ className, children }: { className?: string; children: string }) {
   return (
     <p className={clsx('whitespace-pre-wrap break-words leading-5 max-md:text-md max-md:leading-[21px]', className)}>
       {children}

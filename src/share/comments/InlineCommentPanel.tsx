@@ -5,7 +5,7 @@ import { api } from '@/api'
 import { fillSelectionSlot } from '@/editor/ui/selectionSlot'
 import { messageOf } from '@/lib/errors'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { isCommentPanelDocked } from '@/shell/commentPanelDocked'
 import { toast } from '@/shell/feedback'
 import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/shell/store'
@@ -15,58 +15,58 @@ import { useLayer } from '@/ui/layers'
 import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { useMediaQuery } from '@/ui/useMediaQuery'
-import { AddCommentButton, AddCommentShell, ShowCommentShell } from './AddCommentButton'
+import { AddCommentButton, AddCommentPopover, ShowCommentPopover } from './AddCommentButton'
 import { canCommentOnNote, canManageNoteComments, parseCommentAnchor } from './anchor'
 import { CommentComposer } from './CommentComposer'
 import { CommentList } from './CommentList'
 import type { ThreadActions } from './CommentThreadCard'
-import { emptyDraft, isKnown } from './conversations'
+import { emptyDraft, isCountKnown } from './conversations'
 import { commentAtPoint, revealCommentAnchor } from './highlights'
 import type { InlineCommentOpenRequest } from './openComments'
 import { deleteComment, sendComment, toggleResolved } from './threadActions'
 import { useCommentedNote } from './useCommentedNote'
 import { useConversation } from './useConversation'
 import { useHighlights } from './useHighlights'
-import { useSelectionOffer } from './useSelectionOffer'
+import { useSelectionComment } from './useSelectionComment'
 import './texts'
 
 /** The comments of the open note: a column beside it, and highlights in its text. */
 export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequest | null }) {
   const { t } = useTranslation()
   const getState = useAppSnapshot()
-  const isWithNotes = useAppValue(({ viewMode }) => viewsWithEditor.includes(viewMode))
-  const { note, choose } = useCommentedNote()
+  const hasEditor = useAppValue(({ viewMode }) => viewsWithEditor.includes(viewMode))
+  const { note, chooseNote } = useCommentedNote()
   const noteId = note?.id
   const [isOpen, setOpen] = useState(false)
   const [activeId, setActiveId] = useState<string | null>(null)
   const { conversations, conversation } = useConversation(noteId, isOpen)
   const onClose = useRef<(() => void) | undefined>(undefined)
   /** The element that had the focus before the panel opened. */
-  const origin = useRef<HTMLElement | null>(null)
+  const previousFocus = useRef<HTMLElement | null>(null)
   const panel = useRef<HTMLElement>(null)
   const composer = useRef<HTMLTextAreaElement>(null)
   const titleId = useId()
   const isPhone = useIsPhone()
-  const isOverNote = useMediaQuery('(max-width: 1023px)')
-  const offer = useSelectionOffer()
+  const coversNote = useMediaQuery('(max-width: 1023px)')
+  const selectionComment = useSelectionComment()
   /** On phones, the panel covers the text, so a tap on a passage shows a button instead of opening the panel. */
-  const [tapped, setTapped] = useState<{ id: string; top: number; left: number } | null>(null)
+  const [tappedPassage, setTappedPassage] = useState<{ id: string; top: number; left: number } | null>(null)
   useHighlights(noteId, conversation.comments, activeId)
   useEffect(() => fillSelectionSlot(AddCommentButton), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another note has other threads
   useEffect(() => setActiveId(null), [noteId])
 
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   const open = useEffectEvent(async ({ noteId: id, anchor, ...rest }: InlineCommentOpenRequest) => {
     onClose.current = rest.onClose
-    if (!isOpen) origin.current = getFocusTarget()
+    if (!isOpen) previousFocus.current = getFocusTarget()
     setOpen(true)
     const passage = parseCommentAnchor(anchor)
-    if (passage) conversations.write(id, { anchor: passage, replyTo: null })
-    const isLatest = ask()
+    if (passage) conversations.updateDraft(id, { anchor: passage, replyTo: null })
+    const isLatest = beginRequest()
     try {
-      const asked = findShownNote(getState(), id) ?? (await api.getNote(id))
-      if (isLatest()) choose(asked)
+      const requestedNote = findShownNote(getState(), id) ?? (await api.getNote(id))
+      if (isLatest()) chooseNote(requestedNote)
     } catch (error) {
       if (isLatest()) toast.error(messageOf(error, t('comments.openFailed')))
     }
@@ -82,38 +82,38 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     setOpen(false)
     setActiveId(null)
     // Unsent text stays with its note. An anchor without text is dropped.
-    if (noteId && !conversation.draft.text.trim()) conversations.write(noteId, emptyDraft)
-    const closed = onClose.current
+    if (noteId && !conversation.draft.text.trim()) conversations.updateDraft(noteId, emptyDraft)
+    const onClosed = onClose.current
     onClose.current = undefined
-    closed?.()
+    onClosed?.()
   }
 
-  const closeAsked = useEffectEvent(() => {
+  const onCloseRequest = useEffectEvent(() => {
     if (isOpen) close()
   })
 
-  useEffect(() => on('sorna:inline-comments:close', () => closeAsked()), [])
-  const isShown = isOpen && isWithNotes
-  useLayer(isShown, close, isOverNote ? undefined : 'page')
+  useEffect(() => on('sorna:inline-comments:close', () => onCloseRequest()), [])
+  const isShown = isOpen && hasEditor
+  useLayer(isShown, close, coversNote ? undefined : 'page')
   useEffect(() => {
-    isCommentPanelDocked.set(isShown && !isOverNote)
+    isCommentPanelDocked.set(isShown && !coversNote)
     return () => isCommentPanelDocked.set(false)
-  }, [isShown, isOverNote])
+  }, [isShown, coversNote])
   useEffect(() => {
-    if (!isShown) returnFocus(origin.current)
+    if (!isShown) returnFocus(previousFocus.current)
   }, [isShown])
 
-  const passagePressed = useEffectEvent(({ target, button, clientX, clientY }: PointerEvent) => {
+  const onPassagePressed = useEffectEvent(({ target, button, clientX, clientY }: PointerEvent) => {
     if (!(target instanceof Element) || target.closest('[data-inline-comment-ui]')) return
     const isSelecting = getSelection()?.isCollapsed === false
     const id = button === 0 && !isSelecting ? commentAtPoint(clientX, clientY, target) : null
-    const isOffered = id !== null && isPhone && target.closest('[contenteditable="true"]') !== null
-    setTapped(isOffered ? { id, top: clientY, left: clientX } : null)
-    if (id && !isOffered) showThread(id)
+    const showsButton = id !== null && isPhone && target.closest('[contenteditable="true"]') !== null
+    setTappedPassage(showsButton ? { id, top: clientY, left: clientX } : null)
+    if (id && !showsButton) showThread(id)
   })
 
   const showThread = (id: string) => {
-    setTapped(null)
+    setTappedPassage(null)
     setActiveId(id)
     setOpen(true)
     setTimeout(() => {
@@ -124,9 +124,9 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
 
   useEffect(() => {
     // At `pointerup`, the browser hasn't updated the selection yet.
-    const pressed = (event: PointerEvent) => setTimeout(() => passagePressed(event))
-    document.addEventListener('pointerup', pressed)
-    return () => document.removeEventListener('pointerup', pressed)
+    const onPointerUp = (event: PointerEvent) => setTimeout(() => onPassagePressed(event))
+    document.addEventListener('pointerup', onPointerUp)
+    return () => document.removeEventListener('pointerup', onPointerUp)
   }, [])
 
   const actions = useMemo(
@@ -141,7 +141,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
         else if (isPhone) setOpen(false)
       },
       reply: (comment) => {
-        if (noteId) conversations.write(noteId, { replyTo: comment.id, anchor: null })
+        if (noteId) conversations.updateDraft(noteId, { replyTo: comment.id, anchor: null })
         composer.current?.focus()
       },
       remove: (comment) => void (noteId && deleteComment(conversations, noteId, comment)),
@@ -150,26 +150,26 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     [conversations, noteId, isPhone, t],
   )
 
-  const shownId = useRef(noteId)
+  const currentNoteId = useRef(noteId)
   useEffect(() => {
-    shownId.current = noteId
+    currentNoteId.current = noteId
   }, [noteId])
 
   const send = async () => {
     if (!noteId) return
     const created = await sendComment(conversations, noteId)
-    if (created && !created.parentId && shownId.current === noteId) setActiveId(created.id)
+    if (created && !created.parentId && currentNoteId.current === noteId) setActiveId(created.id)
   }
 
   if (!isShown) {
-    if (tapped) return <ShowCommentShell {...tapped} onShow={() => showThread(tapped.id)} />
-    return offer && <AddCommentShell pending={offer} />
+    if (tappedPassage) return <ShowCommentPopover {...tappedPassage} onShow={() => showThread(tappedPassage.id)} />
+    return selectionComment && <AddCommentPopover pending={selectionComment} />
   }
   const mayComment = canCommentOnNote(note)
-  const unresolved = conversation.comments.filter(({ parentId, isResolved }) => !parentId && !isResolved).length
+  const unresolvedCount = conversation.comments.filter(({ parentId, isResolved }) => !parentId && !isResolved).length
   return (
     <div data-inline-comment-ui className="contents">
-      {offer && <AddCommentShell pending={offer} />}
+      {selectionComment && <AddCommentPopover pending={selectionComment} />}
       <button
         type="button"
         tabIndex={-1}
@@ -190,8 +190,11 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
             </h2>
             <p className="flex text-sm text-tertiary">
               <span className="truncate">{note && (note.title || t('comments.thisNote'))}</span>
-              {note && isKnown(conversation) && (
-                <span className="flex-none whitespace-pre"> · {t('comments.unresolved', { count: unresolved })}</span>
+              {note && isCountKnown(conversation) && (
+                <span className="flex-none whitespace-pre">
+                  {' '}
+                  · {t('comments.unresolved', { count: unresolvedCount })}
+                </span>
               )}
             </p>
           </div>
@@ -216,7 +219,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
                   key={noteId}
                   ref={composer}
                   conversation={conversation}
-                  onWrite={(fields) => conversations.write(noteId, { ...fields, noteTitle: note?.title })}
+                  onChange={(fields) => conversations.updateDraft(noteId, { ...fields, noteTitle: note?.title })}
                   onSend={send}
                 />
               ) : (

@@ -94,15 +94,16 @@ export function shortenCommentQuote(anchor: CommentAnchor, limit = 100): string 
   return line.length > limit ? `${line.slice(0, limit)}…` : line
 }
 
-type Shared = Pick<Note, 'permission'> | null | undefined
+type WithPermission = Pick<Note, 'permission'> | null | undefined
 
 /** The user's own notes have no `permission`. */
-export function canCommentOnNote(note: Shared): boolean {
+export function canCommentOnNote(note: WithPermission): boolean {
   return !!note && (!note.permission || ['manage', 'write', 'comment'].includes(note.permission))
 }
 
 /** Whether the user may resolve threads and delete comments of others. */
-export const canManageNoteComments = (note: Shared) => !!note && (!note.permission || note.permission === 'manage')
+export const canManageNoteComments = (note: WithPermission) =>
+  !!note && (!note.permission || note.permission === 'manage')
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
 

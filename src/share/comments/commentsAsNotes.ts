@@ -16,20 +16,21 @@ export const isClosed = (noteId: string): Promise<boolean> =>
 export async function moveToPersonalSpace(noteId: string): Promise<boolean> {
   const drafts = commentDrafts
     .list(noteId)
-    .filter(({ page, content: words }) => words.text.trim() && (page === pageId || !isOtherPageOpen(page)))
+    .filter(({ page, content: comment }) => comment.text.trim() && (page === pageId || !isOtherPageOpen(page)))
   for (const draft of drafts) {
-    await makeNote(draft.content)
+    await createNoteFromDraft(draft.content)
     // The user may have typed on during the request.
-    const words = commentDrafts.read(noteId)
-    const rest = draft.page === pageId && words ? remainderAfterUnconfirmedSend(words, draft.content.text.trim()) : null
-    if (rest?.id) commentDrafts.save(noteId, rest)
+    const comment = commentDrafts.read(noteId)
+    const remainder =
+      draft.page === pageId && comment ? remainderAfterUnconfirmedSend(comment, draft.content.text.trim()) : null
+    if (remainder?.id) commentDrafts.save(noteId, remainder)
     else commentDrafts.delete(noteId, draft)
     draftMoveListeners.notify(noteId)
   }
   return drafts.length > 0
 }
 
-async function makeNote({ id, text, anchor, noteTitle }: CommentDraft): Promise<void> {
+async function createNoteFromDraft({ id, text, anchor, noteTitle }: CommentDraft): Promise<void> {
   const quote = anchor ? anchor.quote.replace(/^/gm, '> ') : ''
   const content = [quote, text.trim()].filter(Boolean).join('\n\n')
   const title = noteTitle ? t('comments.keptTitle', { title: noteTitle }) : t('comments.keptUntitled')

@@ -4,7 +4,7 @@ import type { Note } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
 import { leaveClosedSpaces } from '@/offline'
 import { closeAllPages, openPage, signIn } from '@/offline/testBench'
-import { commentDrafts, createConversations, isKnown } from './conversations'
+import { commentDrafts, createConversations, isCountKnown } from './conversations'
 import { startComments } from './start'
 
 const comment = (id: string, fields: Partial<NoteComment> = {}) =>
@@ -42,10 +42,10 @@ it('reports a failure instead of an empty list when comments can’t be loaded a
   const ask = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
   const conversations = createConversations()
   await conversations.load('a', false)
-  expect(isKnown(conversations.get('a'))).toBe(true)
+  expect(isCountKnown(conversations.get('a'))).toBe(true)
   ask.mockRejectedValue(new TypeError('offline'))
   await expect(conversations.open('a')).rejects.toThrow()
-  expect([conversations.get('a').state, isKnown(conversations.get('a'))]).toEqual(['failed', false])
+  expect([conversations.get('a').state, isCountKnown(conversations.get('a'))]).toEqual(['failed', false])
 })
 
 it('sends a comment once, to its own note, and keeps the draft when that fails', async () => {
@@ -56,11 +56,11 @@ it('sends a comment once, to its own note, and keeps the draft when that fails',
     .mockReturnValueOnce(answer.promise)
     .mockRejectedValueOnce(new Error('away'))
   const conversations = createConversations()
-  conversations.write('a', { text: ' For a ', replyTo: 'thread' })
-  conversations.write('b', { text: 'For b' })
+  conversations.updateDraft('a', { text: ' For a ', replyTo: 'thread' })
+  conversations.updateDraft('b', { text: 'For b' })
   const sending = conversations.send('a')
   expect(await conversations.send('a')).toBeNull()
-  conversations.write('a', { text: ' For a\nAnd more' })
+  conversations.updateDraft('a', { text: ' For a\nAnd more' })
   answer.resolve(comment('new', { content: 'For a' }))
   await sending
   expect(add.mock.calls).toMatchObject([['a', { content: 'For a', parentId: 'thread' }]])
@@ -79,7 +79,7 @@ it('keeps a new comment when an older list arrives after it', async () => {
   vi.spyOn(api, 'addNoteComment').mockResolvedValue(comment('new'))
   const conversations = createConversations()
   const loading = conversations.load('a')
-  conversations.write('a', { text: 'new' })
+  conversations.updateDraft('a', { text: 'new' })
   await conversations.send('a')
   old.resolve([comment('old')])
   await loading
@@ -90,12 +90,12 @@ it('repeats a comment with the same id after a lost response, and clears the fie
   const list = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
   const add = vi.spyOn(api, 'addNoteComment').mockRejectedValue(new Error('away'))
   const conversations = createConversations()
-  conversations.write('a', { text: 'Once' })
+  conversations.updateDraft('a', { text: 'Once' })
   for (let time = 0; time < 2; time += 1) await conversations.send('a').catch(() => {})
   const [first, second] = add.mock.calls.map(([, { id }]) => id)
   expect([typeof first, second]).toEqual(['string', first])
   list.mockResolvedValue([comment(first!, { content: 'Once' })])
-  conversations.write('a', { text: 'Once and again' })
+  conversations.updateDraft('a', { text: 'Once and again' })
   await conversations.load('a')
   expect(conversations.get('a').draft.text).toBe('and again')
 })
@@ -104,9 +104,9 @@ it('recognizes a comment by its id after a crash that lost its last characters',
   const add = vi.spyOn(api, 'addNoteComment').mockRejectedValueOnce(new Error('away'))
   const list = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
   const conversations = createConversations()
-  conversations.write('a', { text: 'Once' })
+  conversations.updateDraft('a', { text: 'Once' })
   const kept = { ...localStorage }
-  conversations.write('a', { text: 'Once upon' })
+  conversations.updateDraft('a', { text: 'Once upon' })
   await conversations.send('a').catch(() => {})
   const id = add.mock.calls[0]?.[1].id ?? ''
   Object.assign(localStorage, kept)
@@ -120,7 +120,7 @@ it('recognizes a comment by its id after a crash that lost its last characters',
 
   // The server has stored this id with a shorter text.
   const last = createConversations()
-  last.write('a', { text: 'Once upon a time' })
+  last.updateDraft('a', { text: 'Once upon a time' })
   add.mockImplementation(async (_, { id = '', content }) =>
     comment(id, { content: add.mock.calls.length === 2 ? 'Once upon' : content }),
   )
@@ -144,9 +144,9 @@ it.each([
   })
   const remove = vi.spyOn(api, 'deleteNoteComment')
   vi.spyOn(api, 'getNoteComments').mockImplementation(async () => [...stored])
-  conversations.write('a', { text: 'First' })
+  conversations.updateDraft('a', { text: 'First' })
   await conversations.send('a').catch(() => {})
-  conversations.write('a', { text: typed })
+  conversations.updateDraft('a', { text: typed })
   await conversations.load('a')
   await conversations.send('a')
   expect(stored.map(({ content }) => content)).toEqual(['First', message])
@@ -164,10 +164,10 @@ it('turns an unsent comment into a personal note once its author loses access', 
   const make = vi.spyOn(api, 'createNoteConfirmed').mockResolvedValue({} as Note)
   const conversations = createConversations()
   const ids = ['open', 'closed', 'silent', 'read only']
-  for (const id of ids) conversations.write(id, { text: `For ${id}`, noteTitle: 'Beds' })
+  for (const id of ids) conversations.updateDraft(id, { text: `For ${id}`, noteTitle: 'Beds' })
   const { id } = conversations.get('closed').draft
   make.mockImplementationOnce(async () => {
-    conversations.write('closed', { text: 'For closed doors' })
+    conversations.updateDraft('closed', { text: 'For closed doors' })
     return {} as Note
   })
   startComments()

@@ -1,8 +1,8 @@
 import { api } from '@/api'
 import type { NoteComment } from '@/api/routes/sharing'
-import { latest } from '@/lib/latest'
 import { createListeners } from '@/lib/listeners'
 import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { openUnsentStore, pageId } from '@/offline'
 import {
   emptyComment,
@@ -43,7 +43,7 @@ export const emptyConversation: Conversation = {
 }
 
 /** Until then, don't show "0 discussions". */
-export const isKnown = ({ comments, state }: Conversation) => state === 'known' || comments.length > 0
+export const isCountKnown = ({ comments, state }: Conversation) => state === 'known' || comments.length > 0
 
 export const commentDrafts = openUnsentStore<CommentDraft>('comments')
 
@@ -55,17 +55,17 @@ export const draftMoveListeners = createListeners<[noteId: string]>()
  * another note. Functions throw the error of their request.
  */
 export function createConversations() {
-  const all: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readDrafts())
-  const requests = new Map<string, ReturnType<typeof latest>>()
+  const byNoteId: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readOwnDrafts())
+  const requests = new Map<string, ReturnType<typeof trackLatestRequest>>()
   /** Ids of the drafts that this page has sent. */
-  const sent = new Set<string>()
+  const sentDraftIds = new Set<string>()
 
   draftMoveListeners.add((noteId) => change(noteId, { draft: commentDrafts.read(noteId) ?? emptyDraft }))
 
-  const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
+  const get = (noteId: string) => byNoteId.get().get(noteId) ?? emptyConversation
 
   function change(noteId: string, fields: Partial<Conversation>): void {
-    all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
+    byNoteId.set(new Map(byNoteId.get()).set(noteId, { ...get(noteId), ...fields }))
   }
 
   /** Call when the panel opens. An empty list counts as unknown until it was loaded again. */
@@ -74,24 +74,24 @@ export function createConversations() {
     return load(noteId)
   }
 
-  /** `isSeen`: the panel is open, so this window may take over an unsent comment of a closed window. */
-  async function load(noteId: string, isSeen = true): Promise<void> {
-    const ask = requests.get(noteId) ?? latest()
-    requests.set(noteId, ask)
-    const isLatest = ask()
-    const orphaned = isSeen && !get(noteId).draft.text ? takeOverOrphaned(noteId) : null
+  /** `isPanelOpen`: the panel is open, so this window may take over an unsent comment of a closed window. */
+  async function load(noteId: string, isPanelOpen = true): Promise<void> {
+    const beginRequest = requests.get(noteId) ?? trackLatestRequest()
+    requests.set(noteId, beginRequest)
+    const isLatest = beginRequest()
+    const orphaned = isPanelOpen && !get(noteId).draft.text ? takeOverOrphaned(noteId) : null
     change(noteId, { isLoading: true, ...(orphaned && { draft: orphaned }) })
     try {
-      const answer = await api.getNoteComments(noteId)
+      const loaded = await api.getNoteComments(noteId)
       if (!isLatest()) return
       const before = get(noteId).comments
-      const isNew = JSON.stringify(answer) !== JSON.stringify(before)
-      change(noteId, { comments: isNew ? answer : before, state: 'known', isLoading: false })
+      const isNew = JSON.stringify(loaded) !== JSON.stringify(before)
+      change(noteId, { comments: isNew ? loaded : before, state: 'known', isLoading: false })
       // The server may have the draft already, if the response was lost or the page was closed before it arrived.
       const { draft, isSending } = get(noteId)
-      const arrived = isSending ? undefined : answer.find(({ id }) => id === draft.id)
-      const remainderOf = sent.has(draft.id) ? remainderAfterSend : remainderAfterUnconfirmedSend
-      if (arrived) keepRemainder(noteId, remainderOf(draft, arrived.content))
+      const storedComment = isSending ? undefined : loaded.find(({ id }) => id === draft.id)
+      const getRemainder = sentDraftIds.has(draft.id) ? remainderAfterSend : remainderAfterUnconfirmedSend
+      if (storedComment) saveRemainder(noteId, getRemainder(draft, storedComment.content))
     } catch (error) {
       if (!isLatest()) return
       change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
@@ -100,22 +100,22 @@ export function createConversations() {
   }
 
   /** Call after each change: a list that is being loaded may not contain it yet. */
-  const loadAgain = (noteId: string) => load(noteId).catch(() => {})
+  const reload = (noteId: string) => load(noteId).catch(() => {})
 
-  function write(noteId: string, fields: Partial<Omit<CommentDraft, 'id'>>): void {
+  function updateDraft(noteId: string, fields: Partial<Omit<CommentDraft, 'id'>>): void {
     const draft = { ...get(noteId).draft, ...fields }
-    keep(noteId, withCommentText(draft, draft.text))
+    saveDraft(noteId, withCommentText(draft, draft.text))
   }
 
-  function keep(noteId: string, draft: CommentDraft): void {
+  function saveDraft(noteId: string, draft: CommentDraft): void {
     change(noteId, { draft })
     if (draft.id) commentDrafts.save(noteId, draft)
     else commentDrafts.delete(noteId)
   }
 
   /** Keeps the unsent rest of a stored comment. Without a rest, the anchor and the thread are cleared, too. */
-  function keepRemainder(noteId: string, remainder: CommentDraft): void {
-    keep(noteId, remainder.id ? remainder : emptyDraft)
+  function saveRemainder(noteId: string, remainder: CommentDraft): void {
+    saveDraft(noteId, remainder.id ? remainder : emptyDraft)
   }
 
   /** null: the draft is empty, or being sent. */
@@ -124,7 +124,7 @@ export function createConversations() {
     const content = draft.text.trim()
     if (!content || isSending) return null
     change(noteId, { isSending: true })
-    sent.add(draft.id)
+    sentDraftIds.add(draft.id)
     let created: NoteComment
     try {
       created = await api.addNoteComment(noteId, {
@@ -135,8 +135,8 @@ export function createConversations() {
           : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
       })
       change(noteId, { comments: [...get(noteId).comments.filter(({ id }) => id !== created.id), created] })
-      keepRemainder(noteId, remainderAfterSend(get(noteId).draft, created.content))
-      void loadAgain(noteId)
+      saveRemainder(noteId, remainderAfterSend(get(noteId).draft, created.content))
+      void reload(noteId)
     } finally {
       change(noteId, { isSending: false })
     }
@@ -148,23 +148,23 @@ export function createConversations() {
     await api.deleteNoteComment(noteId, id)
     const { comments, draft } = get(noteId)
     change(noteId, { comments: comments.filter((comment) => comment.id !== id && comment.parentId !== id) })
-    if (draft.replyTo === id) write(noteId, { replyTo: null })
-    void loadAgain(noteId)
+    if (draft.replyTo === id) updateDraft(noteId, { replyTo: null })
+    void reload(noteId)
   }
 
   /** `comment`: as the user sees it. Sends the opposite of that, even if others have changed it since. */
   async function toggleResolved(noteId: string, { id, isResolved }: NoteComment): Promise<void> {
     const changed = await api.toggleCommentResolved(noteId, id, !isResolved)
     change(noteId, { comments: get(noteId).comments.map((comment) => (comment.id === id ? changed : comment)) })
-    void loadAgain(noteId)
+    void reload(noteId)
   }
 
-  return { all, get, open, load, write, send, remove, toggleResolved }
+  return { byNoteId, get, open, load, updateDraft, send, remove, toggleResolved }
 }
 
-function readDrafts(): ReadonlyMap<string, Conversation> {
-  const own = commentDrafts.list().filter(({ page }) => page === pageId)
-  return new Map(own.map(({ id, content: words }) => [id, { ...emptyConversation, draft: words }]))
+function readOwnDrafts(): ReadonlyMap<string, Conversation> {
+  const ownDrafts = commentDrafts.list().filter(({ page }) => page === pageId)
+  return new Map(ownDrafts.map(({ id, content: draft }) => [id, { ...emptyConversation, draft: draft }]))
 }
 
 /** Moves the latest orphaned draft of the note to this window. */

@@ -18,8 +18,8 @@ interface Passage {
 }
 
 let highlighted: readonly Passage[] = []
-const openThreadsOf = new WeakMap<readonly NoteComment[], readonly NoteComment[]>()
-const registered = new Map<string, readonly Range[]>()
+const cachedOpenThreads = new WeakMap<readonly NoteComment[], readonly NoteComment[]>()
+const registeredRanges = new Map<string, readonly Range[]>()
 
 /** Highlights the passages of all unresolved threads. `comments`: all comments of the note. */
 export function paintCommentHighlights(
@@ -46,12 +46,12 @@ export function paintCommentHighlights(
     }),
   )
   // Browsers process all highlights at each keystroke, so only those near the screen are registered.
-  const near = highlighted.filter(isNearScreen)
+  const nearbyPassages = highlighted.filter(isNearScreen)
   function rangesOf(isActive: boolean): Range[] {
-    return near.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
+    return nearbyPassages.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
   }
-  register('sorna-comment-anchor', rangesOf(false))
-  register('sorna-comment-active', rangesOf(true))
+  registerHighlight('sorna-comment-anchor', rangesOf(false))
+  registerHighlight('sorna-comment-active', rangesOf(true))
 }
 
 /** The Markdown editor shows some blocks rendered, without their source. There, the letters locate the passage. */
@@ -73,14 +73,16 @@ function isNearScreen({ range }: Passage): boolean {
 
 export function clearCommentHighlights(): void {
   highlighted = []
-  register('sorna-comment-anchor', [])
-  register('sorna-comment-active', [])
+  registerHighlight('sorna-comment-anchor', [])
+  registerHighlight('sorna-comment-active', [])
 }
 
 /** Id of the first thread whose passage is at this point of the window. */
 export function commentAtPoint(x: number, y: number, target: Node): string | null {
-  const isUnder = ({ left, right, top, bottom }: DOMRect) => left <= x && x <= right && top <= y && y <= bottom
-  const hit = highlighted.find(({ root, range }) => root.contains(target) && [...range.getClientRects()].some(isUnder))
+  const containsPoint = ({ left, right, top, bottom }: DOMRect) => left <= x && x <= right && top <= y && y <= bottom
+  const hit = highlighted.find(
+    ({ root, range }) => root.contains(target) && [...range.getClientRects()].some(containsPoint),
+  )
   return hit?.commentId ?? null
 }
 
@@ -91,7 +93,7 @@ export function commentAtPoint(x: number, y: number, target: Node): string | nul
 export function revealCommentAnchor(noteId: string, comment: AnchoredComment): 'shown' | 'hidden' | 'gone' {
   const surfaces = listEditorSurfaces(noteId)
   const shown = surfaces.filter(({ editor }) => editor.root.getClientRects().length > 0)
-  if (shown.some((surface) => revealIn(surface, comment))) return 'shown'
+  if (shown.some((surface) => revealInEditor(surface, comment))) return 'shown'
   const hidden = surfaces.filter((surface) => !shown.includes(surface))
   if (hidden.some((surface) => revealInPreview(surface, comment))) return 'shown'
   const exists = hidden.some((surface) => locatePassage(surface, comment))
@@ -108,7 +110,7 @@ function revealInPreview(surface: CommentEditorSurface, comment: AnchoredComment
   return true
 }
 
-function revealIn(surface: CommentEditorSurface, comment: AnchoredComment): boolean {
+function revealInEditor(surface: CommentEditorSurface, comment: AnchoredComment): boolean {
   const match = locatePassage(surface, comment)
   if (!match) return false
   const { editor } = surface
@@ -128,21 +130,21 @@ function revealIn(surface: CommentEditorSurface, comment: AnchoredComment): bool
 }
 
 function openThreads(comments: readonly NoteComment[]): readonly NoteComment[] {
-  const known = openThreadsOf.get(comments)
-  if (known) return known
+  const cached = cachedOpenThreads.get(comments)
+  if (cached) return cached
   const threads = comments.filter(
     ({ parentId, isResolved, anchorData }) => !parentId && !isResolved && parseCommentAnchor(anchorData),
   )
-  openThreadsOf.set(comments, threads)
+  cachedOpenThreads.set(comments, threads)
   return threads
 }
 
 /** Does nothing in browsers without the Highlight API. */
-function register(name: string, ranges: readonly Range[]): void {
+function registerHighlight(name: string, ranges: readonly Range[]): void {
   if (typeof Highlight === 'undefined' || !CSS.highlights) return
-  const before = registered.get(name) ?? []
+  const before = registeredRanges.get(name) ?? []
   if (before.length === ranges.length && before.every((range, index) => range === ranges[index])) return
-  registered.set(name, ranges)
+  registeredRanges.set(name, ranges)
   if (ranges.length > 0) CSS.highlights.set(name, new Highlight(...ranges))
   else CSS.highlights.delete(name)
 }

@@ -1,6 +1,6 @@
 import type { NoteComment } from '@/api/routes/sharing'
 import { type CommentAnchor, parseCommentAnchor } from './anchor'
-import { anchorAt, diffTexts, followPassage, maxPassage, type Passage, type TextDiff } from './passages'
+import { anchorAt, diffTexts, followPassage, maxPassageLength, type Passage, type TextDiff } from './passages'
 import { type AnchorMatch, locateAnchor } from './relocate'
 import type { CommentEditorSurface } from './surface'
 
@@ -19,7 +19,7 @@ interface TrackedPassage {
   isExact: boolean
 }
 
-const tracked = new Map<string, TrackedPassage>()
+const trackedPassages = new Map<string, TrackedPassage>()
 let trackedNoteId = ''
 let lastDiff: TextDiff | undefined
 
@@ -27,34 +27,35 @@ let lastDiff: TextDiff | undefined
 export function locatePassage(surface: CommentEditorSurface, comment: AnchoredComment): AnchorMatch | null {
   const serverAnchor = comment.anchorNow ?? comment.anchorData ?? ''
   const key = `${comment.id} ${serverAnchor}`
-  const known = surface.matches.get(key)
-  if (known !== undefined) return known
+  const cached = surface.matches.get(key)
+  if (cached !== undefined) return cached
   const match = locate(surface, comment.id, serverAnchor)
   surface.matches.set(key, match)
   return match
 }
 
 /** The passage with its current text and context. */
-export const currentAnchorOf = (id: string): CommentAnchor | null => tracked.get(id)?.passage.now ?? null
+export const currentAnchorOf = (id: string): CommentAnchor | null => trackedPassages.get(id)?.passage.now ?? null
 
 function locate(surface: CommentEditorSurface, id: string, serverAnchor: string): AnchorMatch | null {
   const { kind, text, editor } = surface
   if (editor.noteId !== trackedNoteId) {
-    tracked.clear()
+    trackedPassages.clear()
     trackedNoteId = editor.noteId
   }
-  const anchor = parseCommentAnchor(serverAnchor, maxPassage)
-  const last = tracked.get(id)
+  const anchor = parseCommentAnchor(serverAnchor, maxPassageLength)
+  const last = trackedPassages.get(id)
   const isExact = anchor !== null && anchor.editor === kind && matchesExactly(text, anchor)
   if (last && (last.serverAnchor === serverAnchor || !isExact || (last.isExact && last.passage.now)))
-    return follow(surface, id, last)
+    return updateTracked(surface, id, last)
   const match = anchor && locateAnchor(surface, anchor)
   const now = match && anchorAt({ ...anchor, editor: kind }, text, match)
-  if (now) tracked.set(id, { serverAnchor, kind, text, passage: { now, past: last?.passage.past ?? [] }, isExact })
+  if (now)
+    trackedPassages.set(id, { serverAnchor, kind, text, passage: { now, past: last?.passage.past ?? [] }, isExact })
   return now && match
 }
 
-function follow(
+function updateTracked(
   { kind, text, ...surface }: CommentEditorSurface,
   id: string,
   last: TrackedPassage,
@@ -69,7 +70,7 @@ function follow(
     if (lastDiff?.before !== last.text || lastDiff.after !== text) lastDiff = diffTexts(last.text, text)
     passage = followPassage(last.passage, lastDiff)
   }
-  tracked.set(id, { ...last, kind, text, passage })
+  trackedPassages.set(id, { ...last, kind, text, passage })
   return passage.now && { start: passage.now.start, end: passage.now.end, exact: false }
 }
 

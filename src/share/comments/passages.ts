@@ -30,7 +30,7 @@ interface TextRange {
 }
 
 /** Longer passages are cut, in characters. */
-export const maxPassage = 5000
+export const maxPassageLength = 5000
 /** Characters stored of a passage's earlier states. The latest one is always stored. */
 const maxPastLength = 10_000
 const maxSearchedLength = 50_000_000
@@ -52,7 +52,7 @@ export const diffTexts = (before: string, after: string): TextDiff => ({
 function readChanges(before: string, after: string): TextChange[] {
   const replaced = replacedRange(before, after)
   if (!replaced.insert || replaced.from === replaced.to) return [alignToWordStart(replaced, before)]
-  return wordChanges(before, after, { left: maxComparisons }, maxComparedByWord).map(({ from, to, insert }) => {
+  return wordChanges(before, after, { remaining: maxComparisons }, maxComparedByWord).map(({ from, to, insert }) => {
     const trimmed = replacedRange(before.slice(from, to), insert)
     return { from: from + trimmed.from, to: from + trimmed.to, insert: trimmed.insert }
   })
@@ -61,25 +61,25 @@ function readChanges(before: string, after: string): TextChange[] {
 /** Shifts a change to the start of a word: deleting "Two " from "Two Three" must not count as deleting "wo T". */
 function alignToWordStart(change: TextChange, text: string): TextChange {
   const { from, to, insert } = change
-  const moved = insert || text.slice(from, to)
+  const changedText = insert || text.slice(from, to)
   let shift = 0
-  while (shift < moved.length && hasLetters(text.charAt(from - shift - 1))) {
-    if (text.charAt(from - shift - 1) !== moved.charAt(moved.length - shift - 1)) return change
+  while (shift < changedText.length && hasLetters(text.charAt(from - shift - 1))) {
+    if (text.charAt(from - shift - 1) !== changedText.charAt(changedText.length - shift - 1)) return change
     shift += 1
   }
   return {
     from: from - shift,
     to: to - shift,
-    insert: insert && moved.slice(moved.length - shift) + moved.slice(0, -shift || undefined),
+    insert: insert && changedText.slice(changedText.length - shift) + changedText.slice(0, -shift || undefined),
   }
 }
 
 export function followPassage({ now, past }: Passage, diff: TextDiff): Passage {
   const moved = now && moveAnchor(now, diff)
-  const known = now ? [...past, now] : past
-  const anchor = findReturned(known, diff, moved) ?? moved
+  const states = now ? [...past, now] : past
+  const anchor = findRestoredText(states, diff, moved) ?? moved
   if (anchor?.quote === now?.quote) return { now: anchor, past }
-  return { now: anchor, past: trimPast(known.filter(({ quote }) => quote !== anchor?.quote)) }
+  return { now: anchor, past: trimPast(states.filter(({ quote }) => quote !== anchor?.quote)) }
 }
 
 function trimPast(past: readonly CommentAnchor[]): CommentAnchor[] {
@@ -93,7 +93,7 @@ function trimPast(past: readonly CommentAnchor[]): CommentAnchor[] {
 
 /** The anchor for a new range. null if the range is blank, or has lost all its letters. */
 export function anchorAt(anchor: CommentAnchor, text: string, { start, end }: TextRange): CommentAnchor | null {
-  const passage = text.slice(start, Math.min(end, start + maxPassage))
+  const passage = text.slice(start, Math.min(end, start + maxPassageLength))
   const quote = passage.trim()
   if (!quote || (hasLetters(anchor.quote) && !hasLetters(quote))) return null
   const first = start + passage.length - passage.trimStart().length
@@ -119,8 +119,8 @@ function moveAnchor(anchor: CommentAnchor, { before, after, changes }: TextDiff)
     if (change.from >= end) break
     const growth = change.insert.length - (change.to - change.from)
     if (change.to > start) {
-      const free = { start: changes[index - 1]?.to ?? 0, end: changes[index + 1]?.from ?? before.length }
-      const { from, to, insert } = moveOutOfPassage({ start, end }, change, before, free)
+      const freeRange = { start: changes[index - 1]?.to ?? 0, end: changes[index + 1]?.from ?? before.length }
+      const { from, to, insert } = moveOutOfPassage({ start, end }, change, before, freeRange)
       if (from >= end) break
       if (to <= start) range.start += growth
       else if (from <= start && to >= end && (!insert || from < start || to > end)) return null
@@ -138,31 +138,40 @@ function moveAnchor(anchor: CommentAnchor, { before, after, changes }: TextDiff)
 
 /**
  * If the same text stands beside the passage, a change is ambiguous: either of the two may be the new or the deleted
- * one. Then this moves the change out of the passage, unless another change is in the way (`free`).
+ * one. Then this moves the change out of the passage, unless another change is in the way (`freeRange`).
  */
-function moveOutOfPassage({ start, end }: TextRange, change: TextChange, text: string, free: TextRange): TextChange {
+function moveOutOfPassage(
+  { start, end }: TextRange,
+  change: TextChange,
+  text: string,
+  freeRange: TextRange,
+): TextChange {
   const { from, to, insert } = change
   if (from === to && start < from && from < end) {
     const [head, tail] = [text.slice(start, from), text.slice(from, end)]
-    if (start >= free.start && (head + insert).endsWith(head)) {
+    if (start >= freeRange.start && (head + insert).endsWith(head)) {
       return { from: start, to: start, insert: (head + insert).slice(0, insert.length) }
     }
-    if (end <= free.end && (insert + tail).startsWith(tail)) {
+    if (end <= freeRange.end && (insert + tail).startsWith(tail)) {
       return { from: end, to: end, insert: (insert + tail).slice(tail.length) }
     }
   }
   if (!insert && from <= start && to >= end) {
     const [beforeEnd, afterStart] = [to - start, end - from]
     // Users delete whole words, sentences or lines, so both candidates must follow the same character.
-    const isAsLikely = (at: number) => ['', '\n', text.charAt(from - 1)].includes(text.charAt(at - 1))
+    const isEquallyLikely = (offset: number) => ['', '\n', text.charAt(from - 1)].includes(text.charAt(offset - 1))
     if (
-      isAsLikely(from - beforeEnd) &&
-      from - beforeEnd >= free.start &&
+      isEquallyLikely(from - beforeEnd) &&
+      from - beforeEnd >= freeRange.start &&
       text.slice(from - beforeEnd, from) === text.slice(start, to)
     ) {
       return { from: from - beforeEnd, to: start, insert }
     }
-    if (isAsLikely(end) && to + afterStart <= free.end && text.slice(from, end) === text.slice(to, to + afterStart)) {
+    if (
+      isEquallyLikely(end) &&
+      to + afterStart <= freeRange.end &&
+      text.slice(from, end) === text.slice(to, to + afterStart)
+    ) {
       return { from: end, to: to + afterStart, insert }
     }
   }
@@ -170,26 +179,29 @@ function moveOutOfPassage({ start, end }: TextRange, change: TextChange, text: s
 }
 
 /**
- * Finds deleted text of the passage that was inserted again. `moved`: the rest of the passage, which the result must
+ * Finds deleted text of the passage that was inserted again. `changedText`: the rest of the passage, which the result must
  * contain.
  */
-function findReturned(
-  known: readonly CommentAnchor[],
+function findRestoredText(
+  earlierStates: readonly CommentAnchor[],
   { after, changes, searchBudget }: TextDiff,
   moved: CommentAnchor | null,
 ): CommentAnchor | null {
-  const longer = known.filter(({ quote }) => quote.length > (moved?.quote.length ?? 0))
-  longer.sort((one, next) => next.quote.length - one.quote.length)
-  const last = known.at(-1)
+  const longerStates = earlierStates.filter(({ quote }) => quote.length > (moved?.quote.length ?? 0))
+  longerStates.sort((one, next) => next.quote.length - one.quote.length)
+  const last = earlierStates.at(-1)
   let shift = 0
   for (const { from, to, insert } of changes) {
-    const at = from + shift
+    const insertedAt = from + shift
     shift += insert.length - (to - from)
     if (!insert) continue
-    for (const anchor of longer) {
+    for (const anchor of longerStates) {
       const before = anchor.prefix.slice(-contextLength)
       const quoteInContext = before + anchor.quote + anchor.suffix.slice(0, contextLength)
-      const [first, last] = [Math.max(0, at - quoteInContext.length), at + insert.length + quoteInContext.length]
+      const [first, last] = [
+        Math.max(0, insertedAt - quoteInContext.length),
+        insertedAt + insert.length + quoteInContext.length,
+      ]
       const found = findIn(
         after,
         quoteInContext,
@@ -199,15 +211,15 @@ function findReturned(
       )
       const start = found + before.length
       const end = start + anchor.quote.length
-      if (found === -1 || start >= at + insert.length || end <= at) continue
+      if (found === -1 || start >= insertedAt + insert.length || end <= insertedAt) continue
       if (!moved || (start <= moved.start && end >= moved.end)) return anchorAt(anchor, after, { start, end })
     }
     // The passage may have been cut and pasted elsewhere.
     const pastedAt = last && !moved ? insert.indexOf(last.quote) : -1
     if (!last || pastedAt === -1) continue
-    const isAlone = insert.trim() === last.quote && last.quote.length > 2
-    if (!isAlone && readWords(last.quote).length < 3) continue
-    return anchorAt(last, after, { start: at + pastedAt, end: at + pastedAt + last.quote.length })
+    const isWholeInsertion = insert.trim() === last.quote && last.quote.length > 2
+    if (!isWholeInsertion && readWords(last.quote).length < 3) continue
+    return anchorAt(last, after, { start: insertedAt + pastedAt, end: insertedAt + pastedAt + last.quote.length })
   }
   return null
 }

@@ -19,31 +19,32 @@ export function rangeInPreview(preview: HTMLElement, passage: CommentAnchor | nu
     previewTexts.set(preview, cached)
   }
   const key = `${passage.prefix}\n${passage.quote}\n${passage.suffix}`
-  const known = cached.ranges.get(key)
+  const cachedRange = cached.ranges.get(key)
   // A cached range is outdated once its nodes were rendered again.
-  if (known === null || (known && !known.collapsed && preview.contains(known.startContainer))) return known
+  if (cachedRange === null || (cachedRange && !cachedRange.collapsed && preview.contains(cachedRange.startContainer)))
+    return cachedRange
   const match = locateAnchor(cached, passage)
-  const range = match && rangeOver(preview, match.start, match.end)
+  const range = match && createRange(preview, match.start, match.end)
   cached.ranges.set(key, range)
   return range
 }
 
-function rangeOver(root: HTMLElement, start: number, end: number): Range | null {
+function createRange(root: HTMLElement, start: number, end: number): Range | null {
   const nodes = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
   const range = document.createRange()
-  let at = 0
-  let isOpen = false
+  let offset = 0
+  let hasStart = false
   for (let node = nodes.nextNode() as Text | null; node; node = nodes.nextNode() as Text | null) {
-    const next = at + node.length
-    if (!isOpen && start < next) {
-      range.setStart(node, start - at)
-      isOpen = true
+    const next = offset + node.length
+    if (!hasStart && start < next) {
+      range.setStart(node, start - offset)
+      hasStart = true
     }
-    if (isOpen && end <= next) {
-      range.setEnd(node, end - at)
+    if (hasStart && end <= next) {
+      range.setEnd(node, end - offset)
       return range
     }
-    at = next
+    offset = next
   }
   return null
 }

@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { getMountedEditors, type MountedEditor } from '@/editor/focusedEditor'
 import { clamp } from '@/lib/clamp'
 import { buildCommentAnchor, type CommentAnchor, canCommentOnNote } from './anchor'
 import { readEditorSurface, textOffsetOf } from './surface'
@@ -12,7 +12,7 @@ export interface PendingSelectionComment {
   left: number
 }
 
-const size = 48
+const buttonSize = 48
 
 /** Returns null if nothing but white space is selected. */
 export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
@@ -31,23 +31,23 @@ export function captureSelectionAnchor(findNote: (id: string) => Note | null): P
   const selection = getSelection()
   if (!selection?.rangeCount || selection.isCollapsed) return null
   const range = selection.getRangeAt(0)
-  const editor = mountedEditors().find(({ root }) => root.contains(range.commonAncestorContainer))
-  const note = editor && !hasBar(editor) ? findNote(editor.noteId) : null
+  const editor = getMountedEditors().find(({ root }) => root.contains(range.commonAncestorContainer))
+  const note = editor && !hasSelectionToolbar(editor) ? findNote(editor.noteId) : null
   if (!editor || !note || !canCommentOnNote(note)) return null
   const anchor = anchorOfSelection(editor)
   const { width, height, right, top } = range.getBoundingClientRect()
   if (!anchor || (!width && !height)) return null
-  return { note, anchor, ...placeAddButton(right, top) }
+  return { note, anchor, ...getButtonPosition(right, top) }
 }
 
 /** Editable editors have a selection toolbar, which contains the comment button. */
-function hasBar(editor: MountedEditor): boolean {
+function hasSelectionToolbar(editor: MountedEditor): boolean {
   return editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
 }
 
-function placeAddButton(right: number, top: number): { left: number; top: number } {
+function getButtonPosition(right: number, top: number): { left: number; top: number } {
   return {
-    left: clamp(right + 8, 8, window.innerWidth - size),
-    top: clamp(top - 42, 8, window.innerHeight - size),
+    left: clamp(right + 8, 8, window.innerWidth - buttonSize),
+    top: clamp(top - 42, 8, window.innerHeight - buttonSize),
   }
 }

@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import type { MountedEditor } from '@/editor/focusedEditor'
-import { standIn } from '@/editor/linkTitles/storedForm'
+import { recordStoredNodes } from '@/editor/linkTitles/storedForm'
 import { positionsOf, readEditorSurface, textOffsetOf } from './surface'
 
 it('counts links by their stored text, not by the current titles of their notes', () => {
   const schema = getInlineImageSchema()
   const link = (text: string) => schema.text(text, [schema.mark('link', { href: 'note:1' })])
-  const shown = standIn(link('Plan of 2027'), [link('Plan')])
+  const shown = recordStoredNodes(link('Plan of 2027'), [link('Plan')])
   const doc = schema.node(
     'doc',
     null,

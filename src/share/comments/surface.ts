@@ -1,17 +1,17 @@
 import type { Node } from '@tiptap/pm/model'
-import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
-import { storedWords } from '@/editor/linkTitles/storedForm'
+import { getMountedEditors, type MountedEditor } from '@/editor/focusedEditor'
+import { getStoredText } from '@/editor/linkTitles/storedForm'
 import { type AnchoredText, type AnchorMatch, anchoredText } from './relocate'
 
 /**
  * The text of a mounted editor, to which anchors refer: the source of a Markdown note, or the text of all rich-text
  * blocks without separators. It is read from the document, not from the page, which also contains labels of buttons.
  */
-export interface CommentEditorSurface extends Flattened {
+export interface CommentEditorSurface extends FlattenedText {
   editor: MountedEditor
 }
 
-interface Flattened extends AnchoredText {
+interface FlattenedText extends AnchoredText {
   /** Results of `locatePassage` in this text. */
   matches: Map<string, AnchorMatch | null>
   /** Rich text: maps offsets in the text to positions in the document. Empty for Markdown. */
@@ -27,36 +27,36 @@ interface Piece {
 }
 
 /** By document. Documents are immutable. */
-const flattened = new WeakMap<object, Flattened>()
+const flattenedTexts = new WeakMap<object, FlattenedText>()
 /** Ranges in rich text, which browsers keep up to date while the text moves. */
-const ranges = new WeakMap<AnchorMatch, Range>()
+const cachedRanges = new WeakMap<AnchorMatch, Range>()
 
 export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   const { doc } = editor.view.state
-  let known = flattened.get(doc)
-  if (!known) {
+  let cached = flattenedTexts.get(doc)
+  if (!cached) {
     const { text, pieces } =
       editor.kind === 'markdown' ? { text: doc.toString(), pieces: [] } : flatten(editor.view.state.doc)
-    known = { ...anchoredText(editor.kind, text), pieces, matches: new Map() }
-    flattened.set(doc, known)
+    cached = { ...anchoredText(editor.kind, text), pieces, matches: new Map() }
+    flattenedTexts.set(doc, cached)
   }
-  return { ...known, editor }
+  return { ...cached, editor }
 }
 
 export function listEditorSurfaces(noteId: string): CommentEditorSurface[] {
-  return mountedEditors()
+  return getMountedEditors()
     .filter((editor) => editor.noteId === noteId)
     .map(readEditorSurface)
 }
 
-function flatten(document: Node): Pick<Flattened, 'text' | 'pieces'> {
+function flatten(document: Node): Pick<FlattenedText, 'text' | 'pieces'> {
   const pieces: Piece[] = []
   let text = ''
   document.descendants((node, position) => {
     if (!node.text) return
-    const stored = storedWords(node)
-    pieces.push({ offset: text.length, position, length: stored.length, shownLength: node.text.length })
-    text += stored
+    const storedText = getStoredText(node)
+    pieces.push({ offset: text.length, position, length: storedText.length, shownLength: node.text.length })
+    text += storedText
   })
   return { text, pieces }
 }
@@ -88,12 +88,12 @@ function positionIn({ offset, position, length, shownLength: shown }: Piece, off
   return position + (within >= length ? shown + within - length : Math.min(within, shown))
 }
 
-/** Binary search. `holds` must be true up to some piece, and false after it. */
-function lastPiece(pieces: readonly Piece[], holds: (piece: Piece) => boolean): Piece | undefined {
+/** Binary search. `predicate` must be true up to some piece, and false after it. */
+function lastPiece(pieces: readonly Piece[], predicate: (piece: Piece) => boolean): Piece | undefined {
   let [low, high] = [0, pieces.length]
   while (low < high) {
     const middle = (low + high) >> 1
-    if (holds(pieces[middle] as Piece)) low = middle + 1
+    if (predicate(pieces[middle] as Piece)) low = middle + 1
     else high = middle
   }
   return pieces[low - 1]
@@ -102,8 +102,8 @@ function lastPiece(pieces: readonly Piece[], holds: (piece: Piece) => boolean): 
 /** null: the passage isn't rendered, since the Markdown editor only renders the visible part of long texts. */
 export function rangeFromTextOffsets(surface: CommentEditorSurface, match: AnchorMatch): Range | null {
   const { editor } = surface
-  const known = ranges.get(match)
-  if (known && String(known) === surface.text.slice(match.start, match.end)) return known
+  const cached = cachedRanges.get(match)
+  if (cached && String(cached) === surface.text.slice(match.start, match.end)) return cached
   let { from, to } = positionsOf(surface, match)
   if (editor.kind === 'markdown') {
     from = Math.max(from, editor.view.viewport.from)
@@ -115,7 +115,7 @@ export function rangeFromTextOffsets(surface: CommentEditorSurface, match: Ancho
     const range = document.createRange()
     range.setStart(start.node, start.offset)
     range.setEnd(end.node, end.offset)
-    if (editor.kind === 'tiptap') ranges.set(match, range)
+    if (editor.kind === 'tiptap') cachedRanges.set(match, range)
     return range
   } catch {
     return null // the editor is updating the page; highlights are painted again afterwards

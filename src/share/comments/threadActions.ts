@@ -15,11 +15,11 @@ export async function sendComment(conversations: Conversations, noteId: string):
   return created
 }
 
-async function attempt<T>(work: () => Promise<T>, failure: string): Promise<T | null> {
+async function attempt<T>(work: () => Promise<T>, failureMessage: string): Promise<T | null> {
   try {
     return await work()
   } catch (error) {
-    toast.error(messageOf(error, failure))
+    toast.error(messageOf(error, failureMessage))
     return null
   }
 }

@@ -14,7 +14,7 @@ const highlightsDelay = 400
 /** The note's comments, loaded every 10 seconds while the panel is open. */
 export function useConversation(noteId: string | undefined, isOpen: boolean) {
   const [conversations] = useState(createConversations)
-  const conversation = useObservableValue(conversations.all).get(noteId ?? '') ?? emptyConversation
+  const conversation = useObservableValue(conversations.byNoteId).get(noteId ?? '') ?? emptyConversation
 
   /** `isQuiet`: without a message if it fails. */
   const load = useEffectEvent(async (id: string, isQuiet: boolean) => {

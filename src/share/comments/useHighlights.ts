@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import type { NoteComment } from '@/api/routes/sharing'
-import { mountedEditors, subscribeEditors } from '@/editor/focusedEditor'
+import { getMountedEditors, subscribeEditors } from '@/editor/focusedEditor'
 import { clearCommentHighlights, paintCommentHighlights } from './highlights'
 
 /** Highlights are painted again after this pause in typing, in milliseconds. */
-const delay = 300
+const typingPause = 300
 
 export function useHighlights(
   noteId: string | undefined,
@@ -24,33 +24,33 @@ export function useHighlights(
       timer = setTimeout(() => {
         timer = undefined
         paint()
-      }, delay)
+      }, typingPause)
     }
     // Editors also render lines again without a change of the text, for example around the caret.
-    const drawing = new MutationObserver(() => timer === undefined && paint())
-    let watched: HTMLElement[] = []
-    const watch = () => {
-      const roots = mountedEditors().flatMap((editor) =>
+    const mutationObserver = new MutationObserver(() => timer === undefined && paint())
+    let observedRoots: HTMLElement[] = []
+    const observeEditors = () => {
+      const roots = getMountedEditors().flatMap((editor) =>
         editor.kind === 'markdown' && editor.preview ? [editor.root, editor.preview] : [editor.root],
       )
-      if (roots.length === watched.length && roots.every((root, index) => root === watched[index])) return
-      watched = roots
-      drawing.disconnect()
-      for (const root of roots) drawing.observe(root, { childList: true, characterData: true, subtree: true })
+      if (roots.length === observedRoots.length && roots.every((root, index) => root === observedRoots[index])) return
+      observedRoots = roots
+      mutationObserver.disconnect()
+      for (const root of roots) mutationObserver.observe(root, { childList: true, characterData: true, subtree: true })
     }
-    const stop = subscribeEditors(() => {
-      watch()
+    const unsubscribe = subscribeEditors(() => {
+      observeEditors()
       paintLater()
     })
-    watch()
+    observeEditors()
     document.addEventListener('scroll', paint, { capture: true, passive: true })
     window.addEventListener('resize', paint)
     paint()
     return () => {
       cancelAnimationFrame(frame)
       clearTimeout(timer)
-      drawing.disconnect()
-      stop()
+      mutationObserver.disconnect()
+      unsubscribe()
       document.removeEventListener('scroll', paint, true)
       window.removeEventListener('resize', paint)
     }

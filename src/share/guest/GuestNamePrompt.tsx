@@ -14,56 +14,56 @@ export function SharedNoteRoute({ shareToken }: { shareToken: string }) {
   return <GuestNamePrompt key={shareToken} shareToken={shareToken} />
 }
 
-interface Request {
+interface NameRequest {
   purpose: Parameters<AskForName>[0]
-  initial: string
+  initialName: string
   answer: Promise<string | null>
   resolve(name: string | null): void
 }
 
 /** The shared note, with the dialog for the guest's name that comments and edits need. */
 export function GuestNamePrompt({ shareToken }: { shareToken: string }) {
-  const [request, setRequest] = useState<Request | null>(null)
-  const open = useRef<Request | null>(null)
+  const [request, setRequest] = useState<NameRequest | null>(null)
+  const openRequest = useRef<NameRequest | null>(null)
 
-  const ask: AskForName = useCallback((purpose, initial) => {
-    const known = getStoredGuestName()
-    if (known && initial === undefined) return Promise.resolve(known)
-    if (open.current) return open.current.answer
-    let resolve: Request['resolve'] = () => {}
+  const askForName: AskForName = useCallback((purpose, initialName) => {
+    const storedName = getStoredGuestName()
+    if (storedName && initialName === undefined) return Promise.resolve(storedName)
+    if (openRequest.current) return openRequest.current.answer
+    let resolve: NameRequest['resolve'] = () => {}
     const answer = new Promise<string | null>((settle) => {
       resolve = settle
     })
-    open.current = { purpose, initial: initial ?? '', answer, resolve }
-    setRequest(open.current)
+    openRequest.current = { purpose, initialName: initialName ?? '', answer, resolve }
+    setRequest(openRequest.current)
     return answer
   }, [])
 
   const close = useCallback((name: string | null) => {
     if (name) storeGuestName(name)
-    open.current?.resolve(name)
-    open.current = null
+    openRequest.current?.resolve(name)
+    openRequest.current = null
     setRequest(null)
   }, [])
 
   useEffect(() => {
-    const takeBack = provideGuestNamePrompt(() => ask('comment'))
+    const unregister = provideGuestNamePrompt(() => askForName('comment'))
     return () => {
-      takeBack()
+      unregister()
       close(null)
     }
-  }, [ask, close])
+  }, [askForName, close])
   return (
     <>
-      <SharedNoteView shareToken={shareToken} askName={ask} />
+      <SharedNoteView shareToken={shareToken} askName={askForName} />
       {request && <NameDialog {...request} onClose={close} />}
     </>
   )
 }
 
-function NameDialog({ purpose, initial, onClose }: Request & { onClose(name: string | null): void }) {
+function NameDialog({ purpose, initialName, onClose }: NameRequest & { onClose(name: string | null): void }) {
   const { t } = useTranslation()
-  const [value, setValue] = useState(initial)
+  const [value, setValue] = useState(initialName)
   const [error, setError] = useState('')
   const field = useRef<HTMLInputElement>(null)
   const formId = useId()

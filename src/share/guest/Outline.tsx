@@ -15,20 +15,20 @@ export interface SharedHeading {
 }
 
 export const SHARE_HEADER_OFFSET = 72
-const lookAhead = 24
+const readingOffset = 24
 
 /** Collects the headings of a rendered text. Sets missing ids, so that the outline can scroll to each. */
 export function collectSharedHeadings(content: Element, prefix = 'shared-heading', untitled = ''): SharedHeading[] {
-  const taken = new Set<string>()
+  const usedIds = new Set<string>()
   return [...content.querySelectorAll('h1, h2, h3, h4, h5, h6')].map((heading, index) => {
     const level = Number(heading.tagName.slice(1))
     let id = heading.id.trim()
-    if (!id || taken.has(id)) {
+    if (!id || usedIds.has(id)) {
       let number = index
-      while (taken.has(`${prefix}-${number}`)) number += 1
+      while (usedIds.has(`${prefix}-${number}`)) number += 1
       id = `${prefix}-${number}`
     }
-    taken.add(id)
+    usedIds.add(id)
     heading.id = id
     return { id, level, text: heading.textContent?.trim() || untitled || `H${level}` }
   })
@@ -50,28 +50,28 @@ export function useActiveHeading(headings: readonly SharedHeading[], scroller: R
       setActiveId(null)
       return
     }
-    const find = () => {
-      const threshold = box.getBoundingClientRect().top + SHARE_HEADER_OFFSET + lookAhead
-      let passed = headings[0]
+    const updateActiveHeading = () => {
+      const threshold = box.getBoundingClientRect().top + SHARE_HEADER_OFFSET + readingOffset
+      let lastPassed = headings[0]
       for (const heading of headings) {
         const top = findInSharedText(heading.id)?.getBoundingClientRect().top
         if (top === undefined || top > threshold) break
-        passed = heading
+        lastPassed = heading
       }
-      setActiveId(passed?.id ?? null)
+      setActiveId(lastPassed?.id ?? null)
     }
     let frame = 0
-    const followOnce = () => {
+    const scheduleUpdate = () => {
       cancelAnimationFrame(frame)
-      frame = requestAnimationFrame(find)
+      frame = requestAnimationFrame(updateActiveHeading)
     }
-    find()
-    box.addEventListener('scroll', followOnce, { passive: true })
-    window.addEventListener('resize', followOnce)
+    updateActiveHeading()
+    box.addEventListener('scroll', scheduleUpdate, { passive: true })
+    window.addEventListener('resize', scheduleUpdate)
     return () => {
       cancelAnimationFrame(frame)
-      box.removeEventListener('scroll', followOnce)
-      window.removeEventListener('resize', followOnce)
+      box.removeEventListener('scroll', scheduleUpdate)
+      window.removeEventListener('resize', scheduleUpdate)
     }
   }, [headings, scroller])
 

@@ -11,7 +11,7 @@ import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
-import { commentField } from '../commentField'
+import { commentFieldProps } from '../commentField'
 import { useGuestComment } from './useGuestComment'
 import { passwordRequired, type SharedNote } from './useSharedNote'
 import './texts'
@@ -26,18 +26,18 @@ interface SharedCommentsProps {
 /** The comments of a shared note: beside the text on wide screens, below it on phones. */
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
   const { t } = useTranslation()
-  const { comments, accessToken, addComment, open } = shared
-  const { text, write, isSending, send } = useGuestComment(shareToken, comments)
+  const { comments, accessToken, addComment, load } = shared
+  const { text, setText, isSending, send } = useGuestComment(shareToken, comments)
 
   const submitSharedComment = () =>
-    send(async (said) => {
+    send(async (draft) => {
       try {
-        const named = { ...said, ...(nickname && { guestName: nickname }) }
-        const comment = await api.addSharedComment(shareToken, named, accessToken)
+        const body = { ...draft, ...(nickname && { guestName: nickname }) }
+        const comment = await api.addSharedComment(shareToken, body, accessToken)
         addComment(comment)
         return comment
       } catch (error) {
-        if (codeOf(error) === passwordRequired) void open()
+        if (codeOf(error) === passwordRequired) void load()
         else if (codeOf(error) !== COMMENT_CANCELLED) {
           console.error('提交评论失败:', error)
           toast.error(messageOf(error, t('guestPage.commentFailed')))
@@ -91,10 +91,10 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
       <div className="relative m-4 mt-2.5 shrink-0">
         <Textarea
           value={text}
-          {...commentField}
+          {...commentFieldProps}
           aria-label={t('guestPage.commentField')}
           placeholder={t('guestPage.commentField')}
-          onChange={(event) => write(event.target.value)}
+          onChange={(event) => setText(event.target.value)}
           onKeyDown={sendByKey}
           className="block! h-[76px]! w-full resize-none rounded-card! py-2! pr-10!"
         />

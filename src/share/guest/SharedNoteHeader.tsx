@@ -43,11 +43,11 @@ export function SharedNoteHeader({
 }: HeaderProps) {
   const { t } = useTranslation()
   const { copy, comments, hasNewVersion } = shared
-  const { sheet, saveState, message, nickname, isAuthor } = editing
+  const { session, saveState, message, nickname, isAuthor } = editing
   const updated = parseServerDate(copy?.updatedAt)
-  const isEditing = sheet !== null
+  const isEditing = session !== null
   const permission = copy?.permission ?? 'view'
-  const badge = (className: string) => (
+  const renderBadge = (className: string) => (
     <Badge className={clsx('h-[18px]! px-1.5! text-xs!', className)}>{t(`guestPage.${permission}`)}</Badge>
   )
 
@@ -67,7 +67,7 @@ export function SharedNoteHeader({
                 </span>
               )}
             </span>
-            {badge('md:hidden')}
+            {renderBadge('md:hidden')}
           </span>
         </div>
         {onOpenOutline && (
@@ -75,7 +75,7 @@ export function SharedNoteHeader({
             label={t('share.outline.open')}
             icon={<ListTree />}
             onClick={onOpenOutline}
-            isIcon
+            isIconOnly
             className="lg:hidden!"
           />
         )}
@@ -120,7 +120,7 @@ export function SharedNoteHeader({
             onClick={() => void editing.startGuestEditing()}
           />
         )}
-        {badge('ml-1.5 max-md:hidden')}
+        {renderBadge('ml-1.5 max-md:hidden')}
       </header>
       {(!isEditing || saveState === 'failed') && <ErrorLine text={message} className="mx-6 mb-2 max-md:mx-4" />}
       {hasNewVersion && (
@@ -142,11 +142,11 @@ interface ActionProps extends ButtonProps {
   icon: ReactNode
   count?: number
   /** Always without a text label. */
-  isIcon?: boolean
+  isIconOnly?: boolean
 }
 
 /** A button with a label on wide screens, and only an icon on phones. */
-function Action({ label, count = 0, isIcon = false, variant = 'ghost', className, ...rest }: ActionProps) {
+function Action({ label, count = 0, isIconOnly = false, variant = 'ghost', className, ...rest }: ActionProps) {
   return (
     <Button
       size="sm"
@@ -158,7 +158,7 @@ function Action({ label, count = 0, isIcon = false, variant = 'ghost', className
         className,
       )}
     >
-      {!isIcon && <span className="truncate leading-5 max-md:hidden">{label}</span>}
+      {!isIconOnly && <span className="truncate leading-5 max-md:hidden">{label}</span>}
       {count > 0 && (
         <span className="tabular-nums max-md:absolute max-md:top-[5px] max-md:right-[3px] max-md:min-w-3.5 max-md:rounded-full max-md:bg-accent-strong max-md:px-[3px] max-md:text-[9px] max-md:text-inverse max-md:leading-3.5">
           {count}

@@ -6,7 +6,7 @@ import { showAtTop } from '@/markdown/preview/showAtTop'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
-import { editorOf } from './guestEditors'
+import { getEditor } from './guestEditors'
 import {
   collectSharedHeadings,
   findInSharedText,
@@ -28,7 +28,7 @@ import { useSharedNote } from './useSharedNote'
 import { useViewer } from './useViewer'
 import './texts'
 
-const frame = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProperties
+const layoutStyle = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProperties
 
 const noHeadings: readonly SharedHeading[] = []
 
@@ -38,27 +38,27 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const { info, copy, isLoading, loadError, needsPassword } = shared
   const viewer = useViewer()
   const editing = useGuestEditing(shareToken, shared, viewer, askName)
-  const { sheet } = editing
+  const { session } = editing
   const canComment = !loadError && copy?.permission !== 'view'
-  const silenced = useUnsendableComment(shareToken, !isLoading && !canComment)
-  const aside = [...editing.aside, ...(silenced.draft ? [silenced.draft] : [])]
+  const unsendableComment = useUnsendableComment(shareToken, !isLoading && !canComment)
+  const unsavedDrafts = [...editing.aside, ...(unsendableComment.draft ? [unsendableComment.draft] : [])]
   const scroller = useRef<HTMLDivElement>(null)
   const title = useRef<HTMLHeadingElement>(null)
   const comments = useRef<HTMLElement>(null)
-  const [found, setFound] = useState(noHeadings)
-  const headings = sheet ? noHeadings : found
+  const [collectedHeadings, setCollectedHeadings] = useState(noHeadings)
+  const headings = session ? noHeadings : collectedHeadings
   const [activeId, setActiveId] = useActiveHeading(headings, scroller)
-  const [isSheetOpen, setSheetOpen] = useState(false)
+  const [isOutlineOpen, setOutlineOpen] = useState(false)
   const [areCommentsOpen, setCommentsOpen] = useState(false)
-  const isTitlePassed = useTitlePassed(scroller, title, copy !== null && !sheet)
+  const isTitlePassed = useTitlePassed(scroller, title, copy !== null && !session)
   const isPhone = useIsPhone()
   /** Links show the titles of readable notes. A guest can only read this one. */
   const { noteId = '', title: noteTitle = '' } = copy ?? {}
   const linkTitles = useMemo(() => new Map([[noteId, noteTitle]]), [noteId, noteTitle])
 
-  const drawn = useCallback((content: HTMLElement) => {
+  const onTextRendered = useCallback((content: HTMLElement) => {
     const next = collectSharedHeadings(content)
-    setFound((before) => (JSON.stringify(before) === JSON.stringify(next) ? before : next))
+    setCollectedHeadings((before) => (JSON.stringify(before) === JSON.stringify(next) ? before : next))
   }, [])
 
   useEffect(() => {
@@ -71,13 +71,15 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
     if (heading) showAtTop(heading, 'smooth')
   }
 
-  const asideTexts = aside.length > 0 && (
+  const unsavedTexts = unsavedDrafts.length > 0 && (
     <UnsavedGuestTexts
-      drafts={aside}
+      drafts={unsavedDrafts}
       savedTitle={copy?.title}
-      isContinuable={(draft) => draft !== silenced.draft && editing.isContinuable(draft)}
+      isContinuable={(draft) => draft !== unsendableComment.draft && editing.isContinuable(draft)}
       onContinue={(draft) => void editing.startGuestEditing(draft)}
-      onDrop={(draft) => (draft === silenced.draft ? silenced.drop() : editing.dropAside(draft))}
+      onDrop={(draft) =>
+        draft === unsendableComment.draft ? unsendableComment.discard() : editing.discardDraft(draft)
+      }
     />
   )
 
@@ -103,52 +105,52 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
             </a>
           }
         />
-        {asideTexts}
+        {unsavedTexts}
       </main>
     )
   }
   if (needsPassword && info) {
     return (
       <PasswordScreen info={info} submit={shared.submitSharePassword}>
-        {asideTexts}
+        {unsavedTexts}
       </PasswordScreen>
     )
   }
   if (!copy || !info) return null
 
-  const Editor = editorOf(sheet?.note.contentFormat)
+  const Editor = getEditor(session?.note.contentFormat)
   return (
     <div
       ref={scroller}
-      style={frame}
-      className={clsx('h-dvh bg-bg text-base', sheet ? 'flex flex-col' : 'overflow-y-auto overflow-x-hidden')}
+      style={layoutStyle}
+      className={clsx('h-dvh bg-bg text-base', session ? 'flex flex-col' : 'overflow-y-auto overflow-x-hidden')}
     >
       <SharedNoteHeader
         ownerName={info.ownerName}
         shared={shared}
         editing={editing}
         viewerName={viewer?.name ?? ''}
-        isTitleShown={sheet !== null || isTitlePassed}
+        isTitleShown={session !== null || isTitlePassed}
         canComment={canComment}
         canEdit={canGuestEdit(copy)}
         areCommentsOpen={areCommentsOpen}
         onToggleComments={() => setCommentsOpen(!areCommentsOpen)}
-        onOpenOutline={headings.length > 0 ? () => setSheetOpen(true) : undefined}
+        onOpenOutline={headings.length > 0 ? () => setOutlineOpen(true) : undefined}
         onRename={() => void askName('edit', editing.nickname)}
       />
-      <div className={clsx('flex max-md:flex-col', sheet && 'min-h-0 flex-1 max-md:overflow-y-auto')}>
+      <div className={clsx('flex max-md:flex-col', session && 'min-h-0 flex-1 max-md:overflow-y-auto')}>
         {headings.length > 0 && <SharedNoteOutline headings={headings} activeId={activeId} onChoose={goTo} />}
-        {sheet ? (
+        {session ? (
           <div className="flex min-w-0 flex-1 flex-col max-md:h-full max-md:flex-none">
-            {asideTexts && <div className="px-4 pt-3">{asideTexts}</div>}
+            {unsavedTexts && <div className="px-4 pt-3">{unsavedTexts}</div>}
             <div className="shared-note-editor min-h-0 flex-1">
               <Editor
-                key={sheet.key}
+                key={session.key}
                 ref={editing.editor}
-                note={sheet.note}
+                note={session.note}
                 editable={!copy.isLocked}
                 isGuest
-                onUpdate={(update) => editing.saveGuestEdit(sheet.key, update)}
+                onUpdate={(update) => editing.saveGuestEdit(session.key, update)}
                 onTitleTyping={() => void editing.editor.current?.flushSave()}
               />
             </div>
@@ -156,7 +158,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
         ) : (
           <main className="min-w-0 flex-1 px-10 pt-9 max-md:px-[18px] max-md:pt-[22px]">
             <article className="mx-auto max-w-[720px]">
-              {asideTexts}
+              {unsavedTexts}
               <h1
                 ref={title}
                 className="mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]"
@@ -164,7 +166,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
                 {copy.title || t('guestPage.untitled')}
               </h1>
               <LinkTitles value={linkTitles}>
-                <SharedText copy={copy} onDrawn={drawn} />
+                <SharedText copy={copy} onRendered={onTextRendered} />
               </LinkTitles>
               <p className={clsx('mt-11 mb-6 text-center text-quaternary text-sm', areCommentsOpen && 'max-md:hidden')}>
                 {t('guestPage.via')}
@@ -176,8 +178,8 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
           <SharedComments ref={comments} shareToken={shareToken} shared={shared} nickname={editing.nickname} />
         )}
       </div>
-      {isSheetOpen && headings.length > 0 && (
-        <OutlineSheet headings={headings} activeId={activeId} onChoose={goTo} onClose={() => setSheetOpen(false)} />
+      {isOutlineOpen && headings.length > 0 && (
+        <OutlineSheet headings={headings} activeId={activeId} onChoose={goTo} onClose={() => setOutlineOpen(false)} />
       )}
     </div>
   )

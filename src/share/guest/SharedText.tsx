@@ -12,11 +12,11 @@ import {
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import { sanitizeSharedHtml } from '@/content/sanitize'
-import { frameSidewaysPictures } from '@/content/turnedPictures'
+import { frameSidewaysPictures } from '@/content/sidewaysPictures'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { useSelectAll } from '@/ui/useSelectAll'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
-import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/finishing'
+import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/placeholders'
 import { prepareRendering, renderSharedPieces } from './text/renderContent'
 import { LinkTitles, useSharedMarkdown } from './text/SharedMarkdown'
 import '@/editor/editor.css'
@@ -32,12 +32,12 @@ interface SharedTextProps {
    * Called once the text is in the page; formulas and diagrams may follow later. Called twice for long texts: after the
    * first screens, and after the rest.
    */
-  onDrawn(content: HTMLElement): void
+  onRendered(content: HTMLElement): void
 }
 
-const zoom: ZoomRules = {
-  smallest: 0.25,
-  largest: 4,
+const zoomRules: ZoomRules = {
+  minScale: 0.25,
+  maxScale: 4,
   wheel: (scale, direction) => scale * (direction > 0 ? 1.1 : 0.9),
   wheelNeedsCtrl: true,
 }
@@ -45,27 +45,29 @@ const zoom: ZoomRules = {
 /** Lets the browser paint the beginning of a long text before the rest is added, in milliseconds. */
 const restDelay = 50
 
-export function SharedText({ copy, onDrawn }: SharedTextProps) {
+export function SharedText({ copy, onRendered }: SharedTextProps) {
   const { content, contentFormat } = copy
-  const [shown, setShown] = useState<OpenPictures | null>(null)
+  const [openPictures, setOpenPictures] = useState<OpenPictures | null>(null)
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
   const showPicture = (event: MouseEvent) => {
     const pictures = handleSharedContentClick(event.nativeEvent)
-    if (pictures) setShown(pictures)
+    if (pictures) setOpenPictures(pictures)
   }
 
-  const shared = {
+  const sharedProps = {
     className: clsx('note-text shared-note-content', isMarkdown && 'shared-note-markdown'),
     onClick: showPicture,
   }
   return (
     <>
       {isMarkdown ? (
-        <SharedMarkdown {...shared} content={content} onDrawn={onDrawn} />
+        <SharedMarkdown {...sharedProps} content={content} onRendered={onRendered} />
       ) : (
-        <SharedHtml {...shared} content={content} onDrawn={onDrawn} />
+        <SharedHtml {...sharedProps} content={content} onRendered={onRendered} />
       )}
-      {shown && <PictureViewer {...shown} zoom={zoom} isGallery onClose={() => setShown(null)} />}
+      {openPictures && (
+        <PictureViewer {...openPictures} zoom={zoomRules} isGallery onClose={() => setOpenPictures(null)} />
+      )}
     </>
   )
 }
@@ -74,29 +76,29 @@ interface TextProps {
   content: string
   className: string
   onClick(event: MouseEvent): void
-  onDrawn: SharedTextProps['onDrawn']
+  onRendered: SharedTextProps['onRendered']
 }
 
-function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
+function SharedMarkdown({ content, onRendered, ...rest }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
   useSelectAll(element, true)
-  const { text, isWhole } = useSharedMarkdown(content)
+  const { text, isComplete } = useSharedMarkdown(content)
   return (
     <>
       <div {...rest} ref={element}>
         {text}
       </div>
-      <Finished key={String(isWhole)} content={content} element={element} onDrawn={onDrawn} />
+      <ContentEffects key={String(isComplete)} content={content} element={element} onRendered={onRendered} />
     </>
   )
 }
 
 /** Rich text. Its HTML is set outside of React, since rendering again would remove the formulas. */
-function SharedHtml({ content, onDrawn, ...others }: TextProps) {
+function SharedHtml({ content, onRendered, ...others }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
   useSelectAll(element, true)
   /** `rest`: HTML that is added after the first paint. */
-  const [drawn, setDrawn] = useState<{ content: string; rest: string } | null>(null)
+  const [rendered, setRendered] = useState<{ content: string; rest: string } | null>(null)
   const titles = use(LinkTitles)
   const renderPieces = useEffectEvent(() => renderSharedPieces(content, titles))
   useEffect(() => {
@@ -105,7 +107,7 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
       if (!isCurrent) return
       const [beginning, rest] = renderPieces()
       element.current?.replaceChildren(sanitizeSharedHtml(beginning))
-      setDrawn({ content, rest })
+      setRendered({ content, rest })
     })
     return () => {
       isCurrent = false
@@ -113,38 +115,43 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
   }, [content])
 
   useEffect(() => {
-    if (!drawn?.rest) return
+    if (!rendered?.rest) return
     const timer = setTimeout(() => {
-      element.current?.append(sanitizeSharedHtml(drawn.rest))
-      setDrawn({ ...drawn, rest: '' })
+      element.current?.append(sanitizeSharedHtml(rendered.rest))
+      setRendered({ ...rendered, rest: '' })
     }, restDelay)
     return () => clearTimeout(timer)
-  }, [drawn])
+  }, [rendered])
   return (
     <>
       <div {...others} ref={element} />
-      {drawn && (
-        <Finished key={String(drawn.rest === '')} content={drawn.content} element={element} onDrawn={onDrawn} />
+      {rendered && (
+        <ContentEffects
+          key={String(rendered.rest === '')}
+          content={rendered.content}
+          element={element}
+          onRendered={onRendered}
+        />
       )}
     </>
   )
 }
 
-interface FinishedProps {
+interface ContentEffectsProps {
   content: string
   element: RefObject<HTMLDivElement | null>
-  onDrawn: SharedTextProps['onDrawn']
+  onRendered: SharedTextProps['onRendered']
 }
 
 /** Adds links, players, formulas and diagrams to the text. Rendered after it, so that its effects run later. */
-function Finished({ content, element, onDrawn }: FinishedProps) {
-  const notes = use(LinkTitles)
+function ContentEffects({ content, element, onRendered }: ContentEffectsProps) {
+  const linkTitles = use(LinkTitles)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each text
   useLayoutEffect(() => {
     if (!element.current) return
-    markSharedLinks(element.current, notes)
-    onDrawn(element.current)
-  }, [content, element, onDrawn])
+    markSharedLinks(element.current, linkTitles)
+    onRendered(element.current)
+  }, [content, element, onRendered])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for every text
   useEffect(() => {

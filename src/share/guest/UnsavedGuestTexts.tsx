@@ -8,7 +8,7 @@ import { Dialog } from '@/ui/Dialog'
 import type { GuestDraft } from './guestDrafts'
 import './texts'
 
-interface AsideTextsProps {
+interface UnsavedGuestTextsProps {
   drafts: readonly GuestDraft[]
   /** The stored title of the note. undefined if the guest can't read it. */
   savedTitle: string | undefined
@@ -17,28 +17,28 @@ interface AsideTextsProps {
   onDrop(draft: GuestDraft): void
 }
 
-export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinue, onDrop }: AsideTextsProps) {
+export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinue, onDrop }: UnsavedGuestTextsProps) {
   const { t } = useTranslation()
-  const [shown, setShown] = useState<GuestDraft | null>(null)
+  const [shownDraft, setShownDraft] = useState<GuestDraft | null>(null)
 
-  const unsaved = (draft: GuestDraft) => {
+  const getCopyText = (draft: GuestDraft) => {
     const title = draft.title === savedTitle ? '' : draft.title
-    return [title, readable(draft)].filter(Boolean).join('\n\n')
+    return [title, getReadableText(draft)].filter(Boolean).join('\n\n')
   }
 
   const copy = async (draft: GuestDraft) => {
-    if (await copyTextToClipboard(unsaved(draft))) toast.success(t('guestPage.textCopied'))
+    if (await copyTextToClipboard(getCopyText(draft))) toast.success(t('guestPage.textCopied'))
     else toast.error(t('guestPage.copyFailed'))
   }
 
   const drop = async (draft: GuestDraft) => {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('guestPage.dropTitle'),
       description: t('guestPage.dropText'),
       confirmText: t('guestPage.drop'),
       danger: true,
     })
-    if (isAgreed) onDrop(draft)
+    if (isConfirmed) onDrop(draft)
   }
   return (
     <>
@@ -59,7 +59,7 @@ export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinu
                 {t('guestPage.goOn')}
               </Button>
             )}
-            <Button size="sm" variant="ghost" onClick={() => setShown(draft)}>
+            <Button size="sm" variant="ghost" onClick={() => setShownDraft(draft)}>
               {t('guestPage.showText')}
             </Button>
             <Button size="sm" variant="ghost" onClick={() => void copy(draft)}>
@@ -71,15 +71,15 @@ export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinu
           </div>
         </section>
       ))}
-      {shown && (
+      {shownDraft && (
         <Dialog
           open
           size="lg"
-          title={shown.title || t('guestPage.asideTitle')}
-          onOpenChange={() => setShown(null)}
-          footer={<Button onClick={() => void copy(shown)}>{t('guestPage.copyText')}</Button>}
+          title={shownDraft.title || t('guestPage.asideTitle')}
+          onOpenChange={() => setShownDraft(null)}
+          footer={<Button onClick={() => void copy(shownDraft)}>{t('guestPage.copyText')}</Button>}
         >
-          <p className="select-text whitespace-pre-wrap break-words leading-relaxed">{readable(shown)}</p>
+          <p className="select-text whitespace-pre-wrap break-words leading-relaxed">{getReadableText(shownDraft)}</p>
         </Dialog>
       )}
     </>
@@ -87,6 +87,6 @@ export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinu
 }
 
 /** The source of Markdown, the plain text of rich text. */
-function readable({ contentFormat, content, contentText }: GuestDraft): string {
+function getReadableText({ contentFormat, content, contentText }: GuestDraft): string {
   return contentFormat === 'markdown' ? content : contentText
 }

@@ -17,7 +17,7 @@ export interface OpenPictures {
 const copiedDuration = 1500
 const flashDuration = 1200
 
-const contacts: Record<string, TextKey> = {
+const contactLabels: Record<string, TextKey> = {
   mailto: 'guestText.eMail',
   tel: 'guestText.phone',
   sms: 'guestText.number',
@@ -30,14 +30,14 @@ export function handleSharedContentClick(event: Pick<MouseEvent, 'target' | 'pre
   const image = event.target.closest('img')
   if (image && content?.contains(image)) {
     event.preventDefault()
-    const all = [...content.querySelectorAll('img')].filter(({ src }) => src)
-    const pictures = all.map((one) => ({
+    const images = [...content.querySelectorAll('img')].filter(({ src }) => src)
+    const pictures = images.map((one) => ({
       src: one.currentSrc || one.src,
       alt: one.alt,
       rotation: parseImageRotation(one),
       flipX: parseImageFlipX(one),
     }))
-    return all.includes(image) ? { pictures, index: all.indexOf(image) } : null
+    return images.includes(image) ? { pictures, index: images.indexOf(image) } : null
   }
   const link = event.target.closest('a')
   if (link) openLink(event, link)
@@ -56,16 +56,18 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
   const address = link.getAttribute('href') ?? ''
   if (footnoteJump !== undefined || footnoteBack !== undefined) {
     event.preventDefault()
-    const note = document.getElementById(footnoteJump !== undefined ? `fn-${footnoteJump}` : `fnref-${footnoteBack}`)
-    if (!note) return
-    note.scrollIntoView({ behavior: 'smooth', block: 'center' })
-    note.classList.add('shared-footnote-flash')
-    setTimeout(() => note.classList.remove('shared-footnote-flash'), flashDuration)
+    const footnoteElement = document.getElementById(
+      footnoteJump !== undefined ? `fn-${footnoteJump}` : `fnref-${footnoteBack}`,
+    )
+    if (!footnoteElement) return
+    footnoteElement.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    footnoteElement.classList.add('shared-footnote-flash')
+    setTimeout(() => footnoteElement.classList.remove('shared-footnote-flash'), flashDuration)
     return
   }
   if (address.startsWith('#')) {
     event.preventDefault()
-    const target = findInSharedText(decoded(address.slice(1)))
+    const target = findInSharedText(decodeFragment(address.slice(1)))
     if (target) showAtTop(target, 'smooth')
     return
   }
@@ -79,14 +81,14 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
   const [, scheme, contact] = /^(mailto|tel|sms):([^?]*)/i.exec(address) ?? []
   if (scheme) {
     event.preventDefault()
-    void copyContact(contacts[scheme.toLowerCase()], contact ?? '')
+    void copyContact(contactLabels[scheme.toLowerCase()], contact ?? '')
   } else if (isExternalHttpLink(address)) {
     event.preventDefault()
     window.open(toAbsoluteLink(address), '_blank', 'noopener,noreferrer')
   }
 }
 
-function decoded(text: string): string {
+function decodeFragment(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
@@ -112,8 +114,8 @@ export function sizeSharedImages(content: Element): void {
   for (const image of content.querySelectorAll('img')) {
     if (image.closest('.turned-picture')) continue // sized by its frame
     const { width, imageWidth } = image.dataset
-    const given = image.style.width || image.getAttribute('width') || width || imageWidth || ''
-    const pixels = Math.round(Number(/^\s*(\d+(?:\.\d+)?)(?:px)?\s*$/.exec(given)?.[1] ?? 0))
+    const specifiedWidth = image.style.width || image.getAttribute('width') || width || imageWidth || ''
+    const pixels = Math.round(Number(/^\s*(\d+(?:\.\d+)?)(?:px)?\s*$/.exec(specifiedWidth)?.[1] ?? 0))
     if (pixels > 0) {
       image.style.width = `${pixels}px`
       image.setAttribute('width', String(pixels))

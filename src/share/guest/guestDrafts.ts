@@ -19,23 +19,23 @@ interface GuestDrafts {
   isGuarded?: boolean
 }
 
-const ownTexts = openUnsentStore<GuestDrafts>('guest-texts')
-const ownComments = openUnsentStore<UnsentComment & { publication?: string }>('guest-comments')
+const textStore = openUnsentStore<GuestDrafts>('guest-texts')
+const commentStore = openUnsentStore<UnsentComment & { publication?: string }>('guest-comments')
 
 /**
  * Returns the drafts of this page, and moves orphaned ones to it. Pending drafts are among them, since nothing sends
  * them any more. `isOpen`: the note is readable, so its password is known.
  */
 export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: boolean }): readonly GuestDraft[] {
-  const own = ownTexts.read(shareToken)
-  const orphaned = readableStores(ownTexts, 'guest-texts').flatMap((store) =>
+  const own = textStore.read(shareToken)
+  const orphaned = readableStores(textStore, 'guest-texts').flatMap((store) =>
     store.listOrphaned(shareToken).flatMap((record) => (isOpen || !record.content.isGuarded ? { store, record } : [])),
   )
-  const found = orphaned.map(({ record }) => record.content)
-  const drafts = [...(own ? draftsOf(own) : []), ...found.flatMap(draftsOf)]
-  if (found.length === 0) return drafts
-  const isGuarded = [own, ...found].some((texts) => texts?.isGuarded)
-  if (!ownTexts.save(shareToken, { pending: null, aside: drafts, isGuarded })) return drafts
+  const orphanedTexts = orphaned.map(({ record }) => record.content)
+  const drafts = [...(own ? draftsOf(own) : []), ...orphanedTexts.flatMap(draftsOf)]
+  if (orphanedTexts.length === 0) return drafts
+  const isGuarded = [own, ...orphanedTexts].some((texts) => texts?.isGuarded)
+  if (!textStore.save(shareToken, { pending: null, aside: drafts, isGuarded })) return drafts
   for (const { store, record } of orphaned) store.delete(shareToken, record)
   return drafts
 }
@@ -50,32 +50,32 @@ const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [
 
 /** Returns false if the device's storage is full. */
 export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean {
-  if (texts.pending || texts.aside.length > 0) return ownTexts.save(shareToken, texts)
-  ownTexts.delete(shareToken)
+  if (texts.pending || texts.aside.length > 0) return textStore.save(shareToken, texts)
+  textStore.delete(shareToken)
   return true
 }
 
 /** The unsent comment of this page, or an orphaned one. */
 export function takeOverGuestComment(shareToken: string): UnsentComment {
-  const own = ownComments.read(shareToken)
+  const own = commentStore.read(shareToken)
   if (own) return own
-  for (const store of readableStores(ownComments, 'guest-comments')) {
+  for (const store of readableStores(commentStore, 'guest-comments')) {
     const record = store.listOrphaned(shareToken).at(-1)
     if (!record) continue
-    if (ownComments.save(shareToken, record.content)) store.delete(shareToken, record)
+    if (commentStore.save(shareToken, record.content)) store.delete(shareToken, record)
     return record.content
   }
   return emptyComment
 }
 
-/** `place`: a share token or the id of a published note. `publication`: token of the publication with the note. */
-export function keepGuestComment(place: string, comment: UnsentComment, publication?: string): void {
-  if (comment.text) ownComments.save(place, { ...comment, publication })
-  else ownComments.delete(place)
+/** `noteKey`: a share token or the id of a published note. `publication`: token of the publication with the note. */
+export function keepGuestComment(noteKey: string, comment: UnsentComment, publication?: string): void {
+  if (comment.text) commentStore.save(noteKey, { ...comment, publication })
+  else commentStore.delete(noteKey)
 }
 
 /** Ids of the notes with unsent comments. Once a publication is closed, the server no longer lists its notes. */
 export function listUnsentComments(publication: string): string[] {
-  const found = readableStores(ownComments, 'guest-comments').flatMap((store) => store.list())
+  const found = readableStores(commentStore, 'guest-comments').flatMap((store) => store.list())
   return [...new Set(found.flatMap(({ id, content: draft }) => (draft.publication === publication ? id : [])))]
 }

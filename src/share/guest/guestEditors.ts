@@ -4,16 +4,17 @@ import { lazyComponent } from '@/ui/lazyComponent'
 
 /** Loaded on first use, since most guests only read. */
 const MarkdownEditor = lazyComponent(
-  async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
+  async () => (await import('@/markdown/large/MarkdownEditorBySize')).MarkdownEditorBySize,
 )
 
 /** Timeout of each attempt, in milliseconds. Each continues the last one, since files that have arrived are cached. */
 const loadTimeouts = [15_000, 30_000, 60_000]
-const loaded = new Set<unknown>()
+const loadedEditors = new Set<unknown>()
 
-export const editorOf = (format: ContentFormat | undefined) => (format === 'markdown' ? MarkdownEditor : RichTextEditor)
+export const getEditor = (format: ContentFormat | undefined) =>
+  format === 'markdown' ? MarkdownEditor : RichTextEditor
 
-export const isEditorLoaded = (format: ContentFormat | undefined) => loaded.has(editorOf(format))
+export const isEditorLoaded = (format: ContentFormat | undefined) => loadedEditors.has(getEditor(format))
 
 /**
  * Loads the editor's code. Throws after the last attempt. `waitForServer` resolves to true if the server didn't respond
@@ -23,20 +24,20 @@ export async function fetchEditor(
   format: ContentFormat | undefined,
   waitForServer: () => Promise<boolean>,
 ): Promise<void> {
-  const editor = editorOf(format)
-  let failure: unknown
+  const editor = getEditor(format)
+  let lastError: unknown
   for (const timeout of loadTimeouts) {
     if (await waitForServer()) window.stop()
     try {
       await withTimeout(timeout, editor.load())
-      loaded.add(editor)
+      loadedEditors.add(editor)
       return
     } catch (error) {
-      failure = error
+      lastError = error
       window.stop()
     }
   }
-  throw failure
+  throw lastError
 }
 
 function withTimeout(timeout: number, work: Promise<void>): Promise<void> {

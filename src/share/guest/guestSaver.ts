@@ -5,10 +5,10 @@ import { retryDelay } from '@/lib/retryBackoff'
 import type { GuestDraft } from './guestDrafts'
 
 type GuestText = Pick<SharedNoteUpdate, 'title' | 'content' | 'contentText'>
-type Body = Omit<SharedNoteUpdate, 'guestName'>
+type SaveBody = Omit<SharedNoteUpdate, 'guestName'>
 
 export interface GuestSaverHost {
-  send(body: Body): Promise<SharedNoteSaveResult>
+  send(body: SaveBody): Promise<SharedNoteSaveResult>
   /** Called whenever the unsaved text changes. */
   saveDraft(pending: GuestDraft | null): void
   onSaving(): void
@@ -23,24 +23,24 @@ export interface GuestSaverHost {
  * rejection, the text waits for `resume` or the next change.
  */
 export class GuestSaver {
-  private waiting: GuestText | null = null
+  private unsavedText: GuestText | null = null
   /** Unconfirmed: sent without a response. It is repeated unchanged, since another text could conflict with it. */
   private unconfirmed: GuestText | null = null
   private isSending = false
-  private isConflicting = false
+  private hasConflict = false
   private hasEnded = false
   private failures = 0
   private timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     private readonly host: GuestSaverHost,
-    private text: GuestText,
+    private latestText: GuestText,
     private readonly contentFormat: SharedNoteUpdate['contentFormat'],
     public version: number | undefined,
   ) {}
 
   get hasUnsaved(): boolean {
-    return this.waiting !== null
+    return this.unsavedText !== null
   }
 
   get isBusy(): boolean {
@@ -48,14 +48,18 @@ export class GuestSaver {
   }
 
   /** Omitted fields stay as they are. */
-  save({ title, content = this.text.content, contentText = this.text.contentText }: Partial<GuestText>): void {
+  save({
+    title,
+    content = this.latestText.content,
+    contentText = this.latestText.contentText,
+  }: Partial<GuestText>): void {
     if (this.hasEnded) return
-    const next = { title: title ?? this.text.title, content, contentText }
-    if (next.title === this.text.title && content === this.text.content) return
-    this.text = next
-    this.waiting = next
+    const next = { title: title ?? this.latestText.title, content, contentText }
+    if (next.title === this.latestText.title && content === this.latestText.content) return
+    this.latestText = next
+    this.unsavedText = next
     this.host.saveDraft(this.draft())
-    if (!this.isConflicting) void this.run()
+    if (!this.hasConflict) void this.run()
   }
 
   /** Retries now. Call once the guest has entered a name, signed in or is online again. */
@@ -71,34 +75,36 @@ export class GuestSaver {
   }
 
   private draft(): GuestDraft | null {
-    const { waiting, version, contentFormat } = this
-    return waiting && { ...waiting, contentFormat, ...(version !== undefined && { version }), writtenAt: Date.now() }
+    const { unsavedText, version, contentFormat } = this
+    return (
+      unsavedText && { ...unsavedText, contentFormat, ...(version !== undefined && { version }), writtenAt: Date.now() }
+    )
   }
 
   private async run(): Promise<void> {
-    if (this.isSending || !this.waiting) return
+    if (this.isSending || !this.unsavedText) return
     clearTimeout(this.timer)
     this.isSending = true
-    const text = this.unconfirmed ?? this.waiting
+    const sentText = this.unconfirmed ?? this.unsavedText
     const { contentFormat, version } = this
     this.host.onSaving()
     try {
-      const answer = await this.host.send({ ...text, contentFormat, ...(version !== undefined && { version }) })
+      const result = await this.host.send({ ...sentText, contentFormat, ...(version !== undefined && { version }) })
       this.isSending = false
       if (this.hasEnded) return
       this.unconfirmed = null
       this.failures = 0
-      this.version = answer.version
-      if (this.waiting === text) this.waiting = null
+      this.version = result.version
+      if (this.unsavedText === sentText) this.unsavedText = null
       this.host.saveDraft(this.draft())
-      this.host.onSaved({ ...text, ...answer })
+      this.host.onSaved({ ...sentText, ...result })
       void this.run()
     } catch (error) {
       this.isSending = false
       if (this.hasEnded) return
       const isAway = isAwayForGuest(error)
-      this.isConflicting = codeOf(error) === 'VERSION_CONFLICT'
-      this.unconfirmed = isAway ? text : null
+      this.hasConflict = codeOf(error) === 'VERSION_CONFLICT'
+      this.unconfirmed = isAway ? sentText : null
       if (isAway) {
         this.timer = setTimeout(() => void this.run(), retryDelay(this.failures))
         this.failures += 1

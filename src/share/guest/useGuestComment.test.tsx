@@ -7,7 +7,7 @@ afterEach(cleanup)
 
 it('offers an unsent comment after the link has ended, until the guest discards it', () => {
   const field = renderHook(() => useGuestComment('link', []))
-  act(() => field.result.current.write('A long thought'))
+  act(() => field.result.current.setText('A long thought'))
   field.unmount()
   const page = renderHook(({ isSilenced }) => useUnsendableComment('link', isSilenced), {
     initialProps: { isSilenced: false },
@@ -15,7 +15,7 @@ it('offers an unsent comment after the link has ended, until the guest discards 
   expect(page.result.current.draft).toBeNull()
   page.rerender({ isSilenced: true })
   expect(page.result.current.draft?.content).toBe('A long thought')
-  act(() => page.result.current.drop())
+  act(() => page.result.current.discard())
   expect(page.result.current.draft).toBeNull()
   expect(renderHook(() => useGuestComment('link', [])).result.current.text).toBe('')
 })
@@ -26,7 +26,7 @@ it('lists the notes with unsent comments of a closed publication', () => {
     ['loaf', 'kitchen'],
   ]) {
     const field = renderHook(() => useGuestComment(note ?? '', [], publication))
-    act(() => field.result.current.write(`About the ${note}`))
+    act(() => field.result.current.setText(`About the ${note}`))
   }
   expect(listUnsentComments('garden')).toEqual(['rake'])
 })
@@ -39,9 +39,9 @@ it('sends new text as a separate comment after the response to the first was los
     if (!stored.has(id)) stored.set(id, content)
     return isAnswering ? { id, content: stored.get(id) ?? '' } : null
   }
-  act(() => field.result.current.write('First'))
+  act(() => field.result.current.setText('First'))
   await act(() => field.result.current.send(say))
-  act(() => field.result.current.write('Second'))
+  act(() => field.result.current.setText('Second'))
   isAnswering = true
   await act(() => field.result.current.send(say))
   expect([...stored.values()]).toEqual(['First', 'Second'])

@@ -54,7 +54,7 @@ async function startWriting() {
   })
   await waitFor(() => expect(result.current.shared.copy).not.toBeNull())
   await act(() => result.current.editing.startGuestEditing())
-  expect(result.current.editing.sheet).not.toBeNull()
+  expect(result.current.editing.session).not.toBeNull()
   return result
 }
 
@@ -62,13 +62,13 @@ it('keeps unsaved text and shows a message when the link becomes read-only', asy
   vi.spyOn(console, 'error').mockReturnValue()
   const page = await startWriting()
   permission = 'view'
-  const { sheet, saveGuestEdit } = page.current.editing
+  const { session, saveGuestEdit } = page.current.editing
   await act(async () =>
-    saveGuestEdit(sheet?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
+    saveGuestEdit(session?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
   )
   await waitFor(() => expect(page.current.shared.copy?.permission).toBe('view'))
   expect(page.current.editing).toMatchObject({
-    sheet: null,
+    session: null,
     message: 'This link no longer allows editing',
     aside: [{ content: 'Water it' }],
   })
@@ -78,14 +78,14 @@ it('shows the saved text after editing, even if the note can’t be loaded again
   vi.spyOn(console, 'error').mockReturnValue()
   vi.mocked(api.updateSharedContent).mockResolvedValue({ version: 2, updatedAt: '' })
   const page = await startWriting()
-  const { sheet, saveGuestEdit } = page.current.editing
+  const { session, saveGuestEdit } = page.current.editing
   const update = { title: 'Barrel and hose', content: 'Water it', contentText: 'Water it' }
-  await act(async () => saveGuestEdit(sheet?.key ?? 0, { ...update, _noteId: '' }))
+  await act(async () => saveGuestEdit(session?.key ?? 0, { ...update, _noteId: '' }))
   expect(page.current.shared.copy).toMatchObject({ ...update, version: 2 })
   vi.mocked(api.getSharedContent).mockRejectedValue(new TypeError('no network'))
   permission = 'view'
   await act(() => vi.advanceTimersByTimeAsync(5000))
-  expect(page.current.editing.sheet).toBeNull()
+  expect(page.current.editing.session).toBeNull()
   expect(page.current.shared.copy).toMatchObject(update)
 })
 
@@ -93,7 +93,11 @@ it('ends editing while the link is read-only, and clears the message afterwards'
   const page = await startWriting()
   permission = 'comment'
   await act(() => vi.advanceTimersByTimeAsync(5000))
-  expect(page.current.editing).toMatchObject({ sheet: null, message: 'This link no longer allows editing', aside: [] })
+  expect(page.current.editing).toMatchObject({
+    session: null,
+    message: 'This link no longer allows editing',
+    aside: [],
+  })
   permission = 'edit'
   await act(() => vi.advanceTimersByTimeAsync(5000))
   expect(page.current.editing.message).toBe('')
@@ -105,12 +109,12 @@ it('continues the unsaved draft once the owner has unlocked the note', async () 
   vi.mocked(api.updateSharedContent).mockRejectedValue(new ApiError('No', { status: 409, code: 'NOTE_LOCKED' }))
   const page = await startWriting()
   isLocked = 1
-  const { sheet, saveGuestEdit } = page.current.editing
+  const { session, saveGuestEdit } = page.current.editing
   await act(async () =>
-    saveGuestEdit(sheet?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
+    saveGuestEdit(session?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
   )
   await waitFor(() => expect(page.current.shared.copy?.isLocked).toBe(1))
-  expect(page.current.editing).toMatchObject({ sheet: null, aside: [{ content: 'Water it' }] })
+  expect(page.current.editing).toMatchObject({ session: null, aside: [{ content: 'Water it' }] })
   expect(page.current.editing.message).toMatch(/locked/)
   isLocked = 0
   await act(() => vi.advanceTimersByTimeAsync(5000))
@@ -127,13 +131,13 @@ it('asks for the new password as soon as the link’s password has changed', asy
     new ApiError('The password, please', { status: 403, code: 'SHARE_PASSWORD_REQUIRED' }),
   )
   vi.spyOn(api, 'verifySharePassword').mockResolvedValue({ accessToken: 'key' })
-  const { sheet, saveGuestEdit } = page.current.editing
+  const { session, saveGuestEdit } = page.current.editing
   await act(async () =>
-    saveGuestEdit(sheet?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
+    saveGuestEdit(session?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
   )
   expect(page.current.shared.needsPassword).toBe(true)
   await act(() => page.current.shared.submitSharePassword('tulip'))
-  expect(page.current.editing).toMatchObject({ sheet: null, message: '', aside: [{ content: 'Water it' }] })
+  expect(page.current.editing).toMatchObject({ session: null, message: '', aside: [{ content: 'Water it' }] })
 })
 
 it('shows a message while the server is away, then loads and opens the editor by itself', async () => {
@@ -147,9 +151,13 @@ it('shows a message while the server is away, then loads and opens the editor by
   poll.mockRejectedValue(new DOMException('no answer', 'AbortError'))
   await act(async () => void result.current.editing.startGuestEditing())
   await act(() => vi.advanceTimersByTimeAsync(6000))
-  expect(result.current.editing).toMatchObject({ sheet: null, isOpening: true })
+  expect(result.current.editing).toMatchObject({ session: null, isOpening: true })
   expect(result.current.editing.message).toMatch(/opens as soon as/)
   poll.mockImplementation(answer)
   await act(() => vi.advanceTimersByTimeAsync(3000))
-  expect(result.current.editing).toMatchObject({ isOpening: false, message: '', sheet: { note: { title: 'Barrel' } } })
+  expect(result.current.editing).toMatchObject({
+    isOpening: false,
+    message: '',
+    session: { note: { title: 'Barrel' } },
+  })
 })

@@ -7,14 +7,14 @@ import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { wait } from '@/lib/wait'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
 import { fetchEditor, isEditorLoaded } from './guestEditors'
 import { GuestSaver, isAwayForGuest } from './guestSaver'
 import { passwordRequired, type SharedNote } from './useSharedNote'
-import { askForViewer, goToSignIn, type Viewer } from './useViewer'
+import { fetchViewer, goToSignIn, type Viewer } from './useViewer'
 import './texts'
 
 export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'failed'
@@ -29,11 +29,11 @@ const retryDelay = 2000
 /** Whether the link allows editing. Notes stored as HTML can't be edited, since they would lose their formatting. */
 export function canGuestEdit(copy: SharedNoteContent): boolean {
   const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
-  return !refusalOf(copy) && !isHtml
+  return !getEditRefusal(copy) && !isHtml
 }
 
 /** Why the link doesn't allow editing. The owner can change this at any time. */
-function refusalOf({ permission, isLocked }: SharedNoteContent): 'FORBIDDEN' | 'NOTE_LOCKED' | null {
+function getEditRefusal({ permission, isLocked }: SharedNoteContent): 'FORBIDDEN' | 'NOTE_LOCKED' | null {
   if (!['edit', 'edit_auth'].includes(permission)) return 'FORBIDDEN'
   return isLocked ? 'NOTE_LOCKED' : null
 }
@@ -53,7 +53,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const [saveState, setSaveState] = useState<GuestSaveState>('idle')
   const [message, setMessage] = useState('')
   const [isOpening, setOpening] = useState(false)
-  const [beginOpening] = useState(latest)
+  const [beginOpening] = useState(trackLatestRequest)
   const [unsavedDrafts, setUnsavedDrafts] = useState(() => takeOverGuestDrafts(shareToken, { isOpen: false }))
   const [ownName, setOwnName] = useState('')
   const storedName = useSyncExternalStore(subscribeGuestName, getStoredGuestName)
@@ -64,7 +64,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   const isGuarded = shared.info?.needPassword
 
-  const keep = useEffectEvent((pending: GuestDraft | null) =>
+  const storeDrafts = useEffectEvent((pending: GuestDraft | null) =>
     keepGuestDrafts(shareToken, { pending, aside: unsavedDrafts, isGuarded }),
   )
 
@@ -87,10 +87,10 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
 
   const startSession = (content: SharedNoteContent, draft?: GuestDraft) => {
-    const shown = draft ? { ...content, ...draft } : content
+    const initialContent = draft ? { ...content, ...draft } : content
     const { title, contentText, contentFormat = 'tiptap-json' } = content
     const next = new GuestSaver(
-      { send: (body) => send(body), saveDraft: (pending) => keep(pending), onSaving, onSaved, onFailed },
+      { send: (body) => send(body), saveDraft: (pending) => storeDrafts(pending), onSaving, onSaved, onFailed },
       { title, content: content.content, contentText },
       contentFormat,
       content.version || undefined,
@@ -98,7 +98,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     saver.current = next
     setSaveState('idle')
     setMessage('')
-    setSession((before) => ({ key: (before?.key ?? 0) + 1, note: noteFor(shareToken, shown) }))
+    setSession((before) => ({ key: (before?.key ?? 0) + 1, note: toNote(shareToken, initialContent) }))
     if (draft) next.save(draft)
   }
 
@@ -129,15 +129,15 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     } else if (code === 'NOTE_LOCKED' || code === 'FORBIDDEN') void leaveEditing(t(`guestPage.${code}`))
     else if (code === 'LOGIN_REQUIRED') void signInAgain()
     // Shows the password form instead of the note.
-    else if (code === passwordRequired) void shared.open()
+    else if (code === passwordRequired) void shared.load()
     else setMessage(messageOf(error, t('guestPage.failed')))
   })
 
   /** Retries once if the session was renewed. Otherwise, the text becomes a draft, and the sign-in page opens. */
   const signInAgain = async (): Promise<void> => {
-    const signedIn = await askForViewer().catch(() => null)
-    if (signedIn && !hasRenewed.current) {
-      hasRenewed.current = true
+    const signedInUser = await fetchViewer().catch(() => null)
+    if (signedInUser && !hasRetriedSignIn.current) {
+      hasRetriedSignIn.current = true
       saver.current?.resume()
       return
     }
@@ -145,7 +145,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     setTimeout(() => goToSignIn(shareToken), signInDelay)
   }
 
-  const hasRenewed = useRef(false)
+  const hasRetriedSignIn = useRef(false)
 
   const leaveEditing = async (reason: string): Promise<void> => {
     endSession()
@@ -173,21 +173,21 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }, [saveState])
 
   useEffect(() => {
-    const isSaved = () => {
+    const flushUnsaved = () => {
       void editor.current?.flushSave()
       return !saver.current?.hasUnsaved
     }
-    const ask = (event: BeforeUnloadEvent) => {
-      if (!isSaved()) event.preventDefault()
+    const onBeforeUnload = (event: BeforeUnloadEvent) => {
+      if (!flushUnsaved()) event.preventDefault()
     }
     const resume = () => saver.current?.resume()
-    const listening = new AbortController()
-    const { signal } = listening
-    window.addEventListener('beforeunload', ask, { signal })
-    window.addEventListener('pagehide', isSaved, { signal })
+    const abortController = new AbortController()
+    const { signal } = abortController
+    window.addEventListener('beforeunload', onBeforeUnload, { signal })
+    window.addEventListener('pagehide', flushUnsaved, { signal })
     window.addEventListener('online', resume, { signal })
     return () => {
-      listening.abort()
+      abortController.abort()
       beginOpening()
     }
   }, [beginOpening])
@@ -218,44 +218,44 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     if (isClosed) close()
   }, [isClosed])
 
-  const refusal = copy && refusalOf(copy)
-  const endWriting = useEffectEvent((reason: NonNullable<typeof refusal>) => {
+  const refusal = copy && getEditRefusal(copy)
+  const onEditRefused = useEffectEvent((reason: NonNullable<typeof refusal>) => {
     if (session) void leaveEditing(t(`guestPage.${reason}`))
   })
 
   useEffect(() => {
-    if (refusal) endWriting(refusal)
+    if (refusal) onEditRefused(refusal)
     else setMessage('')
   }, [refusal])
 
   /** Loads the editor, then the latest text. null: failed with a message, or cancelled. */
-  const prepare = async (shown: SharedNoteContent): Promise<SharedNoteContent | null> => {
+  const prepareEditor = async (shown: SharedNoteContent): Promise<SharedNoteContent | null> => {
     const { contentFormat } = shown
     if (isEditorLoaded(contentFormat)) return shared.hasNewVersion ? refresh() : shown
-    const isWanted = beginOpening()
+    const isLatest = beginOpening()
     setOpening(true)
     try {
-      await fetchEditor(contentFormat, () => waitForServer(isWanted))
+      await fetchEditor(contentFormat, () => waitForServer(isLatest))
       // Others may have changed the note while the editor was loading.
-      const content = isWanted() ? await refresh() : null
-      return isWanted() ? content : null
+      const content = isLatest() ? await refresh() : null
+      return isLatest() ? content : null
     } catch (error) {
-      if (!isWanted()) return null
+      if (!isLatest()) return null
       console.error('编辑器加载失败:', error)
       const reload = { label: t('guestPage.reloadPage'), run: () => window.location.reload() }
       toast.info(t('guestPage.editorMissing'), 0, reload)
       return null
     } finally {
-      if (isWanted()) setOpening(false)
+      if (isLatest()) setOpening(false)
     }
   }
 
   /** Waits until the server responds. Resolves to true if that took long. */
-  const waitForServer = async (isWanted: () => boolean): Promise<boolean> => {
-    let wasSilent = false
+  const waitForServer = async (isLatest: () => boolean): Promise<boolean> => {
+    let wasSlow = false
     const showMessage = () => {
-      wasSilent = true
-      if (isWanted()) setMessage(t('guestPage.opensLater'))
+      wasSlow = true
+      if (isLatest()) setMessage(t('guestPage.opensLater'))
     }
     const timer = setTimeout(showMessage, messageDelay)
     // A rejection is a response, too. `useSharedNote` handles it.
@@ -264,24 +264,24 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
         () => true,
         (error) => !isAwayForGuest(error),
       )
-    while (!(await isReachable()) && isWanted()) {
+    while (!(await isReachable()) && isLatest()) {
       showMessage()
       await wait(retryDelay)
     }
     clearTimeout(timer)
-    if (!isWanted()) throw new Error('no longer wanted')
+    if (!isLatest()) throw new Error('no longer wanted')
     setMessage('')
-    return wasSilent
+    return wasSlow
   }
 
   const startGuestEditing = async (draft?: GuestDraft) => {
     if (!copy || isOpening) return
     /** Signed-in users need no nickname. */
-    let signedIn = isAuthor ? viewer : null
+    let signedInUser = isAuthor ? viewer : null
     if (copy.permission === 'edit_auth') {
       try {
-        signedIn = await askForViewer()
-        if (!signedIn) {
+        signedInUser = await fetchViewer()
+        if (!signedInUser) {
           goToSignIn(shareToken)
           return
         }
@@ -290,9 +290,9 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
         return
       }
     }
-    if (signedIn && !nickname) setOwnName(signedIn.name.trim() || t('guestPage.author'))
+    if (signedInUser && !nickname) setOwnName(signedInUser.name.trim() || t('guestPage.author'))
     else if (!nickname && !(await askName('edit'))) return
-    const content = await prepare(copy)
+    const content = await prepareEditor(copy)
     if (!content || !canGuestEdit(content)) return
     const isCurrent = draft !== undefined && isContinuable(draft, content)
     if (isCurrent) changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft))
@@ -322,7 +322,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
 
   return {
-    sheet: session,
+    session: session,
     editor,
     saveState,
     message,
@@ -338,7 +338,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       // Ignores the last update of an editor that was replaced.
       if (session?.key === key) saver.current?.save(update)
     },
-    dropAside: (draft: GuestDraft) => changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft)),
+    discardDraft: (draft: GuestDraft) => changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft)),
   }
 }
 
@@ -354,7 +354,7 @@ function isContinuable(draft: GuestDraft, { version, contentFormat = 'tiptap-jso
   return draft.version === version && draft.contentFormat === contentFormat
 }
 
-function noteFor(shareToken: string, copy: SharedNoteContent): Note {
+function toNote(shareToken: string, copy: SharedNoteContent): Note {
   const { noteId = shareToken, title, contentText, updatedAt, contentFormat = 'tiptap-json' } = copy
   return {
     id: noteId,

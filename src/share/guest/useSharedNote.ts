@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { isAwayForGuest } from './guestSaver'
 import './texts'
 import { t } from '@/i18n'
@@ -23,18 +23,18 @@ export function useSharedNote(shareToken: string) {
   const [needsPassword, setNeedsPassword] = useState(false)
   const [accessToken, setAccessToken] = useState<string>()
   const [hasNewVersion, setNewVersion] = useState(false)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   /** The latest version that this page has loaded or saved. */
   const version = useRef<number>(null)
 
-  const take = useCallback((content: SharedNoteContent) => {
+  const showContent = useCallback((content: SharedNoteContent) => {
     version.current = content.version || null
     setCopy(content)
     setNewVersion(false)
   }, [])
 
-  const open = useCallback(async () => {
-    const isLatest = ask()
+  const load = useCallback(async () => {
+    const isLatest = beginRequest()
     setLoading(true)
     setLoadError('')
     try {
@@ -46,7 +46,7 @@ export function useSharedNote(shareToken: string) {
       if (!next.needPassword) {
         const content = await api.getSharedContent(shareToken)
         if (!isLatest()) return
-        take(content)
+        showContent(content)
         setLoading(false)
         if (next.permission !== 'view') {
           const next = await api.getSharedComments(shareToken).catch(() => [])
@@ -57,24 +57,24 @@ export function useSharedNote(shareToken: string) {
       if (isLatest()) setLoadError(messageOf(error, t('guestPage.loadFailed')))
     }
     if (isLatest()) setLoading(false)
-  }, [ask, shareToken, take])
+  }, [beginRequest, shareToken, showContent])
 
   useEffect(() => {
-    void open()
-    return () => void ask()
-  }, [open, ask])
+    void load()
+    return () => void beginRequest()
+  }, [load, beginRequest])
 
   /** Throws if the password is wrong. */
   const submitSharePassword = async (password: string) => {
-    const isLatest = ask()
-    const { accessToken: key } = await api.verifySharePassword(shareToken, password)
-    const content = await api.getSharedContent(shareToken, key)
+    const isLatest = beginRequest()
+    const { accessToken: token } = await api.verifySharePassword(shareToken, password)
+    const content = await api.getSharedContent(shareToken, token)
     if (!isLatest()) return
-    setAccessToken(key)
-    take(content)
+    setAccessToken(token)
+    showContent(content)
     setNeedsPassword(false)
     if (info?.permission !== 'view') {
-      const next = await api.getSharedComments(shareToken, key).catch(() => [])
+      const next = await api.getSharedComments(shareToken, token).catch(() => [])
       if (isLatest()) setComments(next)
     }
   }
@@ -91,16 +91,16 @@ export function useSharedNote(shareToken: string) {
           return before && !isSame ? { ...before, permission, isLocked } : before
         })
       } catch (error) {
-        // The link has expired, or its password was changed. `open` finds out.
-        if (!isAwayForGuest(error)) void open()
+        // The link has expired, or its password was changed. `load` finds out.
+        if (!isAwayForGuest(error)) void load()
       }
     }, pollInterval)
     return () => clearInterval(timer)
-  }, [isOpen, shareToken, accessToken, open])
+  }, [isOpen, shareToken, accessToken, load])
 
   const refreshSharedContent = async (): Promise<SharedNoteContent> => {
     const content = await api.getSharedContent(shareToken, accessToken)
-    take(content)
+    showContent(content)
     return content
   }
 
@@ -118,7 +118,7 @@ export function useSharedNote(shareToken: string) {
     version,
     hasNewVersion,
     setNewVersion,
-    open,
+    load,
     submitSharePassword,
     refreshSharedContent,
   }

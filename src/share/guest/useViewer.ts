@@ -12,7 +12,7 @@ export interface Viewer {
  * The signed-in user; null if there is none. The request also renews the session, which links that require an account
  * need. Throws if the server can't be reached.
  */
-export async function askForViewer(): Promise<Viewer | null> {
+export async function fetchViewer(): Promise<Viewer | null> {
   if (!hasStoredToken()) return null
   try {
     const { id, displayName, username } = await api.getMe()
@@ -27,8 +27,8 @@ export function useViewer(): Viewer | null {
   const [viewer, setViewer] = useState<Viewer | null>(null)
   useEffect(() => {
     let isCurrent = true
-    askForViewer().then(
-      (answer) => isCurrent && setViewer(answer),
+    fetchViewer().then(
+      (user) => isCurrent && setViewer(user),
       () => {}, // not needed for reading
     )
     return () => {

@@ -30,9 +30,9 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
   const { publicOrigin } = usePublicOrigin()
   const shares = useNoteShares(noteId, initialShareId)
   const { links, isLoading, form } = shares
-  const fields = useRef<HTMLFormElement>(null)
+  const formRef = useRef<HTMLFormElement>(null)
   // On phones, the form is below the list.
-  const showForm = useCallback(() => fields.current?.scrollIntoView({ block: 'nearest' }), [])
+  const showForm = useCallback(() => formRef.current?.scrollIntoView({ block: 'nearest' }), [])
   useEffect(() => {
     if (form.editingId) showForm()
   }, [form.editingId, showForm])
@@ -52,7 +52,7 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
         <PublicOriginStrip publicOrigin={publicOrigin} />
         <div className={clsx('flex', links?.length ? 'max-md:flex-col-reverse' : 'max-md:flex-col')}>
-          <ShareForm {...shares} ref={fields} />
+          <ShareForm {...shares} ref={formRef} />
           <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[340px]">
             <h3 className="mb-1 flex h-5 items-center justify-between pr-[18px] pl-6 font-semibold max-md:pl-[18px]">
               {t('shareLinks.existing')}
@@ -81,12 +81,12 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
                   <NoteShareLinkCard
                     key={link.id}
                     link={link}
-                    isEdited={form.editingId === link.id}
+                    isBeingEdited={form.editingId === link.id}
                     onEdit={() => {
                       shares.edit(link)
                       showForm()
                     }}
-                    onAct={(action) => void shares.act(link, action)}
+                    onAction={(action) => void shares.runAction(link, action)}
                   />
                 ))}
               </ul>

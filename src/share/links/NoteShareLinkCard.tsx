@@ -17,16 +17,16 @@ import './texts'
 
 interface CardProps {
   link: NoteShare
-  isEdited: boolean
+  isBeingEdited: boolean
   onEdit(): void
-  onAct(action: ShareAction): void
+  onAction(action: ShareAction): void
 }
 
-export function NoteShareLinkCard({ link, isEdited, onEdit, onAct }: CardProps) {
+export function NoteShareLinkCard({ link, isBeingEdited, onEdit, onAction }: CardProps) {
   const { t } = useTranslation()
-  const { publicOrigin, linkOf } = usePublicOrigin()
+  const { publicOrigin, shareUrlOf } = usePublicOrigin()
   const { isCopied, copy } = useCopy()
-  const address = linkOf(link)
+  const address = shareUrlOf(link)
   const { shareToken, viewCount = 0, maxViews } = link
   const isOn = !!link.isActive
   const expiry = parseServerDate(link.expiresAt)
@@ -35,13 +35,13 @@ export function NoteShareLinkCard({ link, isEdited, onEdit, onAct }: CardProps) 
     else toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.copiedCheck' : 'shareLinks.copied'))
   }
 
-  const word = (label: TextIn<'shareLinks'>, onClick: () => void) => (
+  const renderTextButton = (label: TextIn<'shareLinks'>, onClick: () => void) => (
     <Button size="sm" variant="ghost" onClick={onClick} className="px-2! font-normal! max-md:h-9! max-md:px-1.5!">
       {t(`shareLinks.${label}`)}
     </Button>
   )
   return (
-    <li className={clsx('px-6 pt-3 pb-2 max-md:px-[18px]', isEdited && 'bg-active')}>
+    <li className={clsx('px-6 pt-3 pb-2 max-md:px-[18px]', isBeingEdited && 'bg-active')}>
       <div className={clsx('flex flex-wrap items-center gap-x-1.5 gap-y-0.5', !isOn && 'text-tertiary')}>
         <span className="font-semibold">{shareLinkPermissionLabel(link.permission)}</span>
         <Badge tone={isOn ? 'success' : 'plain'}>{t(isOn ? 'shareLinks.valid' : 'shareLinks.disabled')}</Badge>
@@ -74,11 +74,16 @@ export function NoteShareLinkCard({ link, isEdited, onEdit, onAct }: CardProps) 
         <IconButton label={t('common.open')} onClick={() => openInNewTab(address)}>
           <ExternalLink />
         </IconButton>
-        {word('edit', onEdit)}
-        {word('reset', () => onAct('reset'))}
-        {word('newLink', () => onAct('rotate'))}
-        {word(isOn ? 'disable' : 'enable', () => onAct('switch'))}
-        <IconButton danger label={t('common.delete')} onClick={() => onAct('delete')} className="ml-auto text-danger">
+        {renderTextButton('edit', onEdit)}
+        {renderTextButton('reset', () => onAction('reset'))}
+        {renderTextButton('newLink', () => onAction('rotate'))}
+        {renderTextButton(isOn ? 'disable' : 'enable', () => onAction('switch'))}
+        <IconButton
+          danger
+          label={t('common.delete')}
+          onClick={() => onAction('delete')}
+          className="ml-auto text-danger"
+        >
           <Trash2 />
         </IconButton>
       </div>

@@ -24,7 +24,7 @@ export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelPr
   const [isOpen, setOpen] = useState(false)
   const isAdministrator = useIsAdministrator()
   const { label, message } = publicOriginRiskText(publicOrigin)
-  const panel = (trigger: ReactElement) => (
+  const renderPopover = (trigger: ReactElement) => (
     <Popover
       open={isOpen}
       onOpenChange={setOpen}
@@ -38,7 +38,7 @@ export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelPr
   )
 
   if (variant === 'badge') {
-    return panel(
+    return renderPopover(
       <Button
         size="sm"
         aria-label={label}
@@ -53,7 +53,7 @@ export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelPr
     <div className="mx-7 mb-3 flex flex-wrap items-center gap-x-3 gap-y-1.5 rounded-card bg-warning-muted px-3.5 py-2 max-md:mx-[18px]">
       <TriangleAlert className="size-[15px] text-warning" />
       <span className="min-w-40 flex-1">{message}</span>
-      {panel(
+      {renderPopover(
         <Button size="sm" variant="outline">
           {t('publicOrigin.configure')}
         </Button>,
@@ -70,7 +70,7 @@ interface DetailsProps {
 
 function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
   const { t } = useTranslation()
-  const id = useId()
+  const hintId = useId()
   const { label, message } = publicOriginRiskText(publicOrigin)
   const { value, setValue, isSaving, save } = usePublicOriginForm({
     saved: t('publicOrigin.saved'),
@@ -126,7 +126,7 @@ function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
           <div className="flex gap-2">
             <Input
               id="share-public-origin"
-              aria-describedby={id}
+              aria-describedby={hintId}
               value={value}
               placeholder="https://notes.example.com"
               inputMode="url"
@@ -137,7 +137,7 @@ function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
               {t('common.save')}
             </Button>
           </div>
-          <p id={id} className="text-quaternary text-sm">
+          <p id={hintId} className="text-quaternary text-sm">
             {t('publicOrigin.hint')}
           </p>
         </form>

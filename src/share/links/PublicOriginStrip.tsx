@@ -13,14 +13,14 @@ import './texts'
 export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOriginInfo }) {
   const { t } = useTranslation()
   const isAdministrator = useIsAdministrator()
-  const hint = useId()
+  const hintId = useId()
   const { value, setValue, isSaving, save } = usePublicOriginForm({
     saved: t('shareLinks.domainSaved'),
     restored: t('shareLinks.domainRestored'),
     failed: t('shareLinks.domainFailed'),
   })
   const { requiresAnonymousCheck, isLikelyProtectedGateway, source, origin } = publicOrigin
-  const sentence = !requiresAnonymousCheck ? 'ownOrigin' : isLikelyProtectedGateway ? 'gateway' : 'pageOrigin'
+  const messageKey = !requiresAnonymousCheck ? 'ownOrigin' : isLikelyProtectedGateway ? 'gateway' : 'pageOrigin'
   const Icon = requiresAnonymousCheck ? TriangleAlert : Globe
   return (
     <section
@@ -35,7 +35,7 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
           className={clsx('mt-[3px] size-[15px] shrink-0', requiresAnonymousCheck ? 'text-warning' : 'text-success')}
         />
         <div className="min-w-0">
-          <p className="text-base">{t(`shareLinks.${sentence}`)}</p>
+          <p className="text-base">{t(`shareLinks.${messageKey}`)}</p>
           <p className="mt-0.5 break-all text-tertiary">
             {t('shareLinks.addressSource')}
             {publicOriginSourceLabel(source)} · {origin || t('shareLinks.relativeAddress')}
@@ -56,7 +56,7 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
           <Input
             value={value}
             aria-label={t('shareLinks.publicDomain')}
-            aria-describedby={hint}
+            aria-describedby={hintId}
             placeholder="https://notes.example.com"
             inputMode="url"
             autoCapitalize="none"
@@ -66,7 +66,7 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
           <Button type="submit" size="sm" variant="outline" busy={isSaving}>
             {t('shareLinks.saveDomain')}
           </Button>
-          <p id={hint} className="col-span-2 text-quaternary text-xs">
+          <p id={hintId} className="col-span-2 text-quaternary text-xs">
             {t('shareLinks.domainHint')}
           </p>
         </form>

@@ -9,11 +9,11 @@ import { shareLinkPermissionLabel, sharePermissions } from './records'
 import type { NoteShares } from './useNoteShares'
 import './texts'
 
-type Shares = Pick<NoteShares, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'> & {
+type ShareFormProps = Pick<NoteShares, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'> & {
   ref: Ref<HTMLFormElement>
 }
 
-export function ShareForm({ form, change, save, isSaving, cancelEditing, ref }: Shares) {
+export function ShareForm({ form, change, save, isSaving, cancelEditing, ref }: ShareFormProps) {
   const { t } = useTranslation()
   const isEditing = form.editingId !== null
   const options = sharePermissions.map((value) => ({
@@ -69,9 +69,9 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing, ref }: 
             type="number"
             min={1}
             step="any"
-            value={form.cap}
+            value={form.viewLimit}
             placeholder={t('shareLinks.capHint')}
-            onChange={(event) => change({ cap: event.target.value })}
+            onChange={(event) => change({ viewLimit: event.target.value })}
           />
         )}
       </Field>

@@ -28,10 +28,10 @@ const columns = ['noteAndLink', 'status', 'permission', 'security', 'access', 'e
 
 export function ShareManagementPage() {
   const { t } = useTranslation()
-  const { publicOrigin, linkOf } = usePublicOrigin()
+  const { publicOrigin, shareUrlOf } = usePublicOrigin()
   const management = useShareManagement()
-  const { list, busy, error, refresh, act } = management
-  const [edited, setEdited] = useState<ManagedNoteShare | null>(null)
+  const { list, busy, error, refresh, runAction } = management
+  const [editedShare, setEditedShare] = useState<ManagedNoteShare | null>(null)
   const area = useRef<HTMLDivElement>(null)
   const isNarrow = useIsNarrow(area, 840)
   const openNote = useOpenNote()
@@ -40,7 +40,7 @@ export function ShareManagementPage() {
   const { risk } = publicOrigin
 
   const copy = async (share: ManagedNoteShare) => {
-    if (await copyTextToClipboard(linkOf(share))) toast.success(t('shareManagement.copied'))
+    if (await copyTextToClipboard(shareUrlOf(share))) toast.success(t('shareManagement.copied'))
     else toast.error(t('shareManagement.copyFailed'))
   }
 
@@ -59,10 +59,10 @@ export function ShareManagementPage() {
   const rowProps = (share: ManagedNoteShare): ShareRowProps => ({
     share,
     onCopy: () => void copy(share),
-    onOpen: () => openInNewTab(linkOf(share)),
+    onOpen: () => openInNewTab(shareUrlOf(share)),
     onOpenNote: () => showNote(share),
-    onEdit: () => setEdited(share),
-    onAct: (action) => void act(share, action),
+    onEdit: () => setEditedShare(share),
+    onAction: (action) => void runAction(share, action),
   })
   return (
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
@@ -143,13 +143,13 @@ export function ShareManagementPage() {
       </div>
       {busy !== 'loading' && !error && (list?.total ?? 0) > 0 && <Pages management={management} />}
 
-      {edited && (
+      {editedShare && (
         <NoteShareDialog
-          noteId={edited.noteId}
-          noteTitle={edited.noteTitle || t('shareManagement.noteDeleted')}
-          initialShareId={edited.id}
+          noteId={editedShare.noteId}
+          noteTitle={editedShare.noteTitle || t('shareManagement.noteDeleted')}
+          initialShareId={editedShare.id}
           onClose={() => {
-            setEdited(null)
+            setEditedShare(null)
             void refresh()
           }}
         />
@@ -189,8 +189,8 @@ function Counts({ stats }: { stats?: ShareStats }) {
 
 function Filters({ management }: { management: ShareManagement }) {
   const { t } = useTranslation()
-  const { filters, filter, search, setSearch } = management
-  const field = 'h-[30px]! w-auto! shrink-0 max-md:h-10!'
+  const { filters, changeFilters, search, setSearch } = management
+  const selectClass = 'h-[30px]! w-auto! shrink-0 max-md:h-10!'
   return (
     <div className="flex items-center gap-2 px-6 pb-3 max-md:overflow-x-auto max-md:px-4 max-md:[scrollbar-width:none] md:flex-wrap">
       <SearchField
@@ -207,8 +207,8 @@ function Filters({ management }: { management: ShareManagement }) {
           { value: 'all' as const, label: t('shareManagement.allStatuses') },
           ...shareStatuses.map((value) => ({ value, label: shareStatusBadge(value).label })),
         ]}
-        onValueChange={(status) => filter({ status })}
-        className={field}
+        onValueChange={(status) => changeFilters({ status })}
+        className={selectClass}
       />
       <Select
         aria-label={t('shareManagement.byPermission')}
@@ -217,8 +217,8 @@ function Filters({ management }: { management: ShareManagement }) {
           { value: 'all' as const, label: t('shareManagement.allPermissions') },
           ...sharePermissions.map((value) => ({ value, label: shareLinkPermissionLabel(value) })),
         ]}
-        onValueChange={(permission) => filter({ permission })}
-        className={field}
+        onValueChange={(permission) => changeFilters({ permission })}
+        className={selectClass}
       />
       <Select
         aria-label={t('shareManagement.byPassword')}
@@ -228,8 +228,8 @@ function Filters({ management }: { management: ShareManagement }) {
           { value: 'yes', label: t('shareManagement.passwordSet') },
           { value: 'no', label: t('shareManagement.noPassword') },
         ]}
-        onValueChange={(password) => filter({ password })}
-        className={field}
+        onValueChange={(password) => changeFilters({ password })}
+        className={selectClass}
       />
       <Select
         aria-label={t('shareManagement.sortField')}
@@ -238,15 +238,15 @@ function Filters({ management }: { management: ShareManagement }) {
           value,
           label: t(`shareManagement.${value}`),
         }))}
-        onValueChange={(sort) => filter({ sort })}
-        className={clsx(field, 'xl:ml-3')}
+        onValueChange={(sort) => changeFilters({ sort })}
+        className={clsx(selectClass, 'xl:ml-3')}
       />
       <Select
         aria-label={t('shareManagement.sortOrder')}
         value={filters.order}
         options={(['desc', 'asc'] as const).map((value) => ({ value, label: t(`shareManagement.${value}`) }))}
-        onValueChange={(order) => filter({ order })}
-        className={field}
+        onValueChange={(order) => changeFilters({ order })}
+        className={selectClass}
       />
     </div>
   )
@@ -254,8 +254,8 @@ function Filters({ management }: { management: ShareManagement }) {
 
 function Pages({ management }: { management: ShareManagement }) {
   const { t } = useTranslation()
-  const { filters, filter, list, pages } = management
+  const { filters, changeFilters, list, pages } = management
   const { page } = filters
   const message = t('shareManagement.pages', { total: list?.total ?? 0, page, pages })
-  return <Pager page={page} pages={pages} text={message} onPage={(next) => filter({ page: next })} />
+  return <Pager page={page} pageCount={pages} text={message} onPageChange={(next) => changeFilters({ page: next })} />
 }

@@ -35,13 +35,13 @@ export interface ShareRowProps {
   onOpen(): void
   onOpenNote(): void
   onEdit(): void
-  onAct(action: ShareAction): void
+  onAction(action: ShareAction): void
 }
 
 /** The note is in a locked folder, so the server sends neither its title nor the link. */
-const isHidden = ({ shareToken }: ManagedNoteShare) => !shareToken
+const isNoteHidden = ({ shareToken }: ManagedNoteShare) => !shareToken
 
-const dots: Record<ShareStatus, string> = {
+const statusDotClasses: Record<ShareStatus, string> = {
   active: 'bg-success',
   disabled: 'border border-field',
   expired: 'bg-warning',
@@ -52,7 +52,7 @@ const dots: Record<ShareStatus, string> = {
 export function ShareManagementTableRow(props: ShareRowProps) {
   const { share } = props
   const { t } = useTranslation()
-  const note = share.noteMissing
+  const noteProblem = share.noteMissing
     ? t('shareManagement.missing')
     : share.noteIsTrashed
       ? t('shareManagement.inTrash')
@@ -63,16 +63,16 @@ export function ShareManagementTableRow(props: ShareRowProps) {
     <tr className="ui-host h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
       <td className="max-w-0 pl-6">
         <Title {...props} />
-        <Place share={share} />
+        <ShareLocation share={share} />
       </td>
       <td>
         <Status share={share} />
-        {note && (
+        {noteProblem && (
           <span
             title={share.isBehindPassword ? t('share.behindPassword') : undefined}
             className={clsx('block pl-3.5 text-xs', share.isBehindPassword ? 'text-warning' : 'text-tertiary')}
           >
-            {note}
+            {noteProblem}
           </span>
         )}
       </td>
@@ -108,13 +108,13 @@ function Status({ share }: { share: ManagedNoteShare }) {
         tone === 'warning' ? 'text-warning' : tone === 'danger' ? 'text-danger' : 'text-secondary',
       )}
     >
-      <i aria-hidden className={clsx('size-1.5 rounded-full', dots[status])} />
+      <i aria-hidden className={clsx('size-1.5 rounded-full', statusDotClasses[status])} />
       {label}
     </span>
   )
 }
 
-function Place({ share }: { share: ManagedNoteShare }) {
+function ShareLocation({ share }: { share: ManagedNoteShare }) {
   const { t } = useTranslation()
   const { shareToken, workspaceName, notebookName } = share
   return (
@@ -134,8 +134,8 @@ function Place({ share }: { share: ManagedNoteShare }) {
 
 function Title({ share, onOpenNote, className }: Pick<ShareRowProps, 'share' | 'onOpenNote'> & { className?: string }) {
   const { t } = useTranslation()
-  const isGone = share.noteMissing || !share.noteTitle
-  if (isHidden(share)) {
+  const isNoteDeleted = share.noteMissing || !share.noteTitle
+  if (isNoteHidden(share)) {
     return (
       <span title={t('shareManagement.behindPasswordHint')} className={clsx('flex items-center gap-1.5', className)}>
         <Lock className="size-3 shrink-0 text-tertiary" />
@@ -149,7 +149,7 @@ function Title({ share, onOpenNote, className }: Pick<ShareRowProps, 'share' | '
       onClick={onOpenNote}
       className={clsx(
         'block max-w-full truncate text-left font-semibold hover:underline',
-        isGone && 'text-tertiary',
+        isNoteDeleted && 'text-tertiary',
         className,
       )}
     >
@@ -178,7 +178,7 @@ export function ShareManagementCard(props: ShareRowProps) {
     ['sessions', <Sessions key="sessions" share={share} />],
     ['expiry', formatShareLinkExpiry(share.expiresAt)],
   ]
-  const note = share.noteMissing
+  const noteProblem = share.noteMissing
     ? t('shareManagement.missingHint')
     : share.noteIsTrashed
       ? t('shareManagement.trashHint')
@@ -190,7 +190,7 @@ export function ShareManagementCard(props: ShareRowProps) {
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <Title {...props} className="text-lg" />
-          <Place share={share} />
+          <ShareLocation share={share} />
         </div>
         <Status share={share} />
       </div>
@@ -202,7 +202,7 @@ export function ShareManagementCard(props: ShareRowProps) {
           </div>
         ))}
       </dl>
-      {note && <p className="mt-2 text-sm text-tertiary">{note}</p>}
+      {noteProblem && <p className="mt-2 text-sm text-tertiary">{noteProblem}</p>}
       <Actions {...props} size="lg" className="-mx-2.5 mt-1 justify-between" />
     </li>
   )
@@ -216,23 +216,25 @@ function Actions({
   onOpen,
   onOpenNote,
   onEdit,
-  onAct,
+  onAction,
 }: ShareRowProps & { size?: 'lg'; className?: string }) {
   const { t } = useTranslation()
   const isOn = !!share.isActive
   type Action = [TextIn<'shareManagement'>, LucideIcon, () => void]
-  const all: Action[] = [
+  const allActions: Action[] = [
     ['copy', Copy, onCopy],
     ['open', ExternalLink, onOpen],
     ['openNote', FileText, onOpenNote],
     ['edit', Pencil, onEdit],
-    [isOn ? 'switchOff' : 'switchOn', isOn ? Pause : Play, () => onAct('switch')],
-    ['reset', RotateCcw, () => onAct('reset')],
-    ['rotate', KeyRound, () => onAct('rotate')],
-    ['remove', Trash2, () => onAct('delete')],
+    [isOn ? 'switchOff' : 'switchOn', isOn ? Pause : Play, () => onAction('switch')],
+    ['reset', RotateCcw, () => onAction('reset')],
+    ['rotate', KeyRound, () => onAction('rotate')],
+    ['remove', Trash2, () => onAction('delete')],
   ]
   // While the folder is locked, the link can only be switched off or deleted.
-  const actions = isHidden(share) ? all.filter(([label]) => ['switchOff', 'remove'].includes(label)) : all
+  const actions = isNoteHidden(share)
+    ? allActions.filter(([label]) => ['switchOff', 'remove'].includes(label))
+    : allActions
   return (
     <div className={clsx('flex gap-px', className)}>
       {actions.map(([label, Icon, run], index) => (

@@ -17,7 +17,7 @@ export interface ShareManagementList extends ShareManagementPage {
 }
 
 export const SHARE_MANAGEMENT_PAGE_SIZE = 20
-export const noShares: ShareStats = { total: 0, active: 0, disabled: 0, expired: 0, exhausted: 0 }
+export const emptyStats: ShareStats = { total: 0, active: 0, disabled: 0, expired: 0, exhausted: 0 }
 /** In the order of the menu. */
 export const sharePermissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 
@@ -30,7 +30,7 @@ const permissionLabels: Record<SharePermission, TextKey> = {
 
 export const shareStatuses: readonly ShareStatus[] = ['active', 'disabled', 'expired', 'exhausted']
 
-const badges: Record<ShareStatus, { label: TextKey; tone: NonNullable<BadgeProps['tone']> }> = {
+const statusBadges: Record<ShareStatus, { label: TextKey; tone: NonNullable<BadgeProps['tone']> }> = {
   active: { label: 'shareLinks.active', tone: 'success' },
   disabled: { label: 'shareLinks.disabled', tone: 'plain' },
   expired: { label: 'shareLinks.expired', tone: 'warning' },
@@ -52,7 +52,7 @@ export function getEffectiveShareStatus(share: Omit<NoteShare, 'id' | 'noteId' |
 }
 
 export function shareStatusBadge(status: ShareStatus): { label: string; tone: NonNullable<BadgeProps['tone']> } {
-  const { label, tone } = badges[status] ?? badges.active
+  const { label, tone } = statusBadges[status] ?? statusBadges.active
   return { label: t(label), tone }
 }
 
@@ -79,18 +79,18 @@ export function fromShareLinkExpiryInput(value: string): string | null {
 }
 
 export function normalizeShareManagementList(answer: unknown, page = 1, pageSize = 20): ShareManagementList {
-  const given = (Array.isArray(answer) ? { items: answer } : (answer ?? {})) as Partial<ShareManagementList>
-  const items = (Array.isArray(given.items) ? given.items : []).filter(
+  const partialList = (Array.isArray(answer) ? { items: answer } : (answer ?? {})) as Partial<ShareManagementList>
+  const items = (Array.isArray(partialList.items) ? partialList.items : []).filter(
     (row): row is ManagedNoteShare => typeof row === 'object' && row !== null,
   )
-  const counted = { ...noShares, total: items.length }
-  for (const row of items) counted[getEffectiveShareStatus(row)] += 1
-  const number = (value: unknown, fallback: number) => (typeof value === 'number' ? value : fallback)
+  const countedStats = { ...emptyStats, total: items.length }
+  for (const row of items) countedStats[getEffectiveShareStatus(row)] += 1
+  const numberOr = (value: unknown, fallback: number) => (typeof value === 'number' ? value : fallback)
   return {
     items,
-    total: number(given.total, items.length),
-    page: number(given.page, page),
-    pageSize: number(given.pageSize, pageSize),
-    stats: given.stats ?? counted,
+    total: numberOr(partialList.total, items.length),
+    page: numberOr(partialList.page, page),
+    pageSize: numberOr(partialList.pageSize, pageSize),
+    stats: partialList.stats ?? countedStats,
   }
 }

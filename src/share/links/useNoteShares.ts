@@ -12,7 +12,7 @@ import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
 import './texts'
 
-interface ShareForm {
+interface ShareFormFields {
   /** null: a new link. */
   editingId: string | null
   permission: SharePermission
@@ -21,20 +21,20 @@ interface ShareForm {
   passwordMark: string
   /** Local time, `YYYY-MM-DDTHH:mm`. */
   expiry: string
-  cap: string
+  viewLimit: string
 }
 
 export type NoteShares = ReturnType<typeof useNoteShares>
 
-const emptyForm: ShareForm = {
+const emptyForm: ShareFormFields = {
   editingId: null,
   permission: 'view',
   password: '',
   passwordMark: '',
   expiry: '',
-  cap: '',
+  viewLimit: '',
 }
-const emptied: MergeableForm<ShareForm> = { form: emptyForm, filled: emptyForm }
+const emptyFormState: MergeableForm<ShareFormFields> = { form: emptyForm, mergeBase: emptyForm }
 const groups = [['password', 'passwordMark']] as const
 
 /** State and actions of `NoteShareDialog`. */
@@ -44,13 +44,13 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   const [links, setLinks] = useState<readonly NoteShare[] | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const [{ form, filled }, setFilled] = useState(emptied)
-  const applied = useRef('')
+  const [{ form, mergeBase }, setFormState] = useState(emptyFormState)
+  const appliedInitialKey = useRef('')
   /** After an unconfirmed create request: the link ids from before it. A link with another id is the created one. */
   const idsBeforeRequest = useRef<ReadonlySet<string> | null>(null)
 
   const edit = useCallback((link: NoteShare) => {
-    setFilled({ form: formOf(link), filled: formOf(link) })
+    setFormState({ form: formOf(link), mergeBase: formOf(link) })
   }, [])
 
   /** Loads the links. Returns the link that an unconfirmed request has created; the form then edits it. */
@@ -63,10 +63,11 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
         setLinks(answer)
         const created = answer.find(({ id }) => idsBeforeRequest.current?.has(id) === false)
         idsBeforeRequest.current = null
-        if (created) setFilled((typed) => (typed.form.editingId ? typed : withTypedSettings(created, typed.form)))
-        const wanted = `${noteId} ${initialShareId}`
-        if (created || !initialShareId || applied.current === wanted) return created
-        applied.current = wanted
+        if (created)
+          setFormState((before) => (before.form.editingId ? before : withTypedSettings(created, before.form)))
+        const initialKey = `${noteId} ${initialShareId}`
+        if (created || !initialShareId || appliedInitialKey.current === initialKey) return created
+        appliedInitialKey.current = initialKey
         const initial = answer.find(({ id }) => id === initialShareId)
         if (initial) edit(initial)
         else toast.warning(t('shareLinks.gone'))
@@ -82,14 +83,14 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
 
   /** `deletedId`: id of a deleted link. If the form was editing it, it is cleared. */
   const reload = (deletedId?: string) => {
-    if (deletedId) setFilled((before) => (before.form.editingId === deletedId ? emptied : before))
+    if (deletedId) setFormState((before) => (before.form.editingId === deletedId ? emptyFormState : before))
     announce('sorna:note-shares-changed')
     void load()
   }
 
   const showTheirs = async (id: string) => {
     const theirs = formOf(await api.getShare(id))
-    setFilled((before) => (before.form.editingId === id ? mergePreferringTheirs(before, theirs, groups) : before))
+    setFormState((before) => (before.form.editingId === id ? mergePreferringTheirs(before, theirs, groups) : before))
     reload()
   }
 
@@ -103,27 +104,27 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     }
     setSaving(true)
     // If an unconfirmed request has created the link, this updates it instead of creating a second one.
-    const made = idsBeforeRequest.current ? await load() : undefined
-    const { form: typed, filled: opened } = made ? withTypedSettings(made, form) : { form, filled }
+    const createdLink = idsBeforeRequest.current ? await load() : undefined
+    const { form: typed, mergeBase: stored } = createdLink ? withTypedSettings(createdLink, form) : { form, mergeBase }
     const { editingId } = typed
     const password = form.password.trim()
     const withPassword = password && { password }
     try {
       if (editingId) {
-        const base = { ...settingsOf(opened), passwordMark: opened.passwordMark }
+        const base = { ...settingsOf(stored), passwordMark: stored.passwordMark }
         const { isActive } = await showTheirsOnConflict(
           api.updateShare(editingId, { ...settings, ...withPassword }, base),
           () => showTheirs(editingId),
         )
-        const isShownOn = links?.some((link) => link.id === editingId && link.isActive)
-        if (isShownOn && !isActive) toast.warning(t('shareLinks.staysOff'))
+        const isShownActive = links?.some((link) => link.id === editingId && link.isActive)
+        if (isShownActive && !isActive) toast.warning(t('shareLinks.staysOff'))
         else toast.success(t('shareLinks.settingsSaved'))
       } else {
         const limits = { ...(expiresAt && { expiresAt }), ...(maxViews !== null && { maxViews }) }
         await api.createShare({ noteId, permission, ...withPassword, ...limits })
         toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.createdCheck' : 'shareLinks.created'))
       }
-      setFilled(emptied)
+      setFormState(emptyFormState)
       reload()
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
@@ -137,7 +138,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     setSaving(false)
   }
 
-  const act = async (link: NoteShare, action: ShareAction) => {
+  const runAction = async (link: NoteShare, action: ShareAction) => {
     const actions = {
       switch: { done: link.isActive ? 'switchedOff' : 'switchedOn', question: undefined },
       reset: { done: 'resetDone', question: ['resetTitle', 'resetText'] },
@@ -168,28 +169,29 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     isLoading,
     isSaving,
     form,
-    change: (fields: Partial<ShareForm>) => setFilled((before) => ({ ...before, form: { ...before.form, ...fields } })),
-    cancelEditing: () => setFilled(emptied),
+    change: (fields: Partial<ShareFormFields>) =>
+      setFormState((before) => ({ ...before, form: { ...before.form, ...fields } })),
+    cancelEditing: () => setFormState(emptyFormState),
     load,
     edit,
     save,
-    act,
+    runAction,
   }
 }
 
-function formOf({ id: editingId, permission, passwordMark = '', expiresAt, maxViews }: NoteShare): ShareForm {
-  const cap = maxViews ? String(maxViews) : ''
-  return { editingId, permission, password: '', passwordMark, expiry: toShareLinkExpiryInput(expiresAt), cap }
+function formOf({ id: editingId, permission, passwordMark = '', expiresAt, maxViews }: NoteShare): ShareFormFields {
+  const viewLimit = maxViews ? String(maxViews) : ''
+  return { editingId, permission, password: '', passwordMark, expiry: toShareLinkExpiryInput(expiresAt), viewLimit }
 }
 
 /** Applies the typed settings to an existing link. */
-const withTypedSettings = (link: NoteShare, typed: ShareForm): MergeableForm<ShareForm> => ({
+const withTypedSettings = (link: NoteShare, typed: ShareFormFields): MergeableForm<ShareFormFields> => ({
   form: { ...typed, editingId: link.id, passwordMark: link.passwordMark ?? '' },
-  filled: formOf(link),
+  mergeBase: formOf(link),
 })
 
 /** The fields of a request, without the password. */
-function settingsOf({ permission, expiry, cap }: ShareForm) {
-  const maxViews = cap.trim() ? Number(cap.trim()) : null
+function settingsOf({ permission, expiry, viewLimit }: ShareFormFields) {
+  const maxViews = viewLimit.trim() ? Number(viewLimit.trim()) : null
   return { permission, expiresAt: fromShareLinkExpiryInput(expiry), maxViews }
 }

@@ -9,7 +9,7 @@ export function usePublicOrigin() {
     const options = { runtimeOrigin: publicWebOrigin, runtimeSource: publicWebOriginSource }
     return {
       publicOrigin: resolvePublicOrigin(options),
-      linkOf: (share: { shareToken: string }) => buildPublicLink(`/share/${share.shareToken}`, options),
+      shareUrlOf: (share: { shareToken: string }) => buildPublicLink(`/share/${share.shareToken}`, options),
     }
   }, [publicWebOrigin, publicWebOriginSource])
 }

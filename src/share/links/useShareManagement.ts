@@ -4,7 +4,7 @@ import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStat
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
@@ -23,7 +23,7 @@ interface ShareFilters {
 
 export type ShareManagement = ReturnType<typeof useShareManagement>
 
-const allShares: ShareFilters = {
+const defaultFilters: ShareFilters = {
   q: '',
   status: 'all',
   permission: 'all',
@@ -33,21 +33,21 @@ const allShares: ShareFilters = {
   page: 1,
 }
 
-const typingDelay = 250
+const searchDelay = 250
 
 /** State and actions of `ShareManagementPage`. The server searches, filters, sorts and splits the list into pages. */
 export function useShareManagement() {
-  const [filters, setFilters] = useState(allShares)
+  const [filters, setFilters] = useState(defaultFilters)
   const [search, setSearch] = useState('')
   const [list, setList] = useState<ShareManagementList | null>(null)
   const [busy, setBusy] = useState<'loading' | 'refreshing' | null>('loading')
   const [error, setError] = useState('')
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   const pages = Math.max(1, Math.ceil((list?.total ?? 0) / SHARE_MANAGEMENT_PAGE_SIZE))
 
   const load = useCallback(
     async (kind: 'loading' | 'refreshing') => {
-      const isLatest = ask()
+      const isLatest = beginRequest()
       setBusy(kind)
       setError('')
       const { q, status, permission, password, sort, order, page } = filters
@@ -72,24 +72,24 @@ export function useShareManagement() {
       }
       if (isLatest()) setBusy(null)
     },
-    [ask, filters],
+    [beginRequest, filters],
   )
 
   useEffect(() => {
     void load('loading')
-    return () => void ask()
-  }, [load, ask])
+    return () => void beginRequest()
+  }, [load, beginRequest])
 
-  const isFirst = useRef(true)
+  const isFirstRender = useRef(true)
   useEffect(() => {
-    if (isFirst.current) {
-      isFirst.current = false
+    if (isFirstRender.current) {
+      isFirstRender.current = false
       return
     }
     const timer = setTimeout(() => {
       const q = search.trim()
       setFilters((before) => (before.q === q && before.page === 1 ? before : { ...before, q, page: 1 }))
-    }, typingDelay)
+    }, searchDelay)
     return () => clearTimeout(timer)
   }, [search])
 
@@ -107,7 +107,7 @@ export function useShareManagement() {
   // Locking or unlocking folders changes which titles and links are visible.
   useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => void refresh()), [refresh])
 
-  const act = async (share: ManagedNoteShare, action: ShareAction) => {
+  const runAction = async (share: ManagedNoteShare, action: ShareAction) => {
     const { title, description, done } = (
       {
         switch: { title: 'switchOffTitle', description: 'switchOffText', done: 'switchedOff' },
@@ -139,7 +139,7 @@ export function useShareManagement() {
   return {
     filters,
     /** Returns to the first page. */
-    filter: (changes: Partial<ShareFilters>) => setFilters((before) => ({ ...before, page: 1, ...changes })),
+    changeFilters: (changes: Partial<ShareFilters>) => setFilters((before) => ({ ...before, page: 1, ...changes })),
     search,
     setSearch,
     list,
@@ -148,6 +148,6 @@ export function useShareManagement() {
     error,
     load,
     refresh,
-    act,
+    runAction,
   }
 }

@@ -5,13 +5,13 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { isFlagSet } from './records'
-import type { SharingScope } from './useSharingScope'
+import type { ScopeSettings } from './useScopeSettings'
 import './texts'
 
 /** Guests' comments on the published notebook, to resolve, hide or delete. */
-export function CommentModeration({ scope }: { scope: SharingScope }) {
+export function CommentModeration({ settings }: { settings: ScopeSettings }) {
   const { t } = useTranslation()
-  const { comments, refreshComments, judgeComment, deleteComment } = scope
+  const { comments, refreshComments, moderateComment, deleteComment } = settings
   return (
     <section className="px-6 py-5 max-md:px-[18px]">
       <h3 className="flex items-center justify-between font-semibold">
@@ -37,10 +37,10 @@ export function CommentModeration({ scope }: { scope: SharingScope }) {
                 <p className="whitespace-pre-wrap break-words text-secondary">{content}</p>
               </div>
               <div className="-ml-2 flex items-center">
-                <Button size="sm" variant="ghost" onClick={() => void judgeComment(id, { isResolved: !isResolved })}>
+                <Button size="sm" variant="ghost" onClick={() => void moderateComment(id, { isResolved: !isResolved })}>
                   {t(isResolved ? 'sharingScope.unresolve' : 'sharingScope.resolve')}
                 </Button>
-                <Button size="sm" variant="ghost" onClick={() => void judgeComment(id, { isHidden: !isHidden })}>
+                <Button size="sm" variant="ghost" onClick={() => void moderateComment(id, { isHidden: !isHidden })}>
                   {t(isHidden ? 'sharingScope.show' : 'sharingScope.hide')}
                 </Button>
                 <IconButton

@@ -5,13 +5,13 @@ import type { NotebookShareInfo } from '@/api/routes/sharing'
 import { messageOf, statusOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath } from '@/shell/paths'
-import { startWithJoinedNotebook } from '@/shell/shownAtStart'
+import { openJoinedNotebookOnReload } from '@/shell/startupView'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
 import './texts'
 
-type State = 'loading' | 'signed-out' | { failure: string } | { offer: NotebookShareInfo }
+type State = 'loading' | 'signed-out' | { failure: string } | { invitation: NotebookShareInfo }
 
 /** The page behind a notebook invitation. Joining requires an account. */
 export function NotebookShareJoinPage({ token }: { token: string }) {
@@ -28,7 +28,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     let isCurrent = true
     setState('loading')
     api.getNotebookShareInfo(token).then(
-      (offer) => isCurrent && setState({ offer }),
+      (invitation) => isCurrent && setState({ invitation }),
       (error) => {
         if (!isCurrent) return
         setState(isSignedOut(error) ? 'signed-out' : { failure: messageOf(error, t('joinNotebook.loadFailed')) })
@@ -43,7 +43,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     setJoining(true)
     try {
       const { notebookId } = await api.joinNotebookShareLink(token)
-      if (notebookId) startWithJoinedNotebook({ id: notebookId, name, icon, canCreate: role === 'editor' })
+      if (notebookId) openJoinedNotebookOnReload({ id: notebookId, name, icon, canCreate: role === 'editor' })
       toast.success(t('joinNotebook.joined'))
       navigateToAppPath('/')
     } catch (error) {
@@ -64,31 +64,37 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     )
   }
   if (state === 'signed-out') {
-    const back = encodeURIComponent(`/notebook-share/${token}`)
+    const returnPath = encodeURIComponent(`/notebook-share/${token}`)
     return (
       <Card
         caption={t('joinNotebook.caption')}
         title={t('joinNotebook.signInTitle')}
-        about={t('joinNotebook.signInText')}
+        description={t('joinNotebook.signInText')}
       >
-        <Button size="lg" onClick={() => navigateToAppPath(`/login?redirect=${back}`)} className="w-full">
+        <Button size="lg" onClick={() => navigateToAppPath(`/login?redirect=${returnPath}`)} className="w-full">
           {t('joinNotebook.signIn')}
         </Button>
       </Card>
     )
   }
   if ('failure' in state) {
-    return <Card caption={t('joinNotebook.caption')} title={t('joinNotebook.unavailable')} about={state.failure} />
+    return (
+      <Card caption={t('joinNotebook.caption')} title={t('joinNotebook.unavailable')} description={state.failure} />
+    )
   }
 
-  const { name, icon, ownerDisplayName, ownerUsername, role } = state.offer
-  const about = t('joinNotebook.offer', {
+  const { name, icon, ownerDisplayName, ownerUsername, role } = state.invitation
+  const description = t('joinNotebook.offer', {
     owner: ownerDisplayName || ownerUsername,
     role: t(role === 'editor' ? 'joinNotebook.editor' : 'joinNotebook.viewer'),
   })
   return (
-    <Card caption={t('joinNotebook.caption')} title={<IconText text={`${icon || '📒'} ${name}`} />} about={about}>
-      <Button size="lg" busy={isJoining} onClick={() => void join(state.offer)} className="w-full">
+    <Card
+      caption={t('joinNotebook.caption')}
+      title={<IconText text={`${icon || '📒'} ${name}`} />}
+      description={description}
+    >
+      <Button size="lg" busy={isJoining} onClick={() => void join(state.invitation)} className="w-full">
         {t(isJoining ? 'joinNotebook.joining' : 'joinNotebook.join')}
       </Button>
     </Card>
@@ -100,17 +106,17 @@ const isSignedOut = (error: unknown) => statusOf(error) === 401
 interface CardProps {
   caption: string
   title?: ReactNode
-  about?: string
+  description?: string
   children?: ReactNode
 }
 
-function Card({ caption, title, about, children }: CardProps) {
+function Card({ caption, title, description, children }: CardProps) {
   return (
     <main className="grid h-dvh place-items-center overflow-y-auto bg-surface p-5 text-base">
       <section className="w-full max-w-[360px] rounded-window border border-line bg-bg p-6">
         <p className="mb-3 font-semibold text-sm text-tertiary">{caption}</p>
         {title && <h1 className="break-words font-semibold text-xl tracking-tight">{title}</h1>}
-        {about && <p className="mt-1.5 mb-5 text-secondary last:mb-0">{about}</p>}
+        {description && <p className="mt-1.5 mb-5 text-secondary last:mb-0">{description}</p>}
         {children}
       </section>
     </main>

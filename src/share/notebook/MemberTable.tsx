@@ -17,23 +17,23 @@ import './texts'
 
 export function MemberTable({ sharing, onTransferred }: { sharing: NotebookSharing; onTransferred(): void }) {
   const { t } = useTranslation()
-  const { me, owner, others, admitted, selected, setSelected, isBusy, mayTransfer } = sharing
+  const { me, owner, collaborators, admitted, selected, setSelected, isBusy, mayTransfer } = sharing
   const [search, setSearch] = useState('')
   const [isTransferring, setTransferring] = useState(false)
-  const shown = findMembers(others, search)
+  const shownCollaborators = findMembers(collaborators, search)
   const shownAdmitted = findMembers(admitted, search)
-  const hasCaption = others.length > 0 || admitted.length === 0
+  const hasCaption = collaborators.length > 0 || admitted.length === 0
   // Users can't change their own permissions.
-  const selectable = shown.filter(({ userId }) => userId !== me?.id)
+  const selectable = shownCollaborators.filter(({ userId }) => userId !== me?.id)
   const areAllSelected = selectable.length > 0 && selectable.every(({ userId }) => selected.has(userId))
 
-  const select = (userIds: readonly string[], isChosen: boolean) => {
+  const changeSelection = (userIds: readonly string[], isChecked: boolean) => {
     const next = new Set(selected)
-    for (const userId of userIds) isChosen ? next.add(userId) : next.delete(userId)
+    for (const userId of userIds) isChecked ? next.add(userId) : next.delete(userId)
     setSelected(next)
   }
 
-  const bulk = (label: 'makeViewers' | 'makeEditors' | 'remove', onClick: () => void) => (
+  const renderBulkButton = (label: 'makeViewers' | 'makeEditors' | 'remove', onClick: () => void) => (
     <Button
       size="sm"
       variant="ghost"
@@ -52,10 +52,10 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
           disabled={selectable.length === 0}
           aria-label={t('notebookSharing.selectAllCollaborators')}
           label={t('notebookSharing.selectAll')}
-          onCheckedChange={(isChosen) =>
-            select(
+          onCheckedChange={(isChecked) =>
+            changeSelection(
               selectable.map(({ userId }) => userId),
-              isChosen,
+              isChecked,
             )
           }
         />
@@ -69,9 +69,9 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
       {selected.size > 0 && (
         <div className="flex flex-wrap items-center gap-1 border-line border-b bg-active px-3 py-1">
           <span className="mr-auto font-medium">{t('notebookSharing.selected', { n: selected.size })}</span>
-          {bulk('makeViewers', () => void sharing.changeSelected('viewer'))}
-          {bulk('makeEditors', () => void sharing.changeSelected('editor'))}
-          {bulk('remove', () => void sharing.removeSelected())}
+          {renderBulkButton('makeViewers', () => void sharing.changeSelected('viewer'))}
+          {renderBulkButton('makeEditors', () => void sharing.changeSelected('editor'))}
+          {renderBulkButton('remove', () => void sharing.removeSelected())}
         </div>
       )}
       {owner && (
@@ -79,10 +79,10 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
           <Caption>{t('notebookSharing.owner')}</Caption>
           <Row
             member={owner}
-            isOwn={owner.userId === me?.id}
-            about={t('notebookSharing.ownerText')}
-            box={<Checkbox checked={false} disabled aria-label={t('notebookSharing.ownerNotSelectable')} />}
-            mark={<Badge>{t('notebookSharing.owner')}</Badge>}
+            isMe={owner.userId === me?.id}
+            description={t('notebookSharing.ownerText')}
+            checkbox={<Checkbox checked={false} disabled aria-label={t('notebookSharing.ownerNotSelectable')} />}
+            badge={<Badge>{t('notebookSharing.owner')}</Badge>}
           >
             {mayTransfer ? (
               <Button size="sm" variant="outline" onClick={() => setTransferring(true)}>
@@ -95,31 +95,31 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
         </>
       )}
       {hasCaption && <Caption>{t('notebookSharing.collaborators')}</Caption>}
-      {hasCaption && shown.length === 0 && (
+      {hasCaption && shownCollaborators.length === 0 && (
         <p className="px-3 pt-2 pb-5 text-center text-tertiary">
-          {t(others.length === 0 ? 'notebookSharing.noOthers' : 'notebookSharing.noMatch')}
+          {t(collaborators.length === 0 ? 'notebookSharing.noOthers' : 'notebookSharing.noMatch')}
         </p>
       )}
       <ul>
-        {shown.map((member) => {
+        {shownCollaborators.map((member) => {
           const { userId, role, email, source } = member
           const name = memberDisplayName(member)
-          const named = (key: 'select' | 'roleOf') => t(`notebookSharing.${key}`, { name })
-          const isOwn = userId === me?.id
-          const came =
+          const labelWithName = (key: 'select' | 'roleOf') => t(`notebookSharing.${key}`, { name })
+          const isMe = userId === me?.id
+          const sourceKey =
             source === 'invite_link' ? 'byInvitation' : source === 'publication' ? 'byPublication' : 'directly'
           return (
             <li key={userId}>
               <Row
                 member={member}
-                isOwn={isOwn}
-                about={t(`notebookSharing.${came}`) + (email ? ` · ${email}` : '')}
-                box={
+                isMe={isMe}
+                description={t(`notebookSharing.${sourceKey}`) + (email ? ` · ${email}` : '')}
+                checkbox={
                   <Checkbox
                     checked={selected.has(userId)}
-                    disabled={isOwn}
-                    aria-label={named('select')}
-                    onCheckedChange={(isChosen) => select([userId], isChosen)}
+                    disabled={isMe}
+                    aria-label={labelWithName('select')}
+                    onCheckedChange={(isChecked) => changeSelection([userId], isChecked)}
                   />
                 }
               >
@@ -129,15 +129,15 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
                     { value: 'viewer', label: t('notebookSharing.viewer') },
                     { value: 'editor', label: t('notebookSharing.editor') },
                   ]}
-                  disabled={isOwn}
-                  aria-label={named('roleOf')}
+                  disabled={isMe}
+                  aria-label={labelWithName('roleOf')}
                   onValueChange={(next) => void sharing.changeRole(member, next)}
                   className="w-[112px]"
                 />
                 <IconButton
                   label={`${t('notebookSharing.removeCollaborator')} ${name}`}
                   title={t('notebookSharing.removeCollaborator')}
-                  disabled={isOwn}
+                  disabled={isMe}
                   onClick={() => void sharing.removeMember(member)}
                 >
                   <Trash2 />
@@ -155,9 +155,11 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
               <li key={person.userId}>
                 <Row
                   member={person}
-                  isOwn={person.userId === me?.id}
-                  about={t(person.source === 'workspace' ? 'notebookSharing.byWorkspace' : 'notebookSharing.byGrant')}
-                  box={<span className="size-4" />}
+                  isMe={person.userId === me?.id}
+                  description={t(
+                    person.source === 'workspace' ? 'notebookSharing.byWorkspace' : 'notebookSharing.byGrant',
+                  )}
+                  checkbox={<span className="size-4" />}
                 >
                   <span className="text-tertiary">{t(`notebookSharing.${person.permission}`)}</span>
                 </Row>
@@ -179,28 +181,28 @@ function Caption({ children }: { children: ReactNode }) {
 
 interface RowProps {
   member: Omit<NotebookMember, 'role'>
-  isOwn: boolean
-  about: string
-  box: ReactNode
-  mark?: ReactNode
+  isMe: boolean
+  description: string
+  checkbox: ReactNode
+  badge?: ReactNode
   /** The row's actions. */
   children: ReactNode
 }
 
-function Row({ member, isOwn, about, box, mark, children }: RowProps) {
+function Row({ member, isMe, description, checkbox, badge, children }: RowProps) {
   const { t } = useTranslation()
   const name = memberDisplayName(member)
   return (
     <div className="flex items-center gap-3 px-3 py-2 max-sm:flex-wrap">
-      {box}
+      {checkbox}
       <UserAvatar name={name} avatarUrl={member.avatarUrl} className="size-8" />
       <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-92px)]">
         <p className="flex items-center gap-1.5 font-medium">
           <span className="truncate">{name}</span>
-          {isOwn && <Badge tone="accent">{t('notebookSharing.myself')}</Badge>}
-          {mark}
+          {isMe && <Badge tone="accent">{t('notebookSharing.myself')}</Badge>}
+          {badge}
         </p>
-        <p className="truncate text-sm text-tertiary max-sm:whitespace-normal">{about}</p>
+        <p className="truncate text-sm text-tertiary max-sm:whitespace-normal">{description}</p>
       </div>
       <div className="flex shrink-0 items-center gap-1 max-sm:ml-[68px]">{children}</div>
     </div>

@@ -14,7 +14,7 @@ import { RulesView } from './RulesView'
 import type { SharedFolder } from './records'
 import { ScopeView } from './ScopeView'
 import { useNotebookSharing } from './useNotebookSharing'
-import { useSharingScope } from './useSharingScope'
+import { useScopeSettings } from './useScopeSettings'
 import './texts'
 
 /** Shares a notebook with its subfolders. Only closes by its button, so that a click outside never discards a form. */
@@ -22,7 +22,7 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
   const { t } = useTranslation()
   const [view, setView] = useState<'overview' | 'scope' | 'permissions'>('overview')
   const sharing = useNotebookSharing(notebook)
-  const scope = useSharingScope(notebook.id, sharing)
+  const settings = useScopeSettings(notebook.id, sharing)
   const loadAgain = () =>
     sharing.load().catch((error) => toast.error(messageOf(error, t('notebookSharing.loadFailed'))))
   const goBack = () => {
@@ -69,7 +69,7 @@ export function NotebookShareDialog({ notebook, onClose }: { notebook: SharedFol
             className="py-20!"
           />
         ) : view === 'scope' ? (
-          <ScopeView sharing={sharing} scope={scope} />
+          <ScopeView sharing={sharing} settings={settings} />
         ) : view === 'permissions' ? (
           <RulesView sharing={sharing} />
         ) : (

@@ -6,7 +6,7 @@ import { Select } from '@/ui/Select'
 import { UserPicker } from '@/workspace/UserPicker'
 import type { Person } from '@/workspace/userDisplayName'
 import { MemberTable } from './MemberTable'
-import { ClosedByPassword } from './ScopeView'
+import { FolderPasswordWarning } from './ScopeView'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 import './texts'
 
@@ -22,7 +22,7 @@ export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
   const { members, admitted, scope, invitation, publication, publicUrl, inviteUrl } = sharing
   const Icon = { private: Lock, invite: Link2, public: Globe }[scope]
   const permission = publication?.permission
-  const about = {
+  const description = {
     private: t(admitted.length > 0 ? 'notebookSharing.admittedText' : 'notebookSharing.privateText'),
     invite: t(invitation?.role === 'editor' ? 'notebookSharing.inviteEdit' : 'notebookSharing.inviteView'),
     public: t(
@@ -41,13 +41,13 @@ export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
             {t('notebookSharing.copyLink')}
           </Button>
         </Heading>
-        <Way
+        <ViewButton
           icon={<Icon />}
           title={t(`notebookSharing.${scope}Title`)}
-          about={about[scope]}
+          description={description[scope]}
           onClick={() => onOpen('scope')}
         />
-        {(publicUrl ? publication : invitation)?.isBehindPassword && <ClosedByPassword />}
+        {(publicUrl ? publication : invitation)?.isBehindPassword && <FolderPasswordWarning />}
       </section>
       <section>
         <Heading title={t('notebookSharing.allCollaborators')} count={members.length + admitted.length}>
@@ -61,13 +61,13 @@ export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
             {t('notebookSharing.addCollaborator')}
           </Button>
         </Heading>
-        {isAdding && <NewMember sharing={sharing} onAdded={() => setAdding(false)} />}
+        {isAdding && <AddMemberForm sharing={sharing} onAdded={() => setAdding(false)} />}
         <MemberTable sharing={sharing} onTransferred={onTransferred} />
       </section>
-      <Way
+      <ViewButton
         icon={<SlidersHorizontal />}
         title={t('notebookSharing.permissions')}
-        about={t('notebookSharing.rulesText')}
+        description={t('notebookSharing.rulesText')}
         onClick={() => onOpen('permissions')}
       />
     </div>
@@ -84,7 +84,17 @@ function Heading({ title, count, children }: { title: string; count?: number; ch
   )
 }
 
-function Way({ icon, title, about, onClick }: { icon: ReactNode; title: string; about: string; onClick(): void }) {
+function ViewButton({
+  icon,
+  title,
+  description,
+  onClick,
+}: {
+  icon: ReactNode
+  title: string
+  description: string
+  onClick(): void
+}) {
   return (
     <button
       type="button"
@@ -94,19 +104,19 @@ function Way({ icon, title, about, onClick }: { icon: ReactNode; title: string; 
       <span className="text-tertiary [&_svg]:size-[18px]">{icon}</span>
       <span className="min-w-0 flex-1">
         <span className="block font-medium">{title}</span>
-        <span className="block text-sm text-tertiary">{about}</span>
+        <span className="block text-sm text-tertiary">{description}</span>
       </span>
       <ChevronRight className="size-4 shrink-0 text-faint" />
     </button>
   )
 }
 
-function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): void }) {
+function AddMemberForm({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): void }) {
   const { t } = useTranslation()
   const { me, members, isBusy, addMember } = sharing
   const [person, setPerson] = useState<Person | null>(null)
   const [role, setRole] = useState<NotebookRole>('viewer')
-  const unavailable = useMemo(() => {
+  const disabledUserLabels = useMemo(() => {
     const labels = new Map(members.map(({ userId }) => [userId, t('notebookSharing.isMember')]))
     return me ? labels.set(me.id, t('notebookSharing.yourself')) : labels
   }, [members, me, t])
@@ -116,7 +126,7 @@ function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): 
         <UserPicker
           value={person}
           onChange={setPerson}
-          disabledUserLabels={unavailable}
+          disabledUserLabels={disabledUserLabels}
           placeholder={t('notebookSharing.findPeople')}
           autoFocus
           idPrefix="notebook-member-user"

@@ -23,13 +23,13 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
   const [mayDownload, setMayDownload] = useState(true)
   const [mayReshare, setMayReshare] = useState(false)
   const options = permissions.map((value) => ({ value, label: t(`notebookSharing.${value}`) }))
-  const unavailable = useMemo(() => {
+  const disabledUserLabels = useMemo(() => {
     const labels = new Map(me ? [[me.id, t('notebookSharing.yourself')]] : [])
     for (const { userId } of rules) labels.set(userId, t('notebookSharing.hasRule'))
     return labels
   }, [me, rules, t])
 
-  const add = async () => {
+  const addRule = async () => {
     if (person && (await sharing.addRule(person.id, permission, mayDownload, mayReshare))) setPerson(null)
   }
   return (
@@ -57,12 +57,12 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
             <UserPicker
               value={person}
               onChange={setPerson}
-              disabledUserLabels={unavailable}
+              disabledUserLabels={disabledUserLabels}
               placeholder={t('notebookSharing.findForRule')}
               idPrefix="notebook-acl-user"
             />
           </div>
-          <Button size="lg" busy={isBusy} disabled={!person} onClick={() => void add()}>
+          <Button size="lg" busy={isBusy} disabled={!person} onClick={() => void addRule()}>
             {t(isBusy ? 'notebookSharing.adding' : 'notebookSharing.add')}
           </Button>
         </div>
@@ -77,7 +77,7 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
         <ul className="divide-y divide-line">
           {rules.map((rule) => {
             const name = rule.displayName || rule.username
-            const named = (key: 'roleOf' | 'deleteRule') => t(`notebookSharing.${key}`, { name })
+            const labelWithName = (key: 'roleOf' | 'deleteRule') => t(`notebookSharing.${key}`, { name })
             return (
               <li key={rule.userId} className="flex items-center gap-3 py-2">
                 <div className="min-w-0 flex-1">
@@ -95,12 +95,12 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
                   value={rule.permission}
                   options={options}
                   disabled={rule.userId === me?.id}
-                  aria-label={named('roleOf')}
+                  aria-label={labelWithName('roleOf')}
                   onValueChange={(next) => void sharing.changeRule(rule, next)}
                   className="w-32"
                 />
                 <IconButton
-                  label={named('deleteRule')}
+                  label={labelWithName('deleteRule')}
                   disabled={rule.userId === me?.id}
                   onClick={() => void sharing.deleteRule(rule)}
                 >

@@ -11,36 +11,36 @@ import { Select } from '@/ui/Select'
 import { CommentModeration } from './CommentModeration'
 import { isFlagSet, type NotebookShareScope } from './records'
 import type { NotebookSharing } from './useNotebookSharing'
-import type { SharingScope } from './useSharingScope'
+import type { ScopeSettings } from './useScopeSettings'
 import '../texts'
 import './texts'
 
 interface ScopeProps {
   sharing: NotebookSharing
-  scope: SharingScope
+  settings: ScopeSettings
 }
 
-const columns = 'grid gap-3 sm:grid-cols-2'
+const gridClass = 'grid gap-3 sm:grid-cols-2'
 
 /** Settings of the sharing scope: members only, by invitation, or public. */
-export function ScopeView({ sharing, scope }: ScopeProps) {
+export function ScopeView({ sharing, settings }: ScopeProps) {
   const { t } = useTranslation()
   return (
     <div className="divide-y divide-line">
       <Section kind="private" icon={Lock} current={sharing.scope}>
         {sharing.scope !== 'private' && (
-          <Button variant="outline" disabled={scope.isBusy} onClick={() => void scope.closeAll()}>
+          <Button variant="outline" disabled={settings.isBusy} onClick={() => void settings.closeAll()}>
             {t('sharingScope.makeCurrent')}
           </Button>
         )}
       </Section>
       <Section kind="invite" icon={Link2} current={sharing.scope}>
-        <Invitation sharing={sharing} scope={scope} />
+        <Invitation sharing={sharing} settings={settings} />
       </Section>
       <Section kind="public" icon={Globe} current={sharing.scope}>
-        <Publication sharing={sharing} scope={scope} />
+        <Publication sharing={sharing} settings={settings} />
       </Section>
-      {scope.isPublic && <CommentModeration scope={scope} />}
+      {settings.isPublic && <CommentModeration settings={settings} />}
     </div>
   )
 }
@@ -73,12 +73,12 @@ function Section({ kind, icon: Icon, current, children }: SectionProps) {
   )
 }
 
-function Invitation({ sharing, scope }: ScopeProps) {
+function Invitation({ sharing, settings }: ScopeProps) {
   const { t } = useTranslation()
   const { invitation, inviteUrl, copy } = sharing
-  const { invite, writeInvite, isBusy } = scope
+  const { inviteForm, editInviteForm, isBusy } = settings
   const count = `${invitation?.useCount ?? 0}${invitation?.maxUses ? ` / ${invitation.maxUses}` : ''}`
-  const word = (label: 'reset' | 'newLink' | 'close', onClick: () => void) => (
+  const renderTextButton = (label: 'reset' | 'newLink' | 'close', onClick: () => void) => (
     <Button size="sm" variant="ghost" onClick={onClick} className={clsx(label === 'close' && 'text-danger')}>
       {t(`sharingScope.${label}`)}
     </Button>
@@ -87,7 +87,7 @@ function Invitation({ sharing, scope }: ScopeProps) {
     <form
       onSubmit={(event) => {
         event.preventDefault()
-        void scope.saveInvite()
+        void settings.saveInvite()
       }}
     >
       <div className="grid gap-3 sm:grid-cols-3">
@@ -95,12 +95,12 @@ function Invitation({ sharing, scope }: ScopeProps) {
           {(id) => (
             <Select
               id={id}
-              value={invite.role}
+              value={inviteForm.role}
               options={[
                 { value: 'viewer', label: t('sharingScope.viewer') },
                 { value: 'editor', label: t('sharingScope.editor') },
               ]}
-              onValueChange={(role) => writeInvite({ role })}
+              onValueChange={(role) => editInviteForm({ role })}
             />
           )}
         </Field>
@@ -112,22 +112,22 @@ function Invitation({ sharing, scope }: ScopeProps) {
               min={1}
               step="any"
               placeholder={t('sharingScope.noLimit')}
-              value={invite.most}
-              onChange={(event) => writeInvite({ most: event.target.value })}
+              value={inviteForm.joinLimit}
+              onChange={(event) => editInviteForm({ joinLimit: event.target.value })}
             />
           )}
         </Field>
-        <Expiry value={invite.expiry} onChange={(expiry) => writeInvite({ expiry })} />
+        <ExpiryField value={inviteForm.expiry} onChange={(expiry) => editInviteForm({ expiry })} />
       </div>
       {invitation && (
         <>
-          <Link label={t('sharingScope.inviteLink')} address={inviteUrl} onCopy={() => void copy(inviteUrl)} />
-          {invitation.isBehindPassword && <ClosedByPassword />}
+          <CopyableLink label={t('sharingScope.inviteLink')} address={inviteUrl} onCopy={() => void copy(inviteUrl)} />
+          {invitation.isBehindPassword && <FolderPasswordWarning />}
           <div className="mt-1.5 flex flex-wrap items-center">
             <span className="mr-auto text-sm text-tertiary tabular-nums">{t('sharingScope.joined', { n: count })}</span>
-            {word('reset', () => void scope.resetJoins())}
-            {word('newLink', () => void scope.rotateInvite())}
-            {word('close', () => void scope.closeInvite())}
+            {renderTextButton('reset', () => void settings.resetJoins())}
+            {renderTextButton('newLink', () => void settings.rotateInvite())}
+            {renderTextButton('close', () => void settings.closeInvite())}
           </div>
         </>
       )}
@@ -138,7 +138,7 @@ function Invitation({ sharing, scope }: ScopeProps) {
   )
 }
 
-function Link({ label, address, onCopy }: { label: string; address: string; onCopy(): void }) {
+function CopyableLink({ label, address, onCopy }: { label: string; address: string; onCopy(): void }) {
   const { t } = useTranslation()
   return (
     <div className="mt-3 flex gap-2">
@@ -150,12 +150,12 @@ function Link({ label, address, onCopy }: { label: string; address: string; onCo
   )
 }
 
-export function ClosedByPassword() {
+export function FolderPasswordWarning() {
   const { t } = useTranslation()
   return <WarningLine className="mt-2">{t('share.behindPassword')}</WarningLine>
 }
 
-function Expiry({ value, onChange }: { value: string; onChange(value: string): void }) {
+function ExpiryField({ value, onChange }: { value: string; onChange(value: string): void }) {
   const { t } = useTranslation()
   return (
     <Field label={t('sharingScope.expiry')}>
@@ -164,11 +164,11 @@ function Expiry({ value, onChange }: { value: string; onChange(value: string): v
   )
 }
 
-function Publication({ sharing, scope }: ScopeProps) {
+function Publication({ sharing, settings }: ScopeProps) {
   const { t } = useTranslation()
   const { publication, publicUrl, copy } = sharing
-  const { open, writeOpen, isPublic, isBusy } = scope
-  const { accessMode, permission } = open
+  const { publicationForm, editPublicationForm, isPublic, isBusy } = settings
+  const { accessMode, permission } = publicationForm
   const hasSecret = isFlagSet(publication?.hasSecret)
   const modes = (['public', 'link', 'code', 'password'] as const).map((value) => ({
     value,
@@ -178,22 +178,22 @@ function Publication({ sharing, scope }: ScopeProps) {
     value,
     label: t(`sharingScope.${value}`),
   }))
-  const switches = ['allowDownload', 'allowComment', 'allowEdit', 'allowReshare'] as const
+  const checkboxes = ['allowDownload', 'allowComment', 'allowEdit', 'allowReshare'] as const
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault()
-        void scope.savePublication()
+        void settings.savePublication()
       }}
     >
-      <div className={columns}>
+      <div className={gridClass}>
         <Field label={t('sharingScope.accessMode')}>
           {(id) => (
             <Select
               id={id}
               value={accessMode}
               options={modes}
-              onValueChange={(next) => writeOpen({ accessMode: next })}
+              onValueChange={(next) => editPublicationForm({ accessMode: next })}
             />
           )}
         </Field>
@@ -204,7 +204,7 @@ function Publication({ sharing, scope }: ScopeProps) {
               value={permission}
               options={permissions}
               onValueChange={(next) =>
-                writeOpen({ permission: next, allowComment: next !== 'read', allowEdit: next === 'write' })
+                editPublicationForm({ permission: next, allowComment: next !== 'read', allowEdit: next === 'write' })
               }
             />
           )}
@@ -218,35 +218,35 @@ function Publication({ sharing, scope }: ScopeProps) {
                 autoComplete="new-password"
                 autoCapitalize="none"
                 placeholder={t(hasSecret ? 'sharingScope.keepSecret' : 'sharingScope.setSecret')}
-                value={open.secret}
-                onChange={(event) => writeOpen({ secret: event.target.value })}
+                value={publicationForm.secret}
+                onChange={(event) => editPublicationForm({ secret: event.target.value })}
               />
             )}
           </Field>
         )}
-        <Expiry value={open.expiry} onChange={(expiry) => writeOpen({ expiry })} />
+        <ExpiryField value={publicationForm.expiry} onChange={(expiry) => editPublicationForm({ expiry })} />
       </div>
-      <div className={clsx(columns, 'mt-3.5 gap-y-2.5!')}>
-        {switches.map((name) => (
+      <div className={clsx(gridClass, 'mt-3.5 gap-y-2.5!')}>
+        {checkboxes.map((name) => (
           <Checkbox
             key={name}
-            checked={open[name]}
+            checked={publicationForm[name]}
             disabled={name === 'allowEdit' && permission !== 'write'}
             label={t(`sharingScope.${name}`)}
-            onCheckedChange={(isOn) => writeOpen({ [name]: isOn })}
+            onCheckedChange={(isOn) => editPublicationForm({ [name]: isOn })}
           />
         ))}
       </div>
       {isPublic && (
-        <Link label={t('sharingScope.publicLink')} address={publicUrl} onCopy={() => void copy(publicUrl)} />
+        <CopyableLink label={t('sharingScope.publicLink')} address={publicUrl} onCopy={() => void copy(publicUrl)} />
       )}
-      {isPublic && publication?.isBehindPassword && <ClosedByPassword />}
+      {isPublic && publication?.isBehindPassword && <FolderPasswordWarning />}
       <div className="mt-3.5 flex flex-wrap gap-2">
         <Button type="submit" variant="outline" disabled={isBusy}>
           {t(isPublic ? 'sharingScope.savePublic' : 'sharingScope.openPublic')}
         </Button>
         {isPublic && (
-          <Button variant="ghost" onClick={() => void scope.closePublication()} className="text-danger">
+          <Button variant="ghost" onClick={() => void settings.closePublication()} className="text-danger">
             {t('sharingScope.closePublic')}
           </Button>
         )}

@@ -16,9 +16,9 @@ interface TransferDialogProps {
 
 export function TransferDialog({ sharing, onClose, onTransferred }: TransferDialogProps) {
   const { t } = useTranslation()
-  const { others, isBusy, transfer } = sharing
-  const [userId, setUserId] = useState(others[0]?.userId ?? '')
-  const recipient = others.find((member) => member.userId === userId)
+  const { collaborators, isBusy, transfer } = sharing
+  const [userId, setUserId] = useState(collaborators[0]?.userId ?? '')
+  const recipient = collaborators.find((member) => member.userId === userId)
   return (
     <Dialog
       open
@@ -44,7 +44,7 @@ export function TransferDialog({ sharing, onClose, onTransferred }: TransferDial
           <Select
             id={id}
             value={userId}
-            options={others.map((member) => ({ value: member.userId, label: memberDisplayName(member) }))}
+            options={collaborators.map((member) => ({ value: member.userId, label: memberDisplayName(member) }))}
             onValueChange={setUserId}
           />
         )}

@@ -12,7 +12,7 @@ import {
 import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
@@ -20,7 +20,7 @@ import { describeLinkReplacement, inviteLinkOf, notifyNewInvitation } from '@/tr
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
 import './texts'
 
-interface Loaded {
+interface SharingData {
   me: User | null
   members: NotebookMember[]
   admitted: AdmittedUser[]
@@ -30,10 +30,10 @@ interface Loaded {
   inheritsFromParent: boolean
 }
 
-interface Change {
+interface ActionOptions {
   /** Message for errors without one. */
-  failed: string
-  done?: string
+  errorText: string
+  successText?: string
   /** Long actions never run at the same time: a second one is ignored. */
   isLong?: boolean
 }
@@ -41,7 +41,7 @@ interface Change {
 export type NotebookRole = 'viewer' | 'editor'
 export type NotebookSharing = ReturnType<typeof useNotebookSharing>
 
-const nothing: Loaded = {
+const notLoaded: SharingData = {
   me: null,
   members: [],
   admitted: [],
@@ -53,16 +53,16 @@ const nothing: Loaded = {
 
 /** Members, roles, overrides and links of a notebook, with the actions of its managers. */
 export function useNotebookSharing(notebook: SharedFolder) {
-  const [loaded, setLoaded] = useState(nothing)
+  const [data, setData] = useState(notLoaded)
   const [isLoading, setLoading] = useState(true)
   const [isBusy, setBusy] = useState(false)
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
-  const [ask] = useState(latest)
-  const { me, members, invitation, publication } = loaded
+  const [beginRequest] = useState(trackLatestRequest)
+  const { me, members, invitation, publication } = data
   const { id } = notebook
 
   const load = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     const [me, { members, admitted }, invitation, publication, { direct: rules, inheritsFromParent }] =
       await Promise.all([
         api.getMe(),
@@ -71,9 +71,9 @@ export function useNotebookSharing(notebook: SharedFolder) {
         publicationApi.getPublication(id),
         publicationApi.getPermissionOverrides(id),
       ])
-    if (isLatest()) setLoaded({ me, members, admitted, invitation, publication, rules, inheritsFromParent })
+    if (isLatest()) setData({ me, members, admitted, invitation, publication, rules, inheritsFromParent })
     return invitation
-  }, [ask, id])
+  }, [beginRequest, id])
 
   useEffect(() => {
     let isCurrent = true
@@ -83,9 +83,9 @@ export function useNotebookSharing(notebook: SharedFolder) {
       .finally(() => isCurrent && setLoading(false))
     return () => {
       isCurrent = false
-      ask()
+      beginRequest()
     }
-  }, [load, ask])
+  }, [load, beginRequest])
 
   /** Users may join by the link while the dialog is open. Errors are ignored: the old list stays. */
   const refresh = useCallback(() => void load().catch(() => {}), [load])
@@ -95,16 +95,19 @@ export function useNotebookSharing(notebook: SharedFolder) {
   }, [refresh])
 
   /** Runs `work`, then reloads, also after an error, since part of it may be done. Returns whether it succeeded. */
-  const change = async (work: () => Promise<unknown>, { failed, done, isLong = false }: Change): Promise<boolean> => {
+  const runAction = async (
+    work: () => Promise<unknown>,
+    { errorText, successText, isLong = false }: ActionOptions,
+  ): Promise<boolean> => {
     if (isLong && isBusy) return false
     if (isLong) setBusy(true)
     try {
       await work()
-      if (done) toast.success(done)
+      if (successText) toast.success(successText)
       notifyNewInvitation(invitation, await load())
       return true
     } catch (error) {
-      toast.error(messageOf(error, failed))
+      toast.error(messageOf(error, errorText))
       notifyNewInvitation(invitation, await load().catch(() => null)) // the first error was reported
       return false
     } finally {
@@ -114,7 +117,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
   }
 
   /** Shows the new value at once, and reverts it if the request fails. */
-  const choose = async (show: (isChosen: boolean) => void, send: () => Promise<unknown>) => {
+  const updateOptimistically = async (show: (isNewValue: boolean) => void, send: () => Promise<unknown>) => {
     show(true)
     try {
       await send()
@@ -125,20 +128,20 @@ export function useNotebookSharing(notebook: SharedFolder) {
   }
 
   const showRole = (userId: string, role: NotebookMember['role']) =>
-    setLoaded((before) => ({
+    setData((before) => ({
       ...before,
       members: before.members.map((one) => (one.userId === userId ? { ...one, role } : one)),
     }))
 
   const showPermission = (userId: string, permission: OverridePermission) =>
-    setLoaded((before) => ({
+    setData((before) => ({
       ...before,
       rules: before.rules.map((one) => (one.userId === userId ? { ...one, permission } : one)),
     }))
 
-  const others = members.filter(({ role }) => role !== 'owner')
+  const collaborators = members.filter(({ role }) => role !== 'owner')
   const owner = members.find(({ role }) => role === 'owner')
-  const chosen = others.filter(({ userId }) => selected.has(userId))
+  const selectedMembers = collaborators.filter(({ userId }) => selected.has(userId))
 
   const inviteUrl = invitation ? inviteLinkOf(invitation) : ''
   const publicUrl =
@@ -151,9 +154,9 @@ export function useNotebookSharing(notebook: SharedFolder) {
   }
 
   return {
-    ...loaded,
+    ...data,
     owner,
-    others,
+    collaborators,
     isLoading,
     isBusy,
     setBusy,
@@ -163,24 +166,24 @@ export function useNotebookSharing(notebook: SharedFolder) {
     inviteUrl,
     publicUrl,
     scope: scopeOf(invitation, publication),
-    mayTransfer: notebook.workspaceId === null && owner?.userId === me?.id && others.length > 0,
+    mayTransfer: notebook.workspaceId === null && owner?.userId === me?.id && collaborators.length > 0,
     selected,
     setSelected,
-    setInvitation: (next: NotebookShareLink | null) => setLoaded((before) => ({ ...before, invitation: next })),
-    setPublication: (next: NotebookPublication | null) => setLoaded((before) => ({ ...before, publication: next })),
+    setInvitation: (next: NotebookShareLink | null) => setData((before) => ({ ...before, invitation: next })),
+    setPublication: (next: NotebookPublication | null) => setData((before) => ({ ...before, publication: next })),
 
     addMember: (userId: string, role: NotebookRole) =>
-      change(() => api.addNotebookMember(id, { userId, role }), {
-        done: t('notebookSharing.added'),
-        failed: t('notebookSharing.addFailed'),
+      runAction(() => api.addNotebookMember(id, { userId, role }), {
+        successText: t('notebookSharing.added'),
+        errorText: t('notebookSharing.addFailed'),
         isLong: true,
       }),
 
     changeRole: ({ userId, role: before }: NotebookMember, role: NotebookRole) => {
       const send = () => api.updateNotebookMember(id, userId, { role }, { role: before })
-      return change(() => choose((isChosen) => showRole(userId, isChosen ? role : before), send), {
-        done: t('notebookSharing.roleChanged'),
-        failed: t('notebookSharing.roleFailed'),
+      return runAction(() => updateOptimistically((isNewValue) => showRole(userId, isNewValue ? role : before), send), {
+        successText: t('notebookSharing.roleChanged'),
+        errorText: t('notebookSharing.roleFailed'),
       })
     },
 
@@ -188,31 +191,31 @@ export function useNotebookSharing(notebook: SharedFolder) {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
       const description = t('notebookSharing.removeText') + describeLinkReplacement(invitation)
       if (!(await showConfirmDialog({ title, description, danger: true }))) return
-      await change(() => api.removeNotebookMember(id, member), {
-        done: t('notebookSharing.removed'),
-        failed: t('notebookSharing.removeFailed'),
+      await runAction(() => api.removeNotebookMember(id, member), {
+        successText: t('notebookSharing.removed'),
+        errorText: t('notebookSharing.removeFailed'),
       })
     },
 
     changeSelected: async (role: NotebookRole) => {
-      if (chosen.length === 0) return
+      if (selectedMembers.length === 0) return
       const send = ({ userId, role: before }: NotebookMember) =>
         api.updateNotebookMember(id, userId, { role }, { role: before })
-      await change(() => all(chosen, send), {
-        done: t('notebookSharing.manyChanged', { n: chosen.length }),
-        failed: t('notebookSharing.manyFailed'),
+      await runAction(() => runForEach(selectedMembers, send), {
+        successText: t('notebookSharing.manyChanged', { n: selectedMembers.length }),
+        errorText: t('notebookSharing.manyFailed'),
         isLong: true,
       })
     },
 
     removeSelected: async () => {
-      if (chosen.length === 0) return
-      const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
+      if (selectedMembers.length === 0) return
+      const title = t('notebookSharing.removeManyTitle', { n: selectedMembers.length })
       const description = t('notebookSharing.removeManyText') + describeLinkReplacement(invitation)
       if (!(await showConfirmDialog({ title, description, danger: true }))) return
-      await change(() => all(chosen, (member) => api.removeNotebookMember(id, member)), {
-        done: t('notebookSharing.manyRemoved'),
-        failed: t('notebookSharing.removeManyFailed'),
+      await runAction(() => runForEach(selectedMembers, (member) => api.removeNotebookMember(id, member)), {
+        successText: t('notebookSharing.manyRemoved'),
+        errorText: t('notebookSharing.removeManyFailed'),
         isLong: true,
       })
     },
@@ -235,14 +238,14 @@ export function useNotebookSharing(notebook: SharedFolder) {
     },
 
     addRule: (userId: string, permission: OverridePermission, allowDownload: boolean, allowReshare: boolean) =>
-      change(
+      runAction(
         () => {
           const rule = { permission, allowDownload, allowReshare, isNew: true } as const
           return publicationApi.setPermissionOverride(id, userId, rule, 'one value')
         },
         {
-          done: t('notebookSharing.ruleAdded'),
-          failed: t('notebookSharing.ruleFailed'),
+          successText: t('notebookSharing.ruleAdded'),
+          errorText: t('notebookSharing.ruleFailed'),
           isLong: true,
         },
       ),
@@ -251,23 +254,27 @@ export function useNotebookSharing(notebook: SharedFolder) {
       const [allowDownload, allowReshare] = [isFlagSet(rule.allowDownload), isFlagSet(rule.allowReshare)]
       const shown = { permission: rule.permission, allowDownload, allowReshare }
       const send = () => publicationApi.setPermissionOverride(id, userId, { ...shown, permission }, shown)
-      return change(
-        () => choose((isChosen) => showPermission(userId, isChosen ? permission : shown.permission), send),
+      return runAction(
+        () =>
+          updateOptimistically(
+            (isNewValue) => showPermission(userId, isNewValue ? permission : shown.permission),
+            send,
+          ),
         {
-          failed: t('notebookSharing.roleFailed'),
+          errorText: t('notebookSharing.roleFailed'),
         },
       )
     },
 
     deleteRule: (rule: NotebookPermissionOverride) =>
-      change(() => publicationApi.removePermissionOverride(id, rule), {
-        failed: t('notebookSharing.ruleNotDeleted'),
+      runAction(() => publicationApi.removePermissionOverride(id, rule), {
+        errorText: t('notebookSharing.ruleNotDeleted'),
       }),
   }
 }
 
 /** Waits for all, then throws the first error. */
-async function all<T>(items: readonly T[], work: (item: T) => Promise<unknown>): Promise<void> {
+async function runForEach<T>(items: readonly T[], work: (item: T) => Promise<unknown>): Promise<void> {
   const results = await Promise.allSettled(items.map(work))
   const failed = results.find((result) => result.status === 'rejected')
   if (failed) throw failed.reason

@@ -10,7 +10,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
-import { commentField } from '../commentField'
+import { commentFieldProps } from '../commentField'
 import { useGuestComment } from '../guest/useGuestComment'
 import { UnsendableComment } from './UnsendableComments'
 import type { PublicNotebook } from './usePublicNotebook'
@@ -29,16 +29,16 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
     writeLocalStorage(nicknameKey, next.trim())
   }
 
-  const { text, write, isSending, send: say } = useGuestComment(note.id, comments, notebook.token)
-  const [trap, setTrap] = useState('')
+  const { text, setText, isSending, send: sendComment } = useGuestComment(note.id, comments, notebook.token)
+  const [honeypot, setHoneypot] = useState('')
   const maySend = nickname.trim() !== '' && text.trim() !== '' && !isSending
 
-  const begun = !note.allowComment && <UnsendableComment place={note.id} />
-  if (!note.allowComment && info?.permission === 'read') return begun
+  const unsendableComment = !note.allowComment && <UnsendableComment noteId={note.id} />
+  if (!note.allowComment && info?.permission === 'read') return unsendableComment
 
   const send = async () => {
     if (!maySend) return
-    await say((comment) => addComment(note.id, { ...comment, nickname: nickname.trim(), _hp: trap }))
+    await sendComment((comment) => addComment(note.id, { ...comment, nickname: nickname.trim(), _hp: honeypot }))
   }
 
   const sendByKey = (event: KeyboardEvent) => {
@@ -63,7 +63,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
           </li>
         ))}
       </ul>
-      {begun}
+      {unsendableComment}
       {note.allowComment && (
         <div className="mt-5 flex flex-col gap-2">
           <Input
@@ -77,20 +77,20 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
           {/* A honeypot: only bots fill in this hidden field. */}
           <input
             name="website"
-            value={trap}
+            value={honeypot}
             tabIndex={-1}
             autoComplete="off"
             aria-hidden
-            onChange={(event) => setTrap(event.target.value)}
+            onChange={(event) => setHoneypot(event.target.value)}
             className="absolute -left-[9999px] size-px opacity-0"
           />
           <div className="relative">
             <Textarea
               value={text}
-              {...commentField}
+              {...commentFieldProps}
               aria-label={t('publicNotebook.writeComment')}
               placeholder={t('publicNotebook.writeComment')}
-              onChange={(event) => write(event.target.value)}
+              onChange={(event) => setText(event.target.value)}
               onKeyDown={sendByKey}
               className="block! h-[84px]! w-full resize-none rounded-card! py-2! pr-10!"
             />

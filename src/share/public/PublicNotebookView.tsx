@@ -38,14 +38,14 @@ import { UnsendableComments } from './UnsendableComments'
 import { type PublicNotebook, usePublicNotebook } from './usePublicNotebook'
 import './texts'
 
-const frame = { '--share-header-offset': '24px' } as CSSProperties
+const layoutStyle = { '--share-header-offset': '24px' } as CSSProperties
 const noHeadings: readonly SharedHeading[] = []
 
 export function PublicNotebookView({ token }: { token: string }) {
   const { t } = useTranslation()
   const notebook = usePublicNotebook(token)
   const { info, state } = notebook
-  const toSpace = (
+  const publicSpaceLink = (
     <a href={buildAppPathUrl('/public')} data-variant="outline" className="ui-button">
       {t('publicNotebook.toSpace')}
     </a>
@@ -66,19 +66,19 @@ export function PublicNotebookView({ token }: { token: string }) {
           icon={<CloudOff />}
           title={<span className="text-primary text-xl">{t('publicNotebook.noAccess')}</span>}
           description={typeof state === 'object' ? state.failure : t('publicNotebook.gone')}
-          action={toSpace}
+          action={publicSpaceLink}
         />
         <UnsendableComments token={token} />
       </main>
     )
   }
-  if (state === 'secret') return <SecretForm notebook={notebook} toSpace={toSpace} />
-  return <Reading notebook={notebook} />
+  if (state === 'secret') return <SecretForm notebook={notebook} publicSpaceLink={publicSpaceLink} />
+  return <NotebookReader notebook={notebook} />
 }
 
-function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: ReactNode }) {
+function SecretForm({ notebook, publicSpaceLink }: { notebook: PublicNotebook; publicSpaceLink: ReactNode }) {
   const { t } = useTranslation()
-  const { info, verify } = notebook
+  const { info, verifySecret } = notebook
   const [secret, setSecret] = useState('')
   const [isChecking, setChecking] = useState(false)
   const hint = t(info?.accessMode === 'code' ? 'publicNotebook.enterCode' : 'publicNotebook.enterPassword')
@@ -86,7 +86,7 @@ function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: 
     event.preventDefault()
     if (!secret.trim() || isChecking) return
     setChecking(true)
-    await verify(secret)
+    await verifySecret(secret)
     setChecking(false)
   }
   return (
@@ -113,22 +113,22 @@ function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: 
         <Button type="submit" size="lg" busy={isChecking} disabled={!secret.trim()} className="mt-2 mb-5 w-full">
           {t('publicNotebook.verify')}
         </Button>
-        {toSpace}
+        {publicSpaceLink}
       </form>
     </main>
   )
 }
 
-function Reading({ notebook }: { notebook: PublicNotebook }) {
+function NotebookReader({ notebook }: { notebook: PublicNotebook }) {
   const { t } = useTranslation()
-  const { note, notes, isNoteLoading, select } = notebook
+  const { note, notes, isNoteLoading, selectNote } = notebook
   const scroller = useRef<HTMLElement>(null)
   const [headings, setHeadings] = useState(noHeadings)
   const [activeId, setActiveId] = useActiveHeading(note ? headings : noHeadings, scroller)
   const untitled = t('publicNotebook.untitledHeading')
-  const titles = useMemo(() => new Map(notes.map(({ id, title }) => [id, title])), [notes])
+  const titlesById = useMemo(() => new Map(notes.map(({ id, title }) => [id, title])), [notes])
 
-  const drawn = useCallback(
+  const updateHeadings = useCallback(
     (content: HTMLElement) => {
       setHeadings(collectSharedHeadings(content, 'public-heading', untitled))
     },
@@ -154,7 +154,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
     if (noteId) {
       event.preventDefault()
       event.stopPropagation()
-      if (notes.some(({ id }) => id === noteId)) select(noteId)
+      if (notes.some(({ id }) => id === noteId)) selectNote(noteId)
     } else if (!note?.allowDownload && attachmentIdFromUrl(address)) {
       event.preventDefault()
       event.stopPropagation()
@@ -162,24 +162,24 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
     }
   }
   return (
-    <div style={frame} className="flex h-dvh bg-bg text-base max-md:flex-col">
+    <div style={layoutStyle} className="flex h-dvh bg-bg text-base max-md:flex-col">
       <PublicTree notebook={notebook} />
       <main ref={scroller} aria-busy={isNoteLoading} className="relative min-h-0 min-w-0 flex-1 overflow-y-auto">
         {note ? (
           <article className="mx-auto max-w-[720px] px-10 pt-9 pb-16 max-md:px-[18px] max-md:pt-5">
-            <About note={note} />
+            <NoteInfo note={note} />
             <h1 className="mt-1.5 mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]">
               {note.title || t('publicNotebook.untitled')}
             </h1>
             <div onClickCapture={followLink} className="public-notebook-content">
-              <LinkTitles value={titles}>
+              <LinkTitles value={titlesById}>
                 <SharedText
                   key={note.id}
                   copy={{
                     content: note.content,
                     contentFormat: note.contentFormat === 'md' ? 'markdown' : note.contentFormat,
                   }}
-                  onDrawn={drawn}
+                  onRendered={updateHeadings}
                 />
               </LinkTitles>
             </div>
@@ -213,7 +213,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
   )
 }
 
-function About({ note }: { note: PublicNote }) {
+function NoteInfo({ note }: { note: PublicNote }) {
   const { t } = useTranslation()
   const time = formatDayAndTime(note.updatedAt)
   return (

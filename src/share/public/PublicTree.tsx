@@ -13,22 +13,22 @@ import type { PublicNotebook } from './usePublicNotebook'
 import './texts'
 
 const searchDelay = 300
-const none: ReadonlySet<string> = new Set()
+const noIds: ReadonlySet<string> = new Set()
 
 /** The notebook's folders and notes: a column on wide screens, a select field on phones. */
 export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
   const { t } = useTranslation()
-  const { info, notebooks, notes, selectedId, select, isJoining, join } = notebook
+  const { info, notebooks, notes, selectedId, selectNote, isJoining, join } = notebook
   const [search, setSearch] = useState('')
   const query = search.trim().toLowerCase()
-  const { furtherIds, isSearching } = useFurtherFound(notebook, query)
-  const byFolder = useMemo(() => {
+  const { serverMatches, isSearching } = useServerSearch(notebook, query)
+  const notesByFolder = useMemo(() => {
     const isFound = ({ id, title, contentText }: PublicTreeNote) =>
-      furtherIds.has(id) || `${title} ${contentText}`.toLowerCase().includes(query)
+      serverMatches.has(id) || `${title} ${contentText}`.toLowerCase().includes(query)
     return groupBy(query ? notes.filter(isFound) : notes, ({ notebookId }) => notebookId)
-  }, [notes, query, furtherIds])
+  }, [notes, query, serverMatches])
 
-  const shown = query ? notebooks.filter(({ id }) => byFolder.has(id)) : notebooks
+  const shownFolders = query ? notebooks.filter(({ id }) => notesByFolder.has(id)) : notebooks
   const mayEdit = info?.permission === 'write' && info.allowEdit
   const owner = info?.ownerDisplayName || info?.ownerUsername || ''
   return (
@@ -53,10 +53,10 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
         />
         <nav aria-label={t('publicNotebook.notes')} className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
           {isSearching && <WaitingLine className="px-2 py-3">{t('publicNotebook.searching')}</WaitingLine>}
-          {query && !isSearching && shown.length === 0 && (
+          {query && !isSearching && shownFolders.length === 0 && (
             <p className="px-2 py-3 text-tertiary">{t('publicNotebook.noMatch')}</p>
           )}
-          {shown.map(({ id, name, icon, depth }) => (
+          {shownFolders.map(({ id, name, icon, depth }) => (
             <section key={id} aria-label={name}>
               <p
                 style={{ paddingLeft: depth * 14 + 8 }}
@@ -64,12 +64,12 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
               >
                 <IconText text={`${icon || '📁'} ${name}`} />
               </p>
-              {byFolder.get(id)?.map((note) => (
+              {notesByFolder.get(id)?.map((note) => (
                 <button
                   key={note.id}
                   type="button"
                   aria-current={note.id === selectedId ? 'page' : undefined}
-                  onClick={() => select(note.id)}
+                  onClick={() => selectNote(note.id)}
                   style={{ paddingLeft: depth * 14 + 12 }}
                   className={clsx(
                     'flex h-7 w-full items-center gap-2 rounded-button pr-2 text-left',
@@ -102,7 +102,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
           <select
             aria-label={t('publicNotebook.notes')}
             value={selectedId}
-            onChange={(event) => select(event.target.value)}
+            onChange={(event) => selectNote(event.target.value)}
             className="ui-field"
           >
             {notes.map(({ id, title }) => (
@@ -118,14 +118,14 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
 }
 
 /** Ids of notes that only the server's search finds: the page has just the beginning of long texts. */
-function useFurtherFound({ isShortened, findNotes }: PublicNotebook, query: string) {
-  const [found, setFound] = useState({ query: '', ids: none })
+function useServerSearch({ isShortened, findNotes }: PublicNotebook, query: string) {
+  const [searchResult, setSearchResult] = useState({ query: '', ids: noIds })
   useEffect(() => {
     if (!isShortened || !query) return
     let isCurrent = true
     const timer = setTimeout(async () => {
       const ids = new Set(await findNotes(query))
-      if (isCurrent) setFound({ query, ids })
+      if (isCurrent) setSearchResult({ query, ids })
     }, searchDelay)
     return () => {
       isCurrent = false
@@ -133,6 +133,9 @@ function useFurtherFound({ isShortened, findNotes }: PublicNotebook, query: stri
     }
   }, [isShortened, findNotes, query])
 
-  const isAnswered = found.query === query
-  return { furtherIds: isAnswered ? found.ids : none, isSearching: !!isShortened && !!query && !isAnswered }
+  const hasResponse = searchResult.query === query
+  return {
+    serverMatches: hasResponse ? searchResult.ids : noIds,
+    isSearching: !!isShortened && !!query && !hasResponse,
+  }
 }

@@ -5,13 +5,13 @@ import { useUnsendableComment } from '../guest/useGuestComment'
 
 /** The visitor's unsent comments on a publication that they can no longer open. */
 export function UnsendableComments({ token }: { token: string }) {
-  const [places] = useState(() => listUnsentComments(token))
-  return places.map((place) => <UnsendableComment key={place} place={place} />)
+  const [noteIds] = useState(() => listUnsentComments(token))
+  return noteIds.map((noteId) => <UnsendableComment key={noteId} noteId={noteId} />)
 }
 
 /** The visitor's unsent comment on a note that no longer accepts comments. */
-export function UnsendableComment({ place }: { place: string }) {
-  const { draft, drop } = useUnsendableComment(place, true)
+export function UnsendableComment({ noteId }: { noteId: string }) {
+  const { draft, discard } = useUnsendableComment(noteId, true)
   return (
     draft && (
       <UnsavedGuestTexts
@@ -19,7 +19,7 @@ export function UnsendableComment({ place }: { place: string }) {
         savedTitle={undefined}
         isContinuable={() => false}
         onContinue={() => {}}
-        onDrop={drop}
+        onDrop={discard}
       />
     )
   )

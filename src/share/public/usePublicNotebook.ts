@@ -9,11 +9,11 @@ import {
 } from '@/api/routes/publication'
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLoad } from '@/lib/useLoad'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
-import { startWithJoinedNotebook } from '@/shell/shownAtStart'
+import { openJoinedNotebookOnReload } from '@/shell/startupView'
 import './texts'
 
 export type PublicNotebook = ReturnType<typeof usePublicNotebook>
@@ -26,12 +26,12 @@ export function usePublicNotebook(token: string) {
   const [info, setInfo] = useState<PublicNotebookInfo | null>(null)
   const [tree, setTree] = useState(emptyTree)
   const [state, setState] = useState<'loading' | 'secret' | 'reading' | { failure: string }>('loading')
-  const [selectedId, select] = useState('')
+  const [selectedId, selectNote] = useState('')
   const [note, setNote] = useState<PublicNote | null>(null)
   const [comments, setComments] = useState<readonly PublicationComment[]>([])
   const [isNoteLoading, setNoteLoading] = useState(false)
   const [isJoining, setJoining] = useState(false)
-  const [askNote] = useState(latest)
+  const [beginNoteRequest] = useState(trackLatestRequest)
 
   const load = useLoad(
     async (isLatest) => {
@@ -41,10 +41,12 @@ export function usePublicNotebook(token: string) {
         if (!isLatest()) return
         setInfo(next)
         try {
-          const shown = await publicationApi.getPublicTree(token, accessToken)
+          const nextTree = await publicationApi.getPublicTree(token, accessToken)
           if (!isLatest()) return
-          setTree(shown)
-          select((known) => (shown.notes.some(({ id }) => id === known) ? known : (shown.notes[0]?.id ?? '')))
+          setTree(nextTree)
+          selectNote((currentId) =>
+            nextTree.notes.some(({ id }) => id === currentId) ? currentId : (nextTree.notes[0]?.id ?? ''),
+          )
           setState('reading')
         } catch (error) {
           if (!next.needSecret || !isStatus(error, 401)) throw error
@@ -64,7 +66,7 @@ export function usePublicNotebook(token: string) {
       setComments([])
       return
     }
-    const isLatest = askNote()
+    const isLatest = beginNoteRequest()
     setNoteLoading(true)
     Promise.all([
       publicationApi.getPublicNote(token, selectedId, accessToken),
@@ -84,8 +86,8 @@ export function usePublicNotebook(token: string) {
         else toast.error(messageOf(error, t('publicNotebook.noteFailed')))
       },
     )
-    return () => void askNote()
-  }, [token, selectedId, accessToken, isReading, load, askNote])
+    return () => void beginNoteRequest()
+  }, [token, selectedId, accessToken, isReading, load, beginNoteRequest])
 
   /** Searches the full texts on the server. The page may only have their beginnings. */
   const findNotes = useCallback(
@@ -101,10 +103,10 @@ export function usePublicNotebook(token: string) {
     [token, accessToken, load],
   )
 
-  const verify = async (secret: string) => {
+  const verifySecret = async (secret: string) => {
     try {
       const answer = await publicationApi.verifyPublicSecret(token, secret.trim())
-      keepAccessToken(token, answer.accessToken)
+      storeAccessToken(token, answer.accessToken)
       setAccessToken(answer.accessToken)
     } catch (error) {
       toast.error(messageOf(error, t('publicNotebook.verifyFailed')))
@@ -126,7 +128,7 @@ export function usePublicNotebook(token: string) {
       const [folder] = tree.notebooks
       if (folder) {
         const { id, name, icon } = folder
-        startWithJoinedNotebook({ id, name, icon, canCreate: mayEdit })
+        openJoinedNotebookOnReload({ id, name, icon, canCreate: mayEdit })
       }
       toast.success(t(mayEdit ? 'publicNotebook.joinedToEdit' : 'publicNotebook.joined'))
       navigateToAppPath('/')
@@ -157,13 +159,13 @@ export function usePublicNotebook(token: string) {
     ...tree,
     state,
     selectedId,
-    select,
+    selectNote,
     note,
     comments,
     isNoteLoading,
     isJoining,
     findNotes,
-    verify,
+    verifySecret,
     join,
     addComment,
   }
@@ -184,7 +186,7 @@ function readAccessToken(token: string): string {
   }
 }
 
-function keepAccessToken(token: string, accessToken: string): void {
+function storeAccessToken(token: string, accessToken: string): void {
   try {
     sessionStorage.setItem(publicNotebookAccessKey(token), accessToken)
   } catch {

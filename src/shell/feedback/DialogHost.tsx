@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { announce } from '@/lib/events'
 import { lazyComponent } from '@/ui/lazyComponent'
-import { getFocusTarget, giveFocusBackSoon, returnFocus } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocus, returnFocusSoon } from '@/ui/returnFocus'
 import { type DialogRequest, setDialogHost } from './dialogs'
 
 interface HostedRequest {
@@ -26,23 +26,23 @@ let lastId = 0
 /** Shows the dialogs of `showConfirmDialog` and its siblings, the latest on top. Mount one around each page tree. */
 export function DialogHost({ children }: { children: ReactNode }) {
   const requests = useRef<readonly HostedRequest[]>([])
-  const [, redraw] = useState(0)
+  const [, rerender] = useState(0)
 
-  const change = useCallback((next: readonly HostedRequest[]) => {
+  const setRequests = useCallback((next: readonly HostedRequest[]) => {
     requests.current = next
-    redraw((count) => count + 1)
+    rerender((count) => count + 1)
   }, [])
 
-  const answer = useCallback(
+  const closeRequest = useCallback(
     (id: number, value: boolean | string | null) => {
       const entry = requests.current.find((candidate) => candidate.id === id && candidate.open)
       if (!entry) return
-      change(requests.current.map((candidate) => (candidate === entry ? { ...entry, open: false } : candidate)))
-      setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), closingDuration)
-      giveFocusBackSoon(entry.origin)
-      settle(entry.request, value)
+      setRequests(requests.current.map((candidate) => (candidate === entry ? { ...entry, open: false } : candidate)))
+      setTimeout(() => setRequests(requests.current.filter((candidate) => candidate.id !== id)), closingDuration)
+      returnFocusSoon(entry.origin)
+      resolveRequest(entry.request, value)
     },
-    [change],
+    [setRequests],
   )
 
   const isMounted = useRef(false)
@@ -51,10 +51,10 @@ export function DialogHost({ children }: { children: ReactNode }) {
     setDialogHost({
       push: (request) => {
         const id = ++lastId
-        change([...requests.current, { id, request, origin: getFocusTarget(), open: true, isReady: false }])
+        setRequests([...requests.current, { id, request, origin: getFocusTarget(), open: true, isReady: false }])
         return id
       },
-      resolve: answer,
+      resolve: closeRequest,
     })
     return () => {
       isMounted.current = false
@@ -62,31 +62,31 @@ export function DialogHost({ children }: { children: ReactNode }) {
       // React's strict mode unmounts and remounts within the same task.
       queueMicrotask(() => {
         if (isMounted.current) return
-        for (const entry of requests.current) if (entry.open) settle(entry.request, null)
+        for (const entry of requests.current) if (entry.open) resolveRequest(entry.request, null)
         requests.current = []
       })
     }
-  }, [answer, change])
+  }, [closeRequest, setRequests])
 
   const open = requests.current.filter(({ open }) => open)
   const topId = open.at(-1)?.id
 
   // Each dialog hides the content behind it from screen readers, so simultaneous requests open one after the other.
-  const firstNew = requests.current.findIndex(({ isReady }) => !isReady)
-  const drawn = firstNew === -1 ? requests.current : requests.current.slice(0, firstNew + 1)
+  const firstUnready = requests.current.findIndex(({ isReady }) => !isReady)
+  const renderedRequests = firstUnready === -1 ? requests.current : requests.current.slice(0, firstUnready + 1)
   return (
     <>
       {children}
-      {drawn.map(({ id, request, open, origin }) => (
+      {renderedRequests.map(({ id, request, open, origin }) => (
         <DialogView
           key={id}
           request={request}
           open={open}
           isTop={id === topId}
-          onCancel={() => answer(id, null)}
-          onConfirm={(value) => answer(id, value ?? true)}
+          onCancel={() => closeRequest(id, null)}
+          onConfirm={(value) => closeRequest(id, value ?? true)}
           onReady={() =>
-            change(requests.current.map((entry) => (entry.id === id ? { ...entry, isReady: true } : entry)))
+            setRequests(requests.current.map((entry) => (entry.id === id ? { ...entry, isReady: true } : entry)))
           }
           onClosed={() => returnFocus(origin)}
         />
@@ -106,7 +106,7 @@ function CancelledDialog({ onCancel }: { onCancel(): void }) {
 }
 
 /** null: cancelled. */
-function settle(request: DialogRequest, value: boolean | string | null): void {
+function resolveRequest(request: DialogRequest, value: boolean | string | null): void {
   if (request.kind === 'confirm') request.resolve(value === true)
   else request.resolve(typeof value === 'string' ? value : null)
 }

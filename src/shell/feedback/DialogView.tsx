@@ -30,7 +30,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
   const [value, setValue] = useState(kind === 'prompt' ? (request.options.defaultValue ?? '') : '')
   const [error, setError] = useState('')
   const errorId = useId()
-  const firstRef = useRef<HTMLInputElement & HTMLButtonElement>(null)
+  const initialFocusRef = useRef<HTMLInputElement & HTMLButtonElement>(null)
 
   useLayer(open, onCancel)
 
@@ -55,7 +55,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
     confirm()
   }
 
-  const isCancelFirst = kind === 'choice' || (danger && kind === 'confirm')
+  const isCancelFocused = kind === 'choice' || (danger && kind === 'confirm')
   return (
     <Radix.Root open={open}>
       <Radix.Portal>
@@ -71,7 +71,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               event.preventDefault()
               if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
               onReady()
-              setTimeout(() => firstRef.current?.focus(), focusDelay)
+              setTimeout(() => initialFocusRef.current?.focus(), focusDelay)
             }}
             onCloseAutoFocus={(event) => {
               event.preventDefault()
@@ -112,7 +112,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                 {kind === 'prompt' && (
                   <>
                     <Input
-                      ref={firstRef}
+                      ref={initialFocusRef}
                       type={request.options.type ?? 'text'}
                       placeholder={request.options.placeholder}
                       aria-label={title}
@@ -131,7 +131,12 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               </div>
             </div>
             <footer className="flex flex-wrap justify-end gap-2 px-5 pb-4">
-              <Button ref={isCancelFirst ? firstRef : undefined} variant="ghost" data-dialog-cancel onClick={onCancel}>
+              <Button
+                ref={isCancelFocused ? initialFocusRef : undefined}
+                variant="ghost"
+                data-dialog-cancel
+                onClick={onCancel}
+              >
                 {options.cancelText ?? t('feedback.cancel')}
               </Button>
               {kind === 'choice' ? (
@@ -142,7 +147,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                 ))
               ) : (
                 <Button
-                  ref={kind === 'confirm' && !isCancelFirst ? firstRef : undefined}
+                  ref={kind === 'confirm' && !isCancelFocused ? initialFocusRef : undefined}
                   variant={danger ? 'destructive' : 'default'}
                   onClick={confirm}
                 >

@@ -40,47 +40,47 @@ interface RegisteredDialogHost {
 }
 
 /** Milliseconds that a request waits for `DialogHost` before the browser's own dialog is used. */
-const hostDelay = 100
+const hostTimeout = 100
 let host: RegisteredDialogHost | null = null
-let waiting: DialogRequest[] = []
+let waitingRequests: DialogRequest[] = []
 
 /** false if cancelled. */
 export function showConfirmDialog(options: DialogOptions): Promise<boolean> {
-  return new Promise((resolve) => ask({ kind: 'confirm', options, resolve }))
+  return new Promise((resolve) => requestDialog({ kind: 'confirm', options, resolve }))
 }
 
 /** The text, not trimmed. null if cancelled. */
 export function showPromptDialog(options: PromptOptions): Promise<string | null> {
-  return new Promise((resolve) => ask({ kind: 'prompt', options, resolve }))
+  return new Promise((resolve) => requestDialog({ kind: 'prompt', options, resolve }))
 }
 
 /** The `value` of the chosen button. null if cancelled. */
 export function showChoiceDialog(options: ChoiceOptions): Promise<string | null> {
-  return new Promise((resolve) => ask({ kind: 'choice', options, resolve }))
+  return new Promise((resolve) => requestDialog({ kind: 'choice', options, resolve }))
 }
 
 export function setDialogHost(next: RegisteredDialogHost | null): void {
   host = next
   if (!next) return
-  const requests = waiting
-  waiting = []
+  const requests = waitingRequests
+  waitingRequests = []
   for (const request of requests) next.push(request)
 }
 
-function ask(request: DialogRequest): void {
+function requestDialog(request: DialogRequest): void {
   if (host) {
     host.push(request)
     return
   }
-  waiting.push(request)
+  waitingRequests.push(request)
   setTimeout(() => {
-    if (!waiting.includes(request)) return
-    waiting = waiting.filter((entry) => entry !== request)
-    askBrowser(request)
-  }, hostDelay)
+    if (!waitingRequests.includes(request)) return
+    waitingRequests = waitingRequests.filter((entry) => entry !== request)
+    showBrowserDialog(request)
+  }, hostTimeout)
 }
 
-function askBrowser(request: DialogRequest): void {
+function showBrowserDialog(request: DialogRequest): void {
   const { title, description } = request.options
   const message = [title, description].filter(Boolean).join('\n\n')
   if (request.kind === 'prompt') request.resolve(window.prompt(message, request.options.defaultValue ?? ''))

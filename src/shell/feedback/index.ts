@@ -7,6 +7,6 @@ export {
   showPromptDialog,
 } from './dialogs'
 export { loadCode } from './loadCode'
-export { readingTime } from './readingTime'
+export { getReadingTime } from './readingTime'
 export { ToastStack } from './ToastStack'
 export { subscribeToasts, type Toast, toast } from './toasts'

@@ -1,5 +1,5 @@
 import { createObservableValue } from '@/lib/observableValue'
-import { readingTime } from './readingTime'
+import { getReadingTime } from './readingTime'
 
 type ToastType = 'success' | 'error' | 'info' | 'warning'
 
@@ -20,19 +20,19 @@ interface ToastAction {
 
 type ToastListener = (toasts: Toast[]) => void
 
-const shortestTime = 2800
+const minDuration = 2800
 const toasts = createObservableValue<readonly Toast[]>([])
 let lastId = 0
 
 /** Shows messages at the top of the page and returns their id. By default, longer messages stay longer. */
 export const toast = {
-  success: (message: string, duration?: number, action?: ToastAction) => add('success', message, duration, action),
-  error: (message: string, duration?: number) => add('error', message, duration),
-  info: (message: string, duration?: number, action?: ToastAction) => add('info', message, duration, action),
-  warning: (message: string, duration?: number) => add('warning', message, duration),
+  success: (message: string, duration?: number, action?: ToastAction) => addToast('success', message, duration, action),
+  error: (message: string, duration?: number) => addToast('error', message, duration),
+  info: (message: string, duration?: number, action?: ToastAction) => addToast('info', message, duration, action),
+  warning: (message: string, duration?: number) => addToast('warning', message, duration),
   /** Shows a message until `work` has ended. */
   during<T>(message: string, work: Promise<T>): Promise<T> {
-    const id = add('info', message, 0)
+    const id = addToast('info', message, 0)
     return work.finally(() => toast.dismiss(id))
   },
   dismiss(id: number): void {
@@ -47,13 +47,13 @@ export function subscribeToasts(listener: ToastListener): () => void {
   return toasts.subscribe(notify)
 }
 
-function add(type: ToastType, message: string, chosenDuration?: number, action?: ToastAction): number {
+function addToast(type: ToastType, message: string, customDuration?: number, action?: ToastAction): number {
   const id = ++lastId
-  const duration = chosenDuration ?? readingTime(message, type === 'error' || type === 'warning', shortestTime)
+  const duration = customDuration ?? getReadingTime(message, type === 'error' || type === 'warning', minDuration)
   // Replaces an equal message, as when many uploads fail for the same reason.
-  const isRepeated = (one: Toast) => one.type === type && one.message === message && one.duration > 0 && !one.action
-  const others = duration > 0 && !action ? toasts.get().filter((one) => !isRepeated(one)) : toasts.get()
-  toasts.set([...others, { id, type, message, duration, ...(action && { action }) }])
+  const isDuplicate = (one: Toast) => one.type === type && one.message === message && one.duration > 0 && !one.action
+  const remaining = duration > 0 && !action ? toasts.get().filter((one) => !isDuplicate(one)) : toasts.get()
+  toasts.set([...remaining, { id, type, message, duration, ...(action && { action }) }])
   if (duration > 0) setTimeout(() => toast.dismiss(id), duration)
   return id
 }

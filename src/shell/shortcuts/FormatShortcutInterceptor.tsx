@@ -8,7 +8,7 @@ import { shortcutCommands } from './registry'
 /** The detail of 'sorna:format', which the editors apply. */
 export type FormatAction = SornaEvents['sorna:format']
 
-const actions: Record<string, FormatAction> = {
+const formatActions: Record<string, FormatAction> = {
   'heading-1': { node: 'heading', level: 1 },
   'heading-2': { node: 'heading', level: 2 },
   'heading-3': { node: 'heading', level: 3 },
@@ -24,7 +24,7 @@ const actions: Record<string, FormatAction> = {
 }
 
 const formatCommands = shortcutCommands
-  .filter((command) => command.customizable && actions[command.id])
+  .filter((command) => command.customizable && formatActions[command.id])
   .map(({ id }) => id)
 
 /** Converts format shortcuts in an editor into 'sorna:format' events, before the editor handles the keys. */
@@ -35,18 +35,18 @@ export function FormatShortcutInterceptor() {
     if (surface === 'android') return
     const intercept = (event: KeyboardEvent) => {
       if (isComposing(event) || event.defaultPrevented) return
-      const allowed = formatCommands.filter((id) => isShortcutAllowedHere(id, event.target))
-      const action = actions[allowed.find((id) => matchesShortcut(id, event, platform, surface)) ?? '']
+      const allowedIds = formatCommands.filter((id) => isShortcutAllowedHere(id, event.target))
+      const action = formatActions[allowedIds.find((id) => matchesShortcut(id, event, platform, surface)) ?? '']
       if (action) {
-        stop(event)
+        consumeEvent(event)
         announce('sorna:format', action)
         return
       }
       // The user has changed the shortcut: the editor must not handle the default one.
-      const isReplacedDefault = allowed.some((id) =>
+      const isReplacedDefault = allowedIds.some((id) =>
         getDefaultShortcutBindings(id, platform, surface).some((chord) => matchesKeyCombo(chord, event, platform)),
       )
-      if (isReplacedDefault) stop(event)
+      if (isReplacedDefault) consumeEvent(event)
     }
     window.addEventListener('keydown', intercept, true)
     return () => window.removeEventListener('keydown', intercept, true)
@@ -54,7 +54,7 @@ export function FormatShortcutInterceptor() {
   return null
 }
 
-function stop(event: KeyboardEvent): void {
+function consumeEvent(event: KeyboardEvent): void {
   event.preventDefault()
   event.stopImmediatePropagation()
 }

@@ -12,7 +12,7 @@ import {
 import { getShortcutOverride } from './overrides'
 import { getShortcutDefinition, type ShortcutCommand, type ShortcutScope, shortcutCommands } from './registry'
 
-const editors = '.ProseMirror, .cm-editor, [data-editor-root]'
+const editorSelector = '.ProseMirror, .cm-editor, [data-editor-root]'
 
 export function getDefaultShortcutBindings(
   id: string,
@@ -20,7 +20,7 @@ export function getDefaultShortcutBindings(
   surface: ShortcutSurface = detectShortcutSurface(),
 ): readonly Chord[] {
   const command = getShortcutDefinition(id)
-  return command ? defaults(command, platform, surface) : []
+  return command ? getDefaultChords(command, platform, surface) : []
 }
 
 /** The first shortcut of the command as text, or ''. */
@@ -44,8 +44,8 @@ function resolveShortcutBindings(
   surface: ShortcutSurface = detectShortcutSurface(),
 ): readonly Chord[] {
   if (!command.availableIn.includes(surface)) return []
-  const own = command.customizable ? getShortcutOverride(command.id, platform) : undefined
-  return own ?? defaults(command, platform, surface)
+  const override = command.customizable ? getShortcutOverride(command.id, platform) : undefined
+  return override ?? getDefaultChords(command, platform, surface)
 }
 
 export function matchesShortcut(
@@ -65,7 +65,7 @@ export function isShortcutAllowedHere(id: string, target: EventTarget | null): b
   const element = target instanceof Element ? target : null
   const editable = element?.closest('[contenteditable]')
   const isEditable = !!editable && editable.getAttribute('contenteditable') !== 'false'
-  if (scope === 'editor') return isEditable || !!element?.closest(editors)
+  if (scope === 'editor') return isEditable || !!element?.closest(editorSelector)
   return !isEditable && !element?.matches('input, textarea')
 }
 
@@ -85,7 +85,9 @@ export function findShortcutConflicts(id: string, chord: Chord, platform: Shortc
       shortcutCommands
         .filter((other) => other !== command && shortcutScopesOverlap(other.scope, command.scope))
         .filter((other) =>
-          resolveShortcutBindings(other, platform, surface).some((taken) => comboConflictKey(taken, platform) === key),
+          resolveShortcutBindings(other, platform, surface).some(
+            (binding) => comboConflictKey(binding, platform) === key,
+          ),
         )
         .map((other) => ({ surface, commandId: other.id, customizable: !!other.customizable })),
     )
@@ -126,7 +128,11 @@ export function findShortcutCollisions(commands: readonly ShortcutCommand[] = sh
   )
 }
 
-function defaults(command: ShortcutCommand, platform: ShortcutPlatform, surface: ShortcutSurface): readonly Chord[] {
+function getDefaultChords(
+  command: ShortcutCommand,
+  platform: ShortcutPlatform,
+  surface: ShortcutSurface,
+): readonly Chord[] {
   if (!command.availableIn.includes(surface)) return []
   return command.surfaceKeys?.[surface]?.[platform] ?? command.defaultKeys[platform] ?? []
 }

@@ -1,4 +1,4 @@
-import { type ShortcutCategory, type ShortcutCommand, shortcutCategories, shortcutCategoryLabelOf } from './registry'
+import { getShortcutCategoryLabel, type ShortcutCategory, type ShortcutCommand, shortcutCategories } from './registry'
 
 interface ShortcutGroup {
   category: ShortcutCategory
@@ -10,18 +10,18 @@ interface ShortcutGroup {
 export function groupShortcutCommands(
   commands: readonly ShortcutCommand[],
   query: string,
-  categoriesOf: (command: ShortcutCommand) => readonly ShortcutCategory[],
+  getCategories: (command: ShortcutCommand) => readonly ShortcutCategory[],
 ): ShortcutGroup[] {
-  const wanted = query.trim().toLowerCase()
-  const found = commands.filter((command) => {
-    const texts = [command.label, command.description, ...categoriesOf(command).map(shortcutCategoryLabelOf)]
-    return texts.join(' ').toLowerCase().includes(wanted)
+  const searchText = query.trim().toLowerCase()
+  const matches = commands.filter((command) => {
+    const texts = [command.label, command.description, ...getCategories(command).map(getShortcutCategoryLabel)]
+    return texts.join(' ').toLowerCase().includes(searchText)
   })
   return shortcutCategories
     .map((category) => ({
       category,
-      label: shortcutCategoryLabelOf(category),
-      commands: found.filter((command) => categoriesOf(command).includes(category)),
+      label: getShortcutCategoryLabel(category),
+      commands: matches.filter((command) => getCategories(command).includes(category)),
     }))
     .filter(({ commands }) => commands.length > 0)
 }

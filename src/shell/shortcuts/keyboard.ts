@@ -65,7 +65,7 @@ export function detectShortcutSurface(): ShortcutSurface {
   return agent.includes('electron') || isDesktopApp() ? 'desktop' : 'web'
 }
 
-export const mainKey = (chord: Chord) => chord.find((key) => !modifiers.includes(key))
+export const getMainKey = (chord: Chord) => chord.find((key) => !modifiers.includes(key))
 
 export function formatKeyCombo(chord: Chord, platform: ShortcutPlatform = detectShortcutPlatform()): string {
   const isMac = platform === 'macos'
@@ -83,26 +83,26 @@ export function matchesKeyCombo(
   event: KeyboardEvent,
   platform: ShortcutPlatform = detectShortcutPlatform(),
 ): boolean {
-  const main = mainKey(chord)?.toUpperCase()
+  const main = getMainKey(chord)?.toUpperCase()
   if (!main) return false
   const isMac = platform === 'macos'
-  const isMod = chord.includes('Mod')
+  const hasMod = chord.includes('Mod')
   return (
-    event.metaKey === (isMod && isMac) &&
-    event.ctrlKey === (isMod && !isMac) &&
+    event.metaKey === (hasMod && isMac) &&
+    event.ctrlKey === (hasMod && !isMac) &&
     event.altKey === chord.includes('Alt') &&
     event.shiftKey === chord.includes('Shift') &&
-    (keyName(event.key).toUpperCase() === main || keyUnderOption(event, platform) === main)
+    (normalizeKeyName(event.key).toUpperCase() === main || getPhysicalKey(event, platform) === main)
   )
 }
 
 /** The chord of a key press. undefined for a modifier alone and during IME composition. */
 export function chordFromKeyEvent(event: KeyboardEvent, platform: ShortcutPlatform): Chord | undefined {
   if (isComposing(event)) return undefined
-  const key = keyUnderOption(event, platform) ?? normalizeShortcutKey(keyName(event.key))
+  const key = getPhysicalKey(event, platform) ?? normalizeShortcutKey(normalizeKeyName(event.key))
   if (!key || modifiers.includes(key)) return undefined
-  const isMod = platform === 'macos' ? event.metaKey : event.ctrlKey
-  return [...(isMod ? ['Mod'] : []), ...(event.altKey ? ['Alt'] : []), ...(event.shiftKey ? ['Shift'] : []), key]
+  const hasMod = platform === 'macos' ? event.metaKey : event.ctrlKey
+  return [...(hasMod ? ['Mod'] : []), ...(event.altKey ? ['Alt'] : []), ...(event.shiftKey ? ['Shift'] : []), key]
 }
 
 /** Equal for chords that conflict. */
@@ -122,18 +122,18 @@ export function normalizeShortcutChord(value: unknown): Chord | undefined {
   if (!Array.isArray(value) || value.length === 0 || value.length > 4) return undefined
   const keys = value.map((key) => (typeof key === 'string' ? normalizeShortcutKey(key) : undefined))
   const chord = keys.filter((key) => key !== undefined)
-  const isSound = chord.length === keys.length && new Set(chord).size === chord.length
-  return isSound && chord.filter((key) => !modifiers.includes(key)).length === 1 ? chord : undefined
+  const hasValidKeys = chord.length === keys.length && new Set(chord).size === chord.length
+  return hasValidKeys && chord.filter((key) => !modifiers.includes(key)).length === 1 ? chord : undefined
 }
 
-function keyName(key: string): string {
+function normalizeKeyName(key: string): string {
   if (key === '?') return '/'
   if (key === ' ') return 'Space'
   return key === 'Esc' ? 'Escape' : key
 }
 
 /** On macOS, Option changes the typed character, so the physical key is used. Elsewhere, AltGr is needed for typing. */
-function keyUnderOption(event: KeyboardEvent, platform: ShortcutPlatform): string | undefined {
+function getPhysicalKey(event: KeyboardEvent, platform: ShortcutPlatform): string | undefined {
   if (platform !== 'macos' || !event.altKey || !event.code) return undefined
   return /^(?:Key|Digit)(.)$/.exec(event.code)?.[1] ?? charactersByCode[event.code]
 }

@@ -2,7 +2,7 @@ import { type TextIn, t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { isRecord } from '@/lib/isRecord'
 import { readLocalStorage } from '@/lib/localStorage'
-import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
+import { type Chord, getMainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
 const storageKey = 'sorna-shortcut-overrides:v1'
 
@@ -35,13 +35,13 @@ function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {
   for (const platform of shortcutPlatforms) {
     const commands = value.platforms[platform]
     if (!isRecord(commands)) continue
-    const kept: [string, Chord[]][] = []
+    const validOverrides: [string, Chord[]][] = []
     for (const [id, chords] of Object.entries(commands)) {
       if (!Array.isArray(chords)) continue
-      const sound = chords.map(normalizeShortcutChord).filter((chord) => chord !== undefined)
-      if (sound.length === chords.length) kept.push([id, sound])
+      const validChords = chords.map(normalizeShortcutChord).filter((chord) => chord !== undefined)
+      if (validChords.length === chords.length) validOverrides.push([id, validChords])
     }
-    if (kept.length > 0) result.platforms[platform] = Object.fromEntries(kept)
+    if (validOverrides.length > 0) result.platforms[platform] = Object.fromEntries(validOverrides)
   }
   return result
 }
@@ -98,7 +98,7 @@ interface ShortcutImportRules {
 
 /** Replaces all overrides by those of a file. Returns their number. Throws at the first error and changes nothing. */
 export function importShortcutOverrides(text: string, rules: ShortcutImportRules): number {
-  const value = parse(text)
+  const value = parseJson(text)
   if (!isRecord(value)) throw importError('badFormat')
   if (value.version !== 1) throw importError('badVersion')
   if (!isRecord(value.platforms)) throw importError('noPlatforms')
@@ -108,7 +108,10 @@ export function importShortcutOverrides(text: string, rules: ShortcutImportRules
     const platform = shortcutPlatforms.find((known) => known === key)
     if (!platform) throw importError('unknownPlatform', { platform: key })
     if (!isRecord(commands)) throw importError('badPlatform', { platform: key })
-    const imported = Object.entries(commands).map(([id, chords]) => [id, readImported(id, chords, platform, rules)])
+    const imported = Object.entries(commands).map(([id, chords]) => [
+      id,
+      parseImportedChords(id, chords, platform, rules),
+    ])
     if (imported.length > 0) result.platforms[platform] = Object.fromEntries(imported)
     count += imported.length
   }
@@ -116,7 +119,7 @@ export function importShortcutOverrides(text: string, rules: ShortcutImportRules
   return count
 }
 
-function readImported(
+function parseImportedChords(
   id: string,
   chords: unknown,
   platform: ShortcutPlatform,
@@ -136,23 +139,23 @@ function readImported(
 
 /** Returns the reason why a chord isn't allowed, for any command and platform. */
 export function validateShortcutChord(chord: Chord): string | undefined {
-  const main = mainKey(chord)
+  const main = getMainKey(chord)
   const has = (key: string) => chord.includes(key)
-  const isOneOf = (...keys: string[]) => main !== undefined && keys.includes(main)
+  const isMainKey = (...keys: string[]) => main !== undefined && keys.includes(main)
   const reasons: [boolean, TextIn<'shortcuts.refused'>][] = [
     [!main, 'noMainKey'],
     [!has('Mod') && !has('Alt'), 'noModifier'],
-    [isOneOf('F5', 'F12'), 'browserKey'],
-    [has('Alt') && isOneOf('F4'), 'closeWindow'],
-    [has('Mod') && isOneOf('A', 'C', 'V', 'X', 'Z'), 'clipboard'],
-    [has('Mod') && has('Shift') && isOneOf('I', 'J', 'C'), 'devTools'],
-    [has('Mod') && isOneOf('R', 'W', 'Q'), 'systemKey'],
+    [isMainKey('F5', 'F12'), 'browserKey'],
+    [has('Alt') && isMainKey('F4'), 'closeWindow'],
+    [has('Mod') && isMainKey('A', 'C', 'V', 'X', 'Z'), 'clipboard'],
+    [has('Mod') && has('Shift') && isMainKey('I', 'J', 'C'), 'devTools'],
+    [has('Mod') && isMainKey('R', 'W', 'Q'), 'systemKey'],
   ]
   const reason = reasons.find(([applies]) => applies)?.[1]
   return reason && t(`shortcuts.refused.${reason}`)
 }
 
-function parse(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

@@ -27,62 +27,63 @@ export interface ShortcutCommand {
 export const shortcutCategories = ['global', 'navigation', 'rich-text', 'markdown', 'desktop'] as const
 export type ShortcutCategory = (typeof shortcutCategories)[number]
 
-const everywhere: readonly ShortcutSurface[] = ['web', 'desktop']
+const webAndDesktop: readonly ShortcutSurface[] = ['web', 'desktop']
 
 export const shortcutCommands: readonly ShortcutCommand[] = [
-  command('new-note', 'global', 'noneditable', 'Mod+N', {
+  createCommand('new-note', 'global', 'noneditable', 'Mod+N', {
     customizable: true,
     surfaceKeys: { web: onAllPlatforms('Alt+N') },
   }),
-  command('open-settings', 'global', 'noneditable', 'Mod+,', { availableIn: ['desktop'] }),
-  command('global-search', 'global', 'noneditable', 'Mod+F', { availableIn: ['desktop'] }),
-  command('command-palette', 'global', 'noneditable', 'Mod+K', { customizable: true }),
-  command('shortcut-help', 'global', 'input-safe', 'Mod+Shift+/', { customizable: true }),
-  command('toggle-editor-fullscreen', 'navigation', 'noneditable'),
-  command('split-right', 'navigation', 'noneditable'),
-  command('split-down', 'navigation', 'noneditable'),
-  command('close-split', 'navigation', 'noneditable'),
-  inBothEditors('undo', 'Mod+Z', ['撤销', 'Undo']),
-  inBothEditors('redo', 'Mod+Shift+Z', ['重做', 'Redo']),
-  ...[1, 2, 3, 4, 5, 6].map(heading),
-  command('paragraph', 'rich-text', 'editor', 'Mod+Alt+0', {
+  createCommand('open-settings', 'global', 'noneditable', 'Mod+,', { availableIn: ['desktop'] }),
+  createCommand('global-search', 'global', 'noneditable', 'Mod+F', { availableIn: ['desktop'] }),
+  createCommand('command-palette', 'global', 'noneditable', 'Mod+K', { customizable: true }),
+  createCommand('shortcut-help', 'global', 'input-safe', 'Mod+Shift+/', { customizable: true }),
+  createCommand('toggle-editor-fullscreen', 'navigation', 'noneditable'),
+  createCommand('split-right', 'navigation', 'noneditable'),
+  createCommand('split-down', 'navigation', 'noneditable'),
+  createCommand('close-split', 'navigation', 'noneditable'),
+  createEditorCommand('undo', 'Mod+Z', ['撤销', 'Undo']),
+  createEditorCommand('redo', 'Mod+Shift+Z', ['重做', 'Redo']),
+  ...[1, 2, 3, 4, 5, 6].map(createHeadingCommand),
+  createCommand('paragraph', 'rich-text', 'editor', 'Mod+Alt+0', {
     customizable: true,
     tooltipAliases: ['正文', 'Paragraph'],
   }),
-  inBothEditors('bold', 'Mod+B', ['加粗', '粗体', 'Bold'], true),
-  inBothEditors('italic', 'Mod+I', ['斜体', 'Italic'], true),
-  command('underline', 'rich-text', 'editor', 'Mod+U', {
+  createEditorCommand('bold', 'Mod+B', ['加粗', '粗体', 'Bold'], true),
+  createEditorCommand('italic', 'Mod+I', ['斜体', 'Italic'], true),
+  createCommand('underline', 'rich-text', 'editor', 'Mod+U', {
     customizable: true,
     tooltipAliases: ['下划线', 'Underline'],
   }),
-  inBothEditors('strikethrough', 'Mod+Shift+S', ['删除线', 'Strikethrough', 'Strike'], true),
-  inBothEditors('inline-code', 'Mod+E', ['行内代码', 'Inline code', 'Inline Code'], true),
-  inBothEditors('link', 'Mod+K', ['链接', '插入链接', '编辑链接', 'Link']),
-  command('clear-format', 'rich-text', 'editor', 'Mod+Shift+X', {
+  createEditorCommand('strikethrough', 'Mod+Shift+S', ['删除线', 'Strikethrough', 'Strike'], true),
+  createEditorCommand('inline-code', 'Mod+E', ['行内代码', 'Inline code', 'Inline Code'], true),
+  createEditorCommand('link', 'Mod+K', ['链接', '插入链接', '编辑链接', 'Link']),
+  createCommand('clear-format', 'rich-text', 'editor', 'Mod+Shift+X', {
     tooltipAliases: ['清除格式', 'Clear format', 'Clear Format'],
   }),
-  inBothEditors('editor-search', 'Mod+F', ['查找替换', '搜索替换', 'Search and replace', 'Search & replace']),
-  inBothEditors('bullet-list', undefined, ['无序列表', '项目符号列表', 'Bullet list', 'Bullet List']),
-  inBothEditors('ordered-list', undefined, ['有序列表', '编号列表', 'Ordered list', 'Ordered List']),
-  inBothEditors('task-list', undefined, ['任务列表', 'Task list', 'Task List']),
-  inBothEditors('blockquote', undefined, ['引用', '引用块', 'Blockquote']),
-  inBothEditors('code-block', undefined, ['代码块', 'Code block', 'Code Block']),
+  createEditorCommand('editor-search', 'Mod+F', ['查找替换', '搜索替换', 'Search and replace', 'Search & replace']),
+  createEditorCommand('bullet-list', undefined, ['无序列表', '项目符号列表', 'Bullet list', 'Bullet List']),
+  createEditorCommand('ordered-list', undefined, ['有序列表', '编号列表', 'Ordered list', 'Ordered List']),
+  createEditorCommand('task-list', undefined, ['任务列表', 'Task list', 'Task List']),
+  createEditorCommand('blockquote', undefined, ['引用', '引用块', 'Blockquote']),
+  createEditorCommand('code-block', undefined, ['代码块', 'Code block', 'Code Block']),
 ]
 
 const commandsById = new Map(shortcutCommands.map((entry) => [entry.id, entry]))
 
 export const getShortcutDefinition = (id: string) => commandsById.get(id)
 
-export const shortcutCategoryLabelOf = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
+export const getShortcutCategoryLabel = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
 
-type NamedId = TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
+type CommandId =
+  TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
 
-function command(
-  id: NamedId,
+function createCommand(
+  id: CommandId,
   category: ShortcutCategory,
   scope: ShortcutScope,
   keys?: string,
-  more: Partial<Omit<ShortcutCommand, 'label' | 'description'>> = {},
+  overrides: Partial<Omit<ShortcutCommand, 'label' | 'description'>> = {},
 ): ShortcutCommand {
   return {
     id,
@@ -95,21 +96,25 @@ function command(
     category,
     scope,
     defaultKeys: keys ? onAllPlatforms(keys) : {},
-    availableIn: everywhere,
-    ...more,
+    availableIn: webAndDesktop,
+    ...overrides,
   }
 }
 
-function inBothEditors(
-  id: NamedId,
+function createEditorCommand(
+  id: CommandId,
   keys: string | undefined,
   tooltipAliases: readonly string[],
   customizable = false,
 ): ShortcutCommand {
-  return command(id, 'rich-text', 'editor', keys, { secondaryCategories: ['markdown'], tooltipAliases, customizable })
+  return createCommand(id, 'rich-text', 'editor', keys, {
+    secondaryCategories: ['markdown'],
+    tooltipAliases,
+    customizable,
+  })
 }
 
-function heading(n: number): ShortcutCommand {
+function createHeadingCommand(n: number): ShortcutCommand {
   return {
     id: `heading-${n}`,
     get label() {
@@ -122,7 +127,7 @@ function heading(n: number): ShortcutCommand {
     scope: 'editor',
     customizable: true,
     defaultKeys: onAllPlatforms(`Mod+Alt+${n}`),
-    availableIn: everywhere,
+    availableIn: webAndDesktop,
     tooltipAliases: [`标题 ${n}`, `标题${n}`, `${n} 级标题`, `${n}级标题`, `Heading ${n}`],
   }
 }

@@ -3,6 +3,6 @@ import { on } from '@/lib/events'
 
 /** Renders the component again when the user changes shortcuts. */
 export function useShortcutChanges(): void {
-  const [, redraw] = useReducer((changes: number) => changes + 1, 0)
-  useEffect(() => on('sorna:shortcut-overrides-changed', redraw), [])
+  const [, rerender] = useReducer((changes: number) => changes + 1, 0)
+  useEffect(() => on('sorna:shortcut-overrides-changed', rerender), [])
 }

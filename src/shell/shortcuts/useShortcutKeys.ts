@@ -9,12 +9,12 @@ export function useShortcutKeys(id: string, run: () => void): void {
   useLayoutEffect(() => {
     const platform = detectShortcutPlatform()
     const surface = detectShortcutSurface()
-    const listen = (event: KeyboardEvent) => {
+    const onKeyDown = (event: KeyboardEvent) => {
       if (!matchesShortcut(id, event, platform, surface) || !isShortcutAllowedHere(id, event.target)) return
       event.preventDefault()
       if (!event.repeat) runLatest()
     }
-    window.addEventListener('keydown', listen)
-    return () => window.removeEventListener('keydown', listen)
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
   }, [id])
 }

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { api, SERVER_URL_CHANGED_EVENT } from '@/api'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { applyEditorFont, findFontName } from './editorFonts'
 import { applyPublicWebOrigin } from './publicOrigin'
 import { defaultSiteConfig, mapSiteSettings, type SiteConfig } from './siteConfig'
@@ -37,17 +37,17 @@ export function useSiteConfig(): SiteConfigContext {
 export function SiteConfigProvider({ children }: { children: ReactNode }) {
   const [siteConfig, setSiteConfig] = useState(defaultSiteConfig)
   const [isLoaded, setLoaded] = useState(false)
-  const current = useRef(siteConfig)
+  const currentConfig = useRef(siteConfig)
 
-  const store = useCallback((next: SiteConfig) => {
-    current.current = next
+  const setCurrentConfig = useCallback((next: SiteConfig) => {
+    currentConfig.current = next
     setSiteConfig(next)
   }, [])
 
   useEffect(() => {
-    const ask = latest()
+    const startRequest = trackLatestRequest()
     const load = async () => {
-      const isLatest = ask()
+      const isLatest = startRequest()
       let next: SiteConfig | undefined
       try {
         next = mapSiteSettings(await api.getSiteSettingsPublic())
@@ -55,54 +55,54 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
         console.warn('[site] settings not loaded:', error)
       }
       if (!isLatest()) return
-      if (next) store(next)
-      const shown = next ?? defaultSiteConfig
-      applyPublicWebOrigin(shown)
-      applySiteIdentity(shown.title, shown.favicon)
-      const fontName = await findFontName(shown.editorFontFamily, () => api.getFontsPublic())
+      if (next) setCurrentConfig(next)
+      const config = next ?? defaultSiteConfig
+      applyPublicWebOrigin(config)
+      applySiteIdentity(config.title, config.favicon)
+      const fontName = await findFontName(config.editorFontFamily, () => api.getFontsPublic())
       if (!isLatest()) return
-      applyEditorFont(shown.editorFontFamily, fontName)
+      applyEditorFont(config.editorFontFamily, fontName)
       setLoaded(true)
     }
     void load()
     const stop = on(SERVER_URL_CHANGED_EVENT, load)
     return () => {
-      ask()
+      startRequest()
       stop()
     }
-  }, [store])
+  }, [setCurrentConfig])
 
   const value = useMemo(
     () => ({
       siteConfig,
       isLoaded,
       updateSiteConfig: async (identity: SiteIdentity, base: SiteIdentity) => {
-        const answer = await api.updateSiteSettings(identityIn(identity), identityIn(base))
-        const next = mapSiteSettings(answer, current.current)
-        store(next)
+        const answer = await api.updateSiteSettings(toIdentitySettings(identity), toIdentitySettings(base))
+        const next = mapSiteSettings(answer, currentConfig.current)
+        setCurrentConfig(next)
         applySiteIdentity(next.title, next.favicon)
         return next
       },
       updatePublicWebOrigin: async (origin: string) => {
-        const shown = current.current.publicWebOrigin
+        const base = currentConfig.current.publicWebOrigin
         const answer = await api.updateSiteSettings(
           { site_public_web_origin: origin },
-          { site_public_web_origin: shown },
+          { site_public_web_origin: base },
         )
-        const next = mapSiteSettings(answer, current.current)
+        const next = mapSiteSettings(answer, currentConfig.current)
         applyPublicWebOrigin(next)
-        store(next)
+        setCurrentConfig(next)
       },
       updateEditorFont: async (fontId: string) => {
         const answer = await api.updateSiteSettings({ editor_font_family: fontId }, 'one value')
         const editorFontFamily = answer.editor_font_family || ''
-        store({ ...current.current, editorFontFamily })
+        setCurrentConfig({ ...currentConfig.current, editorFontFamily })
         applyEditorFont(editorFontFamily, await findFontName(editorFontFamily, () => api.getFonts()))
       },
     }),
-    [siteConfig, isLoaded, store],
+    [siteConfig, isLoaded, setCurrentConfig],
   )
   return <Context value={value}>{children}</Context>
 }
 
-const identityIn = ({ title, favicon }: SiteIdentity) => ({ site_title: title.trim(), site_favicon: favicon })
+const toIdentitySettings = ({ title, favicon }: SiteIdentity) => ({ site_title: title.trim(), site_favicon: favicon })

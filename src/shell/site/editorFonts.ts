@@ -27,7 +27,7 @@ export const builtInFonts: readonly BuiltInFont[] = [
 export function applyEditorFont(id: string, name?: string): void {
   const builtIn = findBuiltIn(id)
   if (builtIn || !name) {
-    setFamily((builtIn ?? builtInFonts[0])?.family ?? '')
+    setEditorFontFamily((builtIn ?? builtInFonts[0])?.family ?? '')
     return
   }
   const family = `CustomFont-${id.replace(/[^\w-]/g, '').slice(0, 8)}`
@@ -38,7 +38,7 @@ export function applyEditorFont(id: string, name?: string): void {
     style.textContent = `@font-face { font-family: '${family}'; src: url(${JSON.stringify(api.getFontFileUrl(id))}); font-display: swap; }`
     document.head.append(style)
   }
-  setFamily(`'${family}', system-ui, sans-serif`)
+  setEditorFontFamily(`'${family}', system-ui, sans-serif`)
 }
 
 /** Returns the name of an uploaded font. undefined for built-in and deleted fonts. */
@@ -53,6 +53,6 @@ export async function findFontName(
 
 const findBuiltIn = (id: string) => builtInFonts.find((font) => font.id === id)
 
-function setFamily(family: string): void {
+function setEditorFontFamily(family: string): void {
   document.documentElement.style.setProperty('--editor-font-family', family)
 }

@@ -21,7 +21,7 @@ export interface PublicOriginInfo {
 
 type ConfiguredSource = SiteSettings['site_public_web_origin_source'] | null
 
-const sources: Record<PublicOriginSource, TextKey> = {
+const sourceLabels: Record<PublicOriginSource, TextKey> = {
   settings: 'publicAddress.administratorSetting',
   environment: 'publicAddress.containerEnvironmentVariable',
   build: 'publicAddress.frontEndBuildSetting',
@@ -34,7 +34,7 @@ const unverified = {
   message: 'publicAddress.unverified',
 } as const
 
-const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
+const riskTexts: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
   'protected-gateway': {
     label: 'publicAddress.needsSignIn',
     message: 'publicAddress.needsSignInHint',
@@ -51,14 +51,14 @@ const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
   none: unverified,
 }
 
-let configured: { origin: string; source: ConfiguredSource } = { origin: '', source: null }
+let configuredOrigin: { origin: string; source: ConfiguredSource } = { origin: '', source: null }
 
 export function applyPublicWebOrigin(site: Pick<SiteConfig, 'publicWebOrigin' | 'publicWebOriginSource'>): void {
   setConfiguredPublicOrigin(site.publicWebOrigin, site.publicWebOriginSource)
 }
 
 function setConfiguredPublicOrigin(origin: string | null | undefined, source?: ConfiguredSource): void {
-  configured = { origin: normalizePublicOrigin(origin), source: source ?? null }
+  configuredOrigin = { origin: normalizePublicOrigin(origin), source: source ?? null }
 }
 
 // ---- risks ----
@@ -113,14 +113,14 @@ interface PublicOriginOptions {
 }
 
 export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOriginInfo {
-  const chosen = normalizePublicOrigin(options.runtimeOrigin ?? configured.origin)
-  const source = options.runtimeSource === undefined ? configured.source : options.runtimeSource
-  if (chosen) return buildPublicOriginInfo(chosen, configuredOriginSource(source), false, false)
-  const built = normalizePublicOrigin(options.buildOrigin ?? import.meta.env.SORNA_PUBLIC_ORIGIN)
-  if (built) return buildPublicOriginInfo(built, 'build', false, false)
-  const page = typeof window === 'undefined' ? '' : location.origin
-  const current = normalizePublicOrigin(options.currentOrigin ?? page)
-  if (current) return buildPublicOriginInfo(current, 'current', true, true)
+  const runtimeOrigin = normalizePublicOrigin(options.runtimeOrigin ?? configuredOrigin.origin)
+  const source = options.runtimeSource === undefined ? configuredOrigin.source : options.runtimeSource
+  if (runtimeOrigin) return buildPublicOriginInfo(runtimeOrigin, configuredOriginSource(source), false, false)
+  const buildOrigin = normalizePublicOrigin(options.buildOrigin ?? import.meta.env.SORNA_PUBLIC_ORIGIN)
+  if (buildOrigin) return buildPublicOriginInfo(buildOrigin, 'build', false, false)
+  const pageOrigin = typeof window === 'undefined' ? '' : location.origin
+  const currentOrigin = normalizePublicOrigin(options.currentOrigin ?? pageOrigin)
+  if (currentOrigin) return buildPublicOriginInfo(currentOrigin, 'current', true, true)
   return buildPublicOriginInfo('', 'relative', false, true)
 }
 
@@ -153,9 +153,9 @@ const getPublicOrigin = (options?: PublicOriginOptions) => resolvePublicOrigin(o
 
 // ---- texts ----
 
-export const publicOriginSourceLabel = (source: PublicOriginSource) => t(sources[source] ?? sources.relative)
+export const publicOriginSourceLabel = (source: PublicOriginSource) => t(sourceLabels[source] ?? sourceLabels.relative)
 
 export function publicOriginRiskText({ risk }: Pick<PublicOriginInfo, 'risk'>): { label: string; message: string } {
-  const { label, message } = risks[risk]
+  const { label, message } = riskTexts[risk]
   return { label: t(label), message: t(message) }
 }

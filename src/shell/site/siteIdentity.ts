@@ -6,11 +6,11 @@ const iconLinks = ['icon', 'shortcut icon', 'alternate icon', 'apple-touch-icon'
 export function applySiteIdentity(title: string, favicon: string): void {
   document.title = title || defaultSiteConfig.title
   for (const rel of iconLinks) for (const link of document.head.querySelectorAll(`link[rel="${rel}"]`)) link.remove()
-  addLink('icon', favicon || builtInIcon('favicon.svg'), favicon ? dataUrlMimeType(favicon) : 'image/svg+xml')
-  addLink('apple-touch-icon', favicon || builtInIcon('apple-touch-icon.svg'))
+  addLink('icon', favicon || getBuiltInIconUrl('favicon.svg'), favicon ? getDataUrlMimeType(favicon) : 'image/svg+xml')
+  addLink('apple-touch-icon', favicon || getBuiltInIconUrl('apple-touch-icon.svg'))
 }
 
-const dataUrlMimeType = (address: string) => /^data:([^;,]+)/i.exec(address)?.[1]?.toLowerCase() ?? 'image/png'
+const getDataUrlMimeType = (dataUrl: string) => /^data:([^;,]+)/i.exec(dataUrl)?.[1]?.toLowerCase() ?? 'image/png'
 
 function addLink(rel: string, href: string, type?: string): void {
   const link = document.createElement('link')
@@ -21,4 +21,4 @@ function addLink(rel: string, href: string, type?: string): void {
 }
 
 /** Pages opened from a local file need relative URLs. */
-const builtInIcon = (name: string) => (location.protocol === 'file:' ? `./${name}` : `/${name}`)
+const getBuiltInIconUrl = (name: string) => (location.protocol === 'file:' ? `./${name}` : `/${name}`)

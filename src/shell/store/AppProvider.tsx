@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { on } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { NamedSection } from '@/ui/NamedSection'
 import { type AppActions, createAppActions } from './actions'
 import { type AppStore, createAppStore } from './appStore'
@@ -17,7 +17,7 @@ export function AppProvider({ children }: { children: ReactNode }) {
     return { store, actions: createAppActions(store) }
   })
 
-  useEffect(() => reloadInvalidatedNotebooks(value.actions), [value])
+  useEffect(() => reloadNotebooksWhenInvalidated(value.actions), [value])
   return (
     <AppContext value={value}>
       <NamedSection id="AppProvider">{children}</NamedSection>
@@ -38,11 +38,11 @@ export function useApp(): { state: AppState; dispatch(action: AppAction): void }
  */
 export function useAppValue<T>(select: (state: AppState) => T): T {
   const { store } = useAppContext()
-  const last = useRef<T | undefined>(undefined)
+  const lastValue = useRef<T | undefined>(undefined)
   const read = (): T => {
     const next = select(store.getState())
-    if (last.current !== undefined && isSame(last.current, next)) return last.current
-    last.current = next
+    if (lastValue.current !== undefined && isShallowEqual(lastValue.current, next)) return lastValue.current
+    lastValue.current = next
     return next
   }
 
@@ -65,26 +65,26 @@ function useAppContext() {
   return context
 }
 
-function isSame<T>(a: T, b: T): boolean {
+function isShallowEqual<T>(a: T, b: T): boolean {
   if (Object.is(a, b)) return true
   // Compared by index: the note list can have tens of thousands of entries.
   if (Array.isArray(a) && Array.isArray(b)) {
     return a.length === b.length && a.every((member, index) => Object.is(member, b[index]))
   }
-  if (!isPlain(a) || !isPlain(b)) return false
+  if (!isPlainObject(a) || !isPlainObject(b)) return false
   const keys = Object.keys(a)
   return keys.length === Object.keys(b).length && keys.every((key) => Object.is(a[key], b[key]))
 }
 
-function isPlain(value: unknown): value is Record<string, unknown> {
+function isPlainObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
 }
 
-function reloadInvalidatedNotebooks({ refreshNotebooks, refreshNotes }: AppActions): () => void {
-  const ask = latest()
+function reloadNotebooksWhenInvalidated({ refreshNotebooks, refreshNotes }: AppActions): () => void {
+  const startRequest = trackLatestRequest()
   let timer: ReturnType<typeof setTimeout> | undefined
   function invalidate(): void {
-    const isLatest = ask()
+    const isLatest = startRequest()
     clearTimeout(timer)
     timer = setTimeout(async () => {
       if ((await refreshNotebooks()) && isLatest()) refreshNotes()
@@ -92,7 +92,7 @@ function reloadInvalidatedNotebooks({ refreshNotebooks, refreshNotes }: AppActio
   }
   const stop = on('sorna:notebooks-invalidated', invalidate)
   return () => {
-    ask()
+    startRequest()
     clearTimeout(timer)
     stop()
   }

@@ -11,7 +11,7 @@ export type AppActions = ReturnType<typeof createAppActions>
 
 export function createAppActions({ getState, dispatch }: AppStore) {
   let lastRequest = 0
-  let lastShown = 0
+  let lastShownRequest = 0
 
   /**
    * Loads the notebooks. Resolves to false on failure. Ignores outdated responses, and those of a workspace that the
@@ -20,9 +20,9 @@ export function createAppActions({ getState, dispatch }: AppStore) {
   async function refreshNotebooks(): Promise<boolean> {
     const requestNumber = ++lastRequest
     const workspaceId = getCurrentWorkspace()
-    function show(notebooks: Notebook[]): void {
-      if (requestNumber < lastShown || getCurrentWorkspace() !== workspaceId) return
-      lastShown = requestNumber
+    function showNotebooks(notebooks: Notebook[]): void {
+      if (requestNumber < lastShownRequest || getCurrentWorkspace() !== workspaceId) return
+      lastShownRequest = requestNumber
       dispatch({ type: 'SET_NOTEBOOKS', payload: notebooks })
     }
     try {
@@ -30,10 +30,10 @@ export function createAppActions({ getState, dispatch }: AppStore) {
       const isFirst = getState().notebooks.length === 0
       const notebooks = await api.getNotebooks(
         workspaceId,
-        isFirst ? (coming) => void coming.then(show, () => {}) : undefined,
+        isFirst ? (localCopy) => void localCopy.then(showNotebooks, () => {}) : undefined,
       )
       if (getCurrentWorkspace() !== workspaceId) return refreshNotebooks()
-      show(notebooks)
+      showNotebooks(notebooks)
       return true
     } catch (error) {
       console.error('[shell] failed to refresh notebooks:', error)
@@ -47,7 +47,7 @@ export function createAppActions({ getState, dispatch }: AppStore) {
   }
 
   /** Announces that the split closes if its note's tab closes. */
-  function announceSplitCloseOf(isClosing: (noteId: string) => boolean): void {
+  function announceSplitCloseIf(isClosing: (noteId: string) => boolean): void {
     const split = getState().editorSplit
     if (split && isClosing(split.noteId)) announceSplitClose()
   }
@@ -105,11 +105,11 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     openNoteTab: (tab: NoteTab) => dispatch({ type: 'OPEN_NOTE_TAB', payload: tab }),
     updateNoteTab: (tab: Patch<NoteTab>) => dispatch({ type: 'UPDATE_NOTE_TAB', payload: tab }),
     closeNoteTab(id: string) {
-      announceSplitCloseOf((noteId) => noteId === id)
+      announceSplitCloseIf((noteId) => noteId === id)
       dispatch({ type: 'CLOSE_NOTE_TAB', payload: id })
     },
     removeNoteTab(id: string) {
-      announceSplitCloseOf((noteId) => noteId === id)
+      announceSplitCloseIf((noteId) => noteId === id)
       dispatch({ type: 'REMOVE_NOTE_TAB', payload: id })
     },
     clearNoteTabs() {
@@ -117,13 +117,13 @@ export function createAppActions({ getState, dispatch }: AppStore) {
       dispatch({ type: 'CLEAR_NOTE_TABS' })
     },
     setNoteTabs(tabs: NoteTab[]) {
-      announceSplitCloseOf((noteId) => !tabs.some(({ id }) => id === noteId))
+      announceSplitCloseIf((noteId) => !tabs.some(({ id }) => id === noteId))
       dispatch({ type: 'SET_NOTE_TABS', payload: tabs })
     },
 
     /** Shows a note beside the open one, in place of an earlier one. */
     splitEditor(split: EditorSplitState) {
-      announceSplitCloseOf((noteId) => noteId !== split.noteId)
+      announceSplitCloseIf((noteId) => noteId !== split.noteId)
       dispatch({ type: 'SPLIT_EDITOR', payload: split })
     },
     /** Ignored unless the split shows this note. */

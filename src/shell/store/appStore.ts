@@ -1,6 +1,6 @@
 import { createObservableValue } from '@/lib/observableValue'
 import { type AppAction, appReducer } from './reducer'
-import { type AppState, createInitialAppState, storeLayout } from './state'
+import { type AppState, createInitialAppState, saveLayout } from './state'
 
 export interface AppStore {
   getState(): AppState
@@ -16,7 +16,7 @@ export function createAppStore(): AppStore {
       const before = state.get()
       const next = appReducer(before, action)
       if (next === before) return
-      storeLayout(before, next)
+      saveLayout(before, next)
       state.set(next)
     },
     subscribe: state.subscribe,

@@ -27,12 +27,12 @@ export function dispatchEditorSplitMirrorUpdate(noteId: string, update: MirrorUp
 /** Reads the update of an event. null if invalid. */
 export function readEditorSplitMirrorUpdate(event: Event): { noteId: string; update: MirrorUpdate } | null {
   const detail: unknown = event instanceof CustomEvent ? event.detail : null
-  const noteId = noteIdOf(detail)
+  const noteId = readNoteId(detail)
   const update = (detail as { update?: MirrorUpdate } | null)?.update
   return noteId && typeof update?.title === 'string' ? { noteId, update } : null
 }
 
-function noteIdOf(detail: unknown): string | null {
+function readNoteId(detail: unknown): string | null {
   const noteId = (detail as { noteId?: unknown } | null)?.noteId
   return typeof noteId === 'string' && noteId !== '' ? noteId : null
 }

@@ -6,7 +6,7 @@ export {
   readEditorSplitMirrorUpdate,
   requestEditorSplitMirror,
 } from './editorSplit'
-export { findPlace, findShownNote, mainPlace, type NotePlace, sidePlace } from './notePlaces'
+export { findPane, findShownNote, mainPane, type NotePane, sidePane } from './notePanes'
 export type { NoteTab } from './noteTabs'
 export type { NoteLoadStart } from './reducer'
 export {

@@ -24,9 +24,9 @@ export function trimNoteTabs(tabs: NoteTab[], activeNoteId: string | null | unde
   let kept = tabs
   while (kept.length > maxTabs) {
     const others = kept.filter(({ id }) => id !== activeNoteId)
-    const surplus = others.find(({ pinned }) => !pinned) ?? others[0]
-    if (!surplus) return kept.slice(-maxTabs)
-    kept = kept.filter((tab) => tab !== surplus)
+    const removedTab = others.find(({ pinned }) => !pinned) ?? others[0]
+    if (!removedTab) return kept.slice(-maxTabs)
+    kept = kept.filter((tab) => tab !== removedTab)
   }
   return kept
 }

@@ -4,8 +4,8 @@ const temporaryPrefix = 'temp-notebook:'
 
 /** Appends the temporary notebooks, which aren't in the server's list yet. */
 export function mergeTemporaryNotebooks(current: readonly Notebook[], fresh: readonly Notebook[]): Notebook[] {
-  const known = new Set(fresh.map(({ id }) => id))
-  return [...fresh, ...current.filter(({ id }) => isTemporaryNotebookId(id) && !known.has(id))]
+  const freshIds = new Set(fresh.map(({ id }) => id))
+  return [...fresh, ...current.filter(({ id }) => isTemporaryNotebookId(id) && !freshIds.has(id))]
 }
 
 /** Created on this device and not confirmed by the server. */

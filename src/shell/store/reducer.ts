@@ -89,16 +89,16 @@ export function appReducer(state: AppState, action: AppAction): AppState {
     case 'SET_NOTEBOOKS':
       return { ...state, notebooks: mergeTemporaryNotebooks(state.notebooks, action.payload) }
     case 'ADD_NOTEBOOK':
-      if (has(state.notebooks, action.payload.id)) return state
+      if (hasId(state.notebooks, action.payload.id)) return state
       return { ...state, notebooks: [...state.notebooks, action.payload] }
     case 'REPLACE_NOTEBOOK': {
       const { id, notebook } = action.payload
       return { ...state, notebooks: replaceNotebookInList(state.notebooks, id, notebook) }
     }
     case 'UPDATE_NOTEBOOK':
-      return { ...state, notebooks: patched(state.notebooks, action.payload) }
+      return { ...state, notebooks: applyPatch(state.notebooks, action.payload) }
     case 'REMOVE_NOTEBOOK':
-      return { ...state, notebooks: without(state.notebooks, action.payload) }
+      return { ...state, notebooks: removeById(state.notebooks, action.payload) }
 
     case 'SET_SHARED_NOTEBOOKS':
       return { ...state, sharedNotebooks: action.payload }
@@ -106,19 +106,19 @@ export function appReducer(state: AppState, action: AppAction): AppState {
     case 'SET_NOTES':
       return { ...state, notes: action.payload }
     case 'UPDATE_NOTE_IN_LIST':
-      return { ...state, notes: patched(state.notes, action.payload) }
+      return { ...state, notes: applyPatch(state.notes, action.payload) }
     case 'REMOVE_NOTE_FROM_LIST':
-      return { ...state, notes: without(state.notes, action.payload) }
+      return { ...state, notes: removeById(state.notes, action.payload) }
     case 'ADD_NOTE_TO_LIST':
-      if (has(state.notes, action.payload.id)) return state
+      if (hasId(state.notes, action.payload.id)) return state
       return { ...state, notes: [action.payload, ...state.notes] }
     case 'TRIGGER_REFRESH_NOTES':
       return { ...state, notesRefreshToken: state.notesRefreshToken + 1 }
     case 'SET_ACTIVE_NOTE': {
-      const editorSplit = keepInSplit(state, action.payload)
+      const editorSplit = keepNoteInSplit(state, action.payload)
       // Phones return to the list if no note is left to show.
-      const isLeft = !action.payload && !editorSplit && !state.noteLoadingState.pendingNoteId
-      const mobileView = isLeft ? 'list' : state.mobileView
+      const hasNoNote = !action.payload && !editorSplit && !state.noteLoadingState.pendingNoteId
+      const mobileView = hasNoNote ? 'list' : state.mobileView
       return { ...state, activeNote: action.payload, editorSplit, mobileView }
     }
 
@@ -170,42 +170,47 @@ export function appReducer(state: AppState, action: AppAction): AppState {
       return { ...state, mobileSidebarOpen: action.payload }
 
     case 'SET_NOTE_LOADING':
-      if (!action.payload) return idle(state)
-      return loading(state, { visible: true, error: null })
+      if (!action.payload) return resetNoteLoading(state)
+      return updateNoteLoading(state, { visible: true, error: null })
     case 'BEGIN_NOTE_LOAD': {
       const { noteId, summary, ...start } = action.payload
-      const begun = { ...createInitialNoteLoadingState(), ...start, pendingNoteId: noteId, pendingSummary: summary }
-      return { ...state, noteLoading: false, noteLoadingState: begun }
+      const loadingState = {
+        ...createInitialNoteLoadingState(),
+        ...start,
+        pendingNoteId: noteId,
+        pendingSummary: summary,
+      }
+      return { ...state, noteLoading: false, noteLoadingState: loadingState }
     }
     // Ignores reports of earlier loads.
     case 'SHOW_NOTE_LOAD':
-      return isCurrentLoad(state, action.payload) ? loading(state, { visible: true }) : state
+      return isCurrentLoad(state, action.payload) ? updateNoteLoading(state, { visible: true }) : state
     case 'MARK_NOTE_LOAD_SLOW':
       if (!isCurrentLoad(state, action.payload)) return state
       return { ...state, noteLoadingState: { ...state.noteLoadingState, slow: true } }
     case 'FAIL_NOTE_LOAD': {
       const { requestId, error } = action.payload
-      return isCurrentLoad(state, requestId) ? loading(state, { visible: true, slow: false, error }) : state
+      return isCurrentLoad(state, requestId) ? updateNoteLoading(state, { visible: true, slow: false, error }) : state
     }
     case 'FINISH_NOTE_LOAD':
-      return isCurrentLoad(state, action.payload) ? idle(state) : state
+      return isCurrentLoad(state, action.payload) ? resetNoteLoading(state) : state
 
     case 'OPEN_NOTE_TAB':
       return arrangeTabs(state, openTab(state.openNoteTabs, action.payload))
     case 'UPDATE_NOTE_TAB':
-      if (!has(state.openNoteTabs, action.payload.id)) return state
-      return { ...state, openNoteTabs: sortTabsPinnedFirst(patched(state.openNoteTabs, action.payload)) }
+      if (!hasId(state.openNoteTabs, action.payload.id)) return state
+      return { ...state, openNoteTabs: sortTabsPinnedFirst(applyPatch(state.openNoteTabs, action.payload)) }
     case 'CLOSE_NOTE_TAB':
     case 'REMOVE_NOTE_TAB': {
       const editorSplit = state.editorSplit?.noteId === action.payload ? null : state.editorSplit
-      return { ...state, editorSplit, openNoteTabs: without(state.openNoteTabs, action.payload) }
+      return { ...state, editorSplit, openNoteTabs: removeById(state.openNoteTabs, action.payload) }
     }
     case 'CLEAR_NOTE_TABS':
       return { ...state, openNoteTabs: [], editorSplit: null }
     case 'SET_NOTE_TABS': {
       const splitId = state.editorSplit?.noteId
       // If tabs are disabled, the split has no tab that could be closed.
-      const isClosed = has(state.openNoteTabs, splitId) && !has(action.payload, splitId)
+      const isClosed = hasId(state.openNoteTabs, splitId) && !hasId(action.payload, splitId)
       return arrangeTabs({ ...state, editorSplit: isClosed ? null : state.editorSplit }, action.payload)
     }
 
@@ -227,9 +232,9 @@ export function appReducer(state: AppState, action: AppAction): AppState {
 }
 
 /** If the main editor leaves a mirrored note, the side pane keeps its latest state. */
-function keepInSplit({ activeNote, editorSplit }: AppState, next: Note | null): EditorSplitState | null {
-  const stays = activeNote !== null && activeNote.id !== next?.id && activeNote.id === editorSplit?.noteId
-  return stays ? { ...editorSplit, note: activeNote } : editorSplit
+function keepNoteInSplit({ activeNote, editorSplit }: AppState, next: Note | null): EditorSplitState | null {
+  const isMirrorEnding = activeNote !== null && activeNote.id !== next?.id && activeNote.id === editorSplit?.noteId
+  return isMirrorEnding ? { ...editorSplit, note: activeNote } : editorSplit
 }
 
 function selectTags(state: AppState, selectedTagIds: string[]): AppState {
@@ -239,17 +244,17 @@ function selectTags(state: AppState, selectedTagIds: string[]): AppState {
 
 const isCurrentLoad = (state: AppState, requestId: number) => state.noteLoadingState.requestId === requestId
 
-function loading(state: AppState, change: Partial<NoteLoadingState>): AppState {
+function updateNoteLoading(state: AppState, change: Partial<NoteLoadingState>): AppState {
   return { ...state, noteLoading: true, noteLoadingState: { ...state.noteLoadingState, ...change } }
 }
 
-function idle(state: AppState): AppState {
+function resetNoteLoading(state: AppState): AppState {
   return { ...state, noteLoading: false, noteLoadingState: createInitialNoteLoadingState() }
 }
 
 /** Adds the tab, or updates an open one, which keeps its pin by default. */
 function openTab(tabs: readonly NoteTab[], opened: NoteTab): NoteTab[] {
-  if (!has(tabs, opened.id)) return [...tabs, opened]
+  if (!hasId(tabs, opened.id)) return [...tabs, opened]
   return tabs.map((tab) => (tab.id === opened.id ? { ...tab, ...opened, pinned: opened.pinned ?? tab.pinned } : tab))
 }
 
@@ -257,10 +262,10 @@ function arrangeTabs(state: AppState, tabs: readonly NoteTab[]): AppState {
   return { ...state, openNoteTabs: trimNoteTabs(sortTabsPinnedFirst(tabs), state.activeNote?.id) }
 }
 
-const has = (list: readonly { id: string }[], id: string | undefined) => list.some((entry) => entry.id === id)
+const hasId = (list: readonly { id: string }[], id: string | undefined) => list.some((entry) => entry.id === id)
 
-const without = <T extends { id: string }>(list: readonly T[], id: string) => list.filter((entry) => entry.id !== id)
+const removeById = <T extends { id: string }>(list: readonly T[], id: string) => list.filter((entry) => entry.id !== id)
 
-function patched<T extends { id: string }>(list: readonly T[], patch: Patch<T>): T[] {
+function applyPatch<T extends { id: string }>(list: readonly T[], patch: Patch<T>): T[] {
   return list.map((entry) => (entry.id === patch.id ? { ...entry, ...patch } : entry))
 }

@@ -8,8 +8,8 @@ type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search
  * Views that fill the main area instead of note list and editor. `src/app/layout/screens.tsx` renders them,
  * `e2e/mainPages.ts` tests them.
  */
-const pages = ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'] as const
-export type PageViewMode = (typeof pages)[number]
+const pageViewModes = ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'] as const
+export type PageViewMode = (typeof pageViewModes)[number]
 export type ViewMode = ListViewMode | PageViewMode
 
 export type SyncStatus = 'idle' | 'saving' | 'saved' | 'queued' | 'error' | 'offline'
@@ -126,7 +126,7 @@ export function createInitialAppState(): AppState {
   }
 }
 
-export function storeLayout(before: AppState, after: AppState): void {
+export function saveLayout(before: AppState, after: AppState): void {
   if (after.sidebarWidth !== before.sidebarWidth) writeLocalStorage(sidebarWidthKey, String(after.sidebarWidth))
   if (after.noteListWidth !== before.noteListWidth) writeLocalStorage(noteListWidthKey, String(after.noteListWidth))
   if (after.noteListCollapsed !== before.noteListCollapsed) {
@@ -138,7 +138,8 @@ export function storeLayout(before: AppState, after: AppState): void {
 /** Views that show only the note list on phones. */
 export const isListOnlyViewMode = (viewMode: ViewMode) => ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
 
-export const isPageViewMode = (viewMode: ViewMode): viewMode is PageViewMode => pages.some((page) => page === viewMode)
+export const isPageViewMode = (viewMode: ViewMode): viewMode is PageViewMode =>
+  pageViewModes.some((page) => page === viewMode)
 
 function readWidth(key: string, min: number, max: number, fallback: number): number {
   const width = Number(readLocalStorage(key) || Number.NaN)

@@ -25,21 +25,21 @@ export interface ContextMenuControl {
   closeMenu(): void
 }
 
-const closed: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null, targetType: null }
-const footprint = { width: 192, height: 240 }
-const margin = 4
-let current = closed
+const closedMenu: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null, targetType: null }
+const assumedSize = { width: 192, height: 240 }
+const windowMargin = 4
+let current = closedMenu
 
 /** State and position of a context menu. It closes on any event outside. */
 export function useContextMenu(): ContextMenuControl {
-  const [menu, setMenu] = useState(closed)
+  const [menu, setMenu] = useState(closedMenu)
   const menuRef = useRef<HTMLDivElement>(null)
 
   const openMenuAt = useCallback((x: number, y: number, targetId: string, targetType: string | null = null) => {
     current = {
       isOpen: true,
-      x: place(x, footprint.width, window.innerWidth),
-      y: place(y, footprint.height, window.innerHeight),
+      x: keepInWindow(x, assumedSize.width, window.innerWidth),
+      y: keepInWindow(y, assumedSize.height, window.innerHeight),
       targetId,
       targetType,
     }
@@ -56,7 +56,7 @@ export function useContextMenu(): ContextMenuControl {
   )
 
   const closeMenu = useCallback(() => {
-    current = closed
+    current = closedMenu
     setMenu((before) => (before.isOpen ? { ...before, isOpen: false, targetId: null, targetType: null } : before))
   }, [])
 
@@ -77,20 +77,20 @@ export function useContextMenu(): ContextMenuControl {
       event.preventDefault()
       closeMenu()
     }
-    const listening = new AbortController()
-    const { signal } = listening
+    const abortController = new AbortController()
+    const { signal } = abortController
     document.addEventListener('mousedown', closeOutside, { signal })
     document.addEventListener('touchstart', startTap, { passive: true, signal })
     document.addEventListener('touchend', endTap, { passive: false, signal })
     document.addEventListener('scroll', closeOutside, { capture: true, signal })
     window.addEventListener('resize', closeMenu, { signal })
-    return () => listening.abort()
+    return () => abortController.abort()
   }, [menu.isOpen, closeMenu])
 
   return { menu, menuRef, openMenu, openMenuAt, closeMenu }
 }
 
-function place(at: number, size: number, room: number): number {
-  const moved = room - at < size ? at - size : at
-  return moved < 0 ? margin : moved
+function keepInWindow(position: number, size: number, available: number): number {
+  const adjusted = available - position < size ? position - size : position
+  return adjusted < 0 ? windowMargin : adjusted
 }

@@ -9,22 +9,22 @@ export function SkinPicker() {
   return (
     <div className="grid grid-cols-2 gap-3">
       {skinCatalogue.map((card) => {
-        const isChosen = card.key === skin
+        const isSelected = card.key === skin
         return (
           <button
             key={card.key}
             type="button"
-            aria-pressed={isChosen}
+            aria-pressed={isSelected}
             onClick={() => setSkin(card.key)}
             className={clsx(
               'relative flex flex-col rounded-window border p-2 text-left transition-colors hover:bg-hover',
-              isChosen ? 'border-accent' : 'border-line',
+              isSelected ? 'border-accent' : 'border-line',
             )}
           >
             <WindowPreview colors={card.preview} />
             <span className="mt-2 block px-1 font-medium">{t(card.titleKey)}</span>
             <span className="mt-0.5 block px-1 pb-1 text-sm text-tertiary">{t(card.descriptionKey)}</span>
-            {isChosen && (
+            {isSelected && (
               <span className="absolute top-3.5 right-3.5 grid size-[18px] place-items-center rounded-full bg-accent-strong text-inverse">
                 <Check className="size-3 stroke-[2.4]" />
               </span>

@@ -1,10 +1,10 @@
 import { ThemeProvider as NextThemes } from 'next-themes'
 import { type ReactNode, useEffect } from 'react'
-import { followSkin } from './skins'
+import { applyStoredSkin } from './skins'
 
 /** Sets the class "light" or "dark" on the root element. The choice is stored in this browser. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  useEffect(followSkin, [])
+  useEffect(applyStoredSkin, [])
   return (
     <NextThemes
       storageKey="sorna-note-theme"

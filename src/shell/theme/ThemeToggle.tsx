@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 
-const choices = [
+const themes = [
   { theme: 'light', Icon: Sun },
   { theme: 'dark', Icon: Moon },
   { theme: 'system', Icon: Monitor },
@@ -18,7 +18,7 @@ export function ThemeToggle() {
   if (!isMounted) return null
   return (
     <div className="inline-flex gap-0.5 rounded-card border border-line bg-surface p-0.5">
-      {choices.map(({ theme, Icon }) => (
+      {themes.map(({ theme, Icon }) => (
         <IconButton
           key={theme}
           label={t(`theme.${theme}`)}

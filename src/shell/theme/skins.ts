@@ -31,31 +31,31 @@ const skins = skinCatalogue.map(({ key }) => key)
 const storageKey = 'sorna-note-skin'
 
 export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: readonly Skin[] } {
-  const [skin, setShown] = useState(readSkin)
+  const [skin, setSkinState] = useState(readSkin)
 
-  useEffect(() => onSkinStored(setShown), [])
+  useEffect(() => onSkinChangedInOtherTab(setSkinState), [])
 
   const setSkin = useCallback((next: Skin) => {
     writeLocalStorage(storageKey, next)
     applySkin(next)
-    setShown(next)
+    setSkinState(next)
   }, [])
 
   return { skin, setSkin, skins }
 }
 
 /** Applies the skin to the page, and follows changes in other tabs. */
-export function followSkin(): () => void {
+export function applyStoredSkin(): () => void {
   applySkin(readSkin())
-  return onSkinStored(applySkin)
+  return onSkinChangedInOtherTab(applySkin)
 }
 
-function onSkinStored(listener: (skin: Skin) => void): () => void {
-  function follow(event: StorageEvent): void {
+function onSkinChangedInOtherTab(listener: (skin: Skin) => void): () => void {
+  function onStorage(event: StorageEvent): void {
     if (event.key === storageKey) listener(readSkin())
   }
-  window.addEventListener('storage', follow)
-  return () => window.removeEventListener('storage', follow)
+  window.addEventListener('storage', onStorage)
+  return () => window.removeEventListener('storage', onStorage)
 }
 
 function readSkin(): Skin {

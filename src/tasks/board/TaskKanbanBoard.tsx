@@ -4,12 +4,12 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskStatus } from '@/api/routes/tasks'
 import { isMobileAgent } from '@/platform/isMobileAgent'
-import { firstClick } from '@/ui/firstClick'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
-import { PriorityFlag } from '../rows/marks'
+import { PriorityFlag } from '../rows/statusAndPriority'
 import { TaskDueBadge } from '../rows/TaskDueBadge'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { GrowingList } from './GrowingList'
@@ -38,34 +38,34 @@ const columns: readonly Column[] = [
 /** A column for each status; a card dragged to another one changes its task. */
 export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanBoardProps) {
   const { t } = useTranslation()
-  const [dragged, setDragged] = useState<Task | null>(null)
-  const [target, setTarget] = useState<TaskStatus | null>(null)
-  const children = useMemo(() => countChildren(tasks), [tasks])
+  const [draggedTask, setDraggedTask] = useState<Task | null>(null)
+  const [targetStatus, setTargetStatus] = useState<TaskStatus | null>(null)
+  const subtaskCounts = useMemo(() => countSubtasks(tasks), [tasks])
   const mayDrag = useMayWriteInSpace() && !isMobileAgent()
 
   const endDrag = () => {
-    setDragged(null)
-    setTarget(null)
+    setDraggedTask(null)
+    setTargetStatus(null)
   }
   return (
     <div className="flex min-h-0 flex-1 gap-4 overflow-x-auto px-4 pb-4 md:px-6">
       {columns.map((column) => {
         const { status, icon: Icon, color, labelKey } = column
-        const own = tasks.filter((task) => columnOf(task) === column)
-        const isTarget = dragged !== null && target === status
+        const columnTasks = tasks.filter((task) => columnOf(task) === column)
+        const isTarget = draggedTask !== null && targetStatus === status
         return (
           <section
             key={status}
             aria-label={t(labelKey)}
             onDragOver={(event) => {
-              if (!dragged) return
+              if (!draggedTask) return
               event.preventDefault()
               event.dataTransfer.dropEffect = 'move'
-              setTarget(status)
+              setTargetStatus(status)
             }}
             onDrop={(event) => {
               event.preventDefault()
-              if (dragged && statusOf(dragged) !== status) onStatusChange(dragged.id, status)
+              if (draggedTask && statusOf(draggedTask) !== status) onStatusChange(draggedTask.id, status)
               endDrag()
             }}
             className={clsx(
@@ -76,10 +76,10 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
             <h2 className="flex h-10 shrink-0 items-center gap-2 font-medium">
               <Icon aria-hidden className={clsx('size-4', color)} />
               {t(labelKey)}
-              <span className="font-normal text-tertiary tabular-nums">{own.length}</span>
+              <span className="font-normal text-tertiary tabular-nums">{columnTasks.length}</span>
             </h2>
             <div className="min-h-0 flex-1 space-y-2 overflow-y-auto pb-4">
-              {own.length === 0 &&
+              {columnTasks.length === 0 &&
                 (isTarget ? (
                   <p className="py-8 text-center text-accent-strong">{t('tasks.dropHere')}</p>
                 ) : (
@@ -88,16 +88,16 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
                     {tasks.length > 0 && mayDrag && <span className="block">{t('tasks.columnEmptyHint')}</span>}
                   </p>
                 ))}
-              <GrowingList items={own}>
+              <GrowingList items={columnTasks}>
                 {(task) => (
                   <Card
                     key={task.id}
                     task={task}
-                    counts={children.get(task.id)}
-                    isDragged={dragged?.id === task.id && target !== null}
+                    counts={subtaskCounts.get(task.id)}
+                    isDragged={draggedTask?.id === task.id && targetStatus !== null}
                     onSelect={() => onSelect(task)}
                     onStatus={(next) => onStatusChange(task.id, next)}
-                    onDragStart={() => setDragged(task)}
+                    onDragStart={() => setDraggedTask(task)}
                     onDragEnd={endDrag}
                   />
                 )}
@@ -114,13 +114,13 @@ const statusOf = (task: Task) => task.status || (isDone(task) ? 'done' : 'todo')
 
 const columnOf = (task: Task) => columns.find(({ status }) => status === statusOf(task)) ?? columns[0]
 
-interface Counts {
+interface SubtaskCounts {
   total: number
   completed: number
 }
 
-function countChildren(tasks: readonly Task[]): Map<string, Counts> {
-  const counts = new Map<string, Counts>()
+function countSubtasks(tasks: readonly Task[]): Map<string, SubtaskCounts> {
+  const counts = new Map<string, SubtaskCounts>()
   for (const task of tasks) {
     if (!task.parentId) continue
     const { total, completed } = counts.get(task.parentId) ?? { total: 0, completed: 0 }
@@ -131,7 +131,7 @@ function countChildren(tasks: readonly Task[]): Map<string, Counts> {
 
 interface CardProps {
   task: Task
-  counts: Counts | undefined
+  counts: SubtaskCounts | undefined
   isDragged: boolean
   onSelect(): void
   onStatus(status: TaskStatus): void
@@ -191,7 +191,7 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
                 type="button"
                 title={t(labelKey)}
                 aria-label={t(labelKey)}
-                onClick={firstClick(() => onStatus(status))}
+                onClick={onFirstClick(() => onStatus(status))}
                 className="grid size-5 place-items-center rounded-[4px] text-tertiary pointer-coarse:size-8 hover:bg-hover hover:text-primary"
               >
                 <Icon aria-hidden className="size-3.5" />

@@ -33,7 +33,7 @@ const emptyTarget: TargetFields = {
 interface OpenForm {
   fields: TargetFields
   /** null: a new target. A snapshot from when the form was opened, because the list reloads behind it. */
-  opened: CalendarExportTarget | null
+  original: CalendarExportTarget | null
 }
 
 /** Copies of the calendar in object storages, for calendars that can't reach this server. */
@@ -44,11 +44,11 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
   const [form, setForm] = useState<OpenForm | null>(null)
   const [isSaving, setSaving] = useState(false)
   const [busyId, setBusyId] = useState<string | null>(null)
-  const { run } = useFreshLoad()
+  const { loadFresh } = useFreshLoad()
 
   const load = useCallback(async () => {
     try {
-      const answer = await run(() => api.calendarExportTargets.list())
+      const answer = await loadFresh(() => api.calendarExportTargets.list())
       if (!answer) return
       setTargets(answer.value.targets)
       setState('ready')
@@ -57,31 +57,31 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
       console.error('[tasks] failed to load the export targets:', error)
       setState('failed')
     }
-  }, [run])
+  }, [loadFresh])
 
   useEffect(() => void load(), [load])
 
-  const fail = (error: unknown, otherwise: TextIn<'calendarCopies'>) =>
-    toast.error(messageOf(error, t(`calendarCopies.${otherwise}`)))
+  const showError = (error: unknown, fallbackKey: TextIn<'calendarCopies'>) =>
+    toast.error(messageOf(error, t(`calendarCopies.${fallbackKey}`)))
 
   const save = async () => {
     if (!form) return
-    const { fields, opened } = form
+    const { fields, original } = form
     if (!fields.endpoint || !fields.bucket || !fields.accessKeyId || !fields.publicBaseUrl) {
       toast.error(t('calendarCopies.required'))
       return
     }
-    if (!opened && !fields.secretAccessKey) {
+    if (!original && !fields.secretAccessKey) {
       toast.error(t('calendarCopies.secretRequired'))
       return
     }
     setSaving(true)
     try {
       const body = bodyOf(fields)
-      if (opened) {
-        const { secretAccessKey: _, ...before } = bodyOf(fieldsOf(opened))
-        const base = { ...before, connection: opened.connection }
-        tellOfFile(await api.calendarExportTargets.update(opened.id, body, base))
+      if (original) {
+        const { secretAccessKey: _, ...before } = bodyOf(fieldsOf(original))
+        const base = { ...before, connection: original.connection }
+        warnIfFileRemains(await api.calendarExportTargets.update(original.id, body, base))
       } else {
         const { feed } = await api.taskCalendarFeed.get()
         if (!feed) {
@@ -91,37 +91,41 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
         }
         await api.calendarExportTargets.create({ ...body, feedId: feed.id })
       }
-      toast.success(t(opened ? 'calendarCopies.updated' : 'calendarCopies.created'))
+      toast.success(t(original ? 'calendarCopies.updated' : 'calendarCopies.created'))
       setForm(null)
       await load()
     } catch (error) {
-      fail(error, 'failed')
-      if (opened && codeOf(error) === 'CONNECTION_CHANGED') await showTheirs(fields, opened)
+      showError(error, 'failed')
+      if (original && codeOf(error) === 'CONNECTION_CHANGED') await showTheirs(fields, original)
     }
     setSaving(false)
   }
 
   /** Another device has changed storage, account or secret in the meantime. Other typed fields are kept. */
-  const showTheirs = async (fields: TargetFields, opened: CalendarExportTarget) => {
-    const theirs = (await load())?.find(({ id }) => id === opened.id)
+  const showTheirs = async (fields: TargetFields, original: CalendarExportTarget) => {
+    const theirs = (await load())?.find(({ id }) => id === original.id)
     if (!theirs) return
     const { endpoint, region, bucket, accessKeyId } = theirs
-    const typed = mergeChange({ ...fields, base: fieldsOf(opened) })
-    const joined = { ...fieldsOf(theirs), ...typed, endpoint, region, bucket, accessKeyId, secretAccessKey: '' }
-    setForm({ opened: theirs, fields: joined })
+    const typed = mergeChange({ ...fields, base: fieldsOf(original) })
+    const merged = { ...fieldsOf(theirs), ...typed, endpoint, region, bucket, accessKeyId, secretAccessKey: '' }
+    setForm({ original: theirs, fields: merged })
   }
 
   /** Warns if the storage refused to delete the old file, which then stays public. */
-  const tellOfFile = (answer: object): void => {
+  const warnIfFileRemains = (answer: object): void => {
     if ('fileRemains' in answer) toast.error(t('calendarCopies.fileRemains'))
   }
 
-  const act = async (target: CalendarExportTarget, action: () => Promise<void>, failure: TextIn<'calendarCopies'>) => {
+  const runAction = async (
+    target: CalendarExportTarget,
+    action: () => Promise<void>,
+    fallbackKey: TextIn<'calendarCopies'>,
+  ) => {
     setBusyId(target.id)
     try {
       await action()
     } catch (error) {
-      fail(error, failure)
+      showError(error, fallbackKey)
     }
     setBusyId(null)
     await load()
@@ -129,10 +133,10 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
 
   const remove = async (target: CalendarExportTarget) => {
     if (!(await showConfirmDialog({ title: t('calendarCopies.confirmRemove'), danger: true }))) return
-    await act(
+    await runAction(
       target,
       async () => {
-        tellOfFile(await api.calendarExportTargets.delete(target.id))
+        warnIfFileRemains(await api.calendarExportTargets.delete(target.id))
         toast.success(t('calendarCopies.removed'))
       },
       'removeFailed',
@@ -140,7 +144,7 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
   }
 
   const test = (target: CalendarExportTarget) =>
-    act(
+    runAction(
       target,
       async () => {
         const { ok, error } = await api.calendarExportTargets.test(target.id)
@@ -151,7 +155,7 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
     )
 
   const exportNow = (target: CalendarExportTarget) =>
-    act(
+    runAction(
       target,
       async () => {
         const { success, error } = await api.calendarExportTargets.exportNow(target.id)
@@ -167,7 +171,7 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
       title={t('calendarCopies.title')}
       description={t('calendarCopies.intro')}
       footer={
-        <Button icon={<Plus />} onClick={() => setForm({ opened: null, fields: emptyTarget })}>
+        <Button icon={<Plus />} onClick={() => setForm({ original: null, fields: emptyTarget })}>
           {t('calendarCopies.add')}
         </Button>
       }
@@ -197,7 +201,7 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
             <CalendarExportTargetRow
               target={target}
               loading={busyId === target.id}
-              onEdit={() => setForm({ opened: target, fields: fieldsOf(target) })}
+              onEdit={() => setForm({ original: target, fields: fieldsOf(target) })}
               onDelete={() => void remove(target)}
               onTest={() => void test(target)}
               onExportNow={() => void exportNow(target)}
@@ -214,7 +218,7 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
         <CalendarExportTargetForm
           form={form.fields}
           setForm={(fields) => setForm({ ...form, fields })}
-          isEdit={form.opened !== null}
+          isEdit={form.original !== null}
           busy={isSaving}
           onSubmit={save}
           onClose={() => setForm(null)}

@@ -18,14 +18,14 @@ import { Spinner } from '@/ui/Spinner'
 import { useCalendarFeed } from './useCalendarFeed'
 import '../texts'
 
-const alarms = [0, 5, 10, 30, 60, 1440] as const
+const alarmMinutes = [0, 5, 10, 30, 60, 1440] as const
 
 export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-  const { feed, state, action, load, act, create } = useCalendarFeed()
+  const { feed, state, action, load, runAction, create } = useCalendarFeed()
   const link = calendarLink(feed?.token, getBaseUrl(), location.origin)
   const update = (changes: CalendarFeedChange, name: 'update' | 'disable' = 'update') =>
-    act(name, () => api.taskCalendarFeed.update(changes, 'one value'), 'tasks.calendarFeed.updated')
+    runAction(name, () => api.taskCalendarFeed.update(changes, 'one value'), 'tasks.calendarFeed.updated')
 
   const disable = async () => {
     const title = t('tasks.calendarFeed.disable')
@@ -40,7 +40,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
       description: t('tasks.calendarFeed.confirmRotate'),
       danger: true,
     })
-    if (isAgreed) await act('rotate', () => api.taskCalendarFeed.rotateToken(), 'tasks.calendarFeed.rotated')
+    if (isAgreed) await runAction('rotate', () => api.taskCalendarFeed.rotateToken(), 'tasks.calendarFeed.rotated')
   }
   return (
     <Dialog
@@ -78,7 +78,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
           <div className="space-y-2">
             <p className="text-secondary">{t('tasks.calendarFeed.link')}</p>
             {[link, link.replace(/^https?:\/\//, 'webcal://')].map((address) => (
-              <Address key={address} address={address} />
+              <CopyableAddress key={address} address={address} />
             ))}
             <p className="text-sm text-tertiary">{t('calendarFeedHints.subscribe')}</p>
             {/localhost|127\.0\.0\.1|\[::1\]/.test(link) && (
@@ -104,7 +104,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
                 id="calendar-alarm"
                 value={String(feed.defaultAlarmMinutes)}
                 disabled={action === 'update'}
-                options={alarms.map((minutes) => ({
+                options={alarmMinutes.map((minutes) => ({
                   value: String(minutes),
                   label: t(`tasks.calendarFeed.alarm${minutes}`),
                 }))}
@@ -125,7 +125,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
               <Button
                 busy={action === 'enable'}
                 onClick={() =>
-                  void act(
+                  void runAction(
                     'enable',
                     () => api.taskCalendarFeed.update({ enabled: true }, 'one value'),
                     'tasks.calendarFeed.enableSuccess',
@@ -143,7 +143,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   )
 }
 
-function Address({ address }: { address: string }) {
+function CopyableAddress({ address }: { address: string }) {
   const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
   const copyAddress = async () => {

@@ -16,9 +16,9 @@ export function CalendarFeedPanel() {
     failed: `${t('tasks.calendarFeed.title')}: ${t('tasks.reminderCenter.retry')}`,
     ready: t(feed ? 'tasks.calendarFeed.title' : 'tasks.calendarFeed.enable'),
   }[state]
-  const press = state === 'failed' ? load : feed ? () => showCalendarDialog('feed') : create
+  const onClick = state === 'failed' ? load : feed ? () => showCalendarDialog('feed') : create
   return (
-    <button type="button" disabled={isBusy} onClick={press} className="ui-menu-item w-full">
+    <button type="button" disabled={isBusy} onClick={onClick} className="ui-menu-item w-full">
       {isBusy ? <Spinner /> : <CalendarSync className={clsx(feed?.enabled && 'text-accent')} />}
       {label}
     </button>

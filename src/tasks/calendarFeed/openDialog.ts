@@ -3,8 +3,8 @@ import { createObservableValue, useObservableValue } from '@/lib/observableValue
 /** The dialogs stay open after the menu that opened them has closed. */
 type CalendarDialog = 'feed' | 'copies' | null
 
-const shown = createObservableValue<CalendarDialog>(null)
+const currentDialog = createObservableValue<CalendarDialog>(null)
 
-export const showCalendarDialog = (dialog: CalendarDialog) => shown.set(dialog)
+export const showCalendarDialog = (dialog: CalendarDialog) => currentDialog.set(dialog)
 
-export const useCalendarDialog = () => useObservableValue(shown)
+export const useCalendarDialog = () => useObservableValue(currentDialog)

@@ -13,12 +13,12 @@ export function useCalendarFeed() {
   const [feed, setFeed] = useState<CalendarFeed | null>(null)
   const [state, setState] = useState<'loading' | 'failed' | 'ready'>('loading')
   const [action, setAction] = useState<FeedAction | null>(null)
-  const { run, changed } = useFreshLoad()
+  const { loadFresh, markChanged } = useFreshLoad()
 
   const load = useCallback(async () => {
     setState('loading')
     try {
-      const answer = await run(() => api.taskCalendarFeed.get())
+      const answer = await loadFresh(() => api.taskCalendarFeed.get())
       if (!answer) return
       setFeed(answer.value.feed)
       setState('ready')
@@ -26,25 +26,25 @@ export function useCalendarFeed() {
       console.error('[tasks] failed to load the calendar link:', error)
       setState('failed')
     }
-  }, [run])
+  }, [loadFresh])
 
   useEffect(() => void load(), [load])
 
-  const act = async (name: FeedAction, send: () => Promise<{ feed: CalendarFeed }>, said: TextKey) => {
+  const runAction = async (name: FeedAction, send: () => Promise<{ feed: CalendarFeed }>, successKey: TextKey) => {
     setAction(name)
-    changed()
+    markChanged()
     try {
       setFeed((await send()).feed)
-      toast.success(t(said))
+      toast.success(t(successKey))
     } catch (error) {
       console.error('[tasks] failed to change the calendar link:', error)
       toast.error(t('tasks.calendarFeed.error'))
     }
-    changed()
+    markChanged()
     setAction(null)
   }
 
-  const create = () => act('create', () => api.taskCalendarFeed.create(), 'tasks.calendarFeed.created')
+  const create = () => runAction('create', () => api.taskCalendarFeed.create(), 'tasks.calendarFeed.created')
 
-  return { feed, state, action, load, act, create }
+  return { feed, state, action, load, runAction, create }
 }

@@ -19,9 +19,9 @@ import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Textarea } from '@/ui/Textarea'
-import { refusalText, useShownSpace } from '@/workspace/workspaces'
-import { PriorityFlag, taskPriorities } from '../rows/marks'
-import { type Captured, captureToTaskInbox } from './inbox'
+import { refusalText, useCurrentSpace } from '@/workspace/workspaces'
+import { PriorityFlag, taskPriorities } from '../rows/statusAndPriority'
+import { type CaptureResult, captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
 import { globalSource, maxTitleLength, titleFrom } from './selectedText'
 import '../texts'
@@ -40,7 +40,7 @@ interface UnsentCapture {
 interface TaskCaptureDialogProps {
   source: CaptureSource
   /** The text was selected earlier; the title is preselected so that typing replaces it. */
-  isOld: boolean
+  isEarlierSelection: boolean
   onClose(): void
 }
 
@@ -53,83 +53,84 @@ const sourceLabels: Partial<Record<string, TextKey>> = {
 
 const store = openUnsentStore<UnsentCapture>('task-captures')
 /** Milliseconds to wait for the server before the dialog closes. The task is already listed in the inbox by then. */
-const patience = 1000
+const maxWait = 1000
 
 /** Captures a task quickly; project and schedule can be set later. */
-export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptureDialogProps) {
+export function TaskCaptureDialog({ source: initialSource, isEarlierSelection, onClose }: TaskCaptureDialogProps) {
   const { t } = useTranslation()
-  const selected = opened.text.trim()
-  const [unsent] = useState(() => (selected && !isOld ? undefined : findUnsent()))
-  const [keptAs] = useState(() => unsent?.id ?? randomUuid())
-  const [source, setSource] = useState(unsent?.content.source ?? opened)
-  const [title, setTitle] = useState(() => unsent?.content.title ?? titleFrom(selected))
+  const selected = initialSource.text.trim()
+  const [unsentRecord] = useState(() => (selected && !isEarlierSelection ? undefined : takeOverUnsentCapture()))
+  const [recordId] = useState(() => unsentRecord?.id ?? randomUuid())
+  const [source, setSource] = useState(unsentRecord?.content.source ?? initialSource)
+  const [title, setTitle] = useState(() => unsentRecord?.content.title ?? titleFrom(selected))
   const [description, setDescription] = useState(
-    () => unsent?.content.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
+    () =>
+      unsentRecord?.content.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
   )
-  const [priority, setPriority] = useState<TaskPriority>(unsent?.content.priority ?? 2)
-  const [keepsOpen, setKeepsOpen] = useState(false)
+  const [priority, setPriority] = useState<TaskPriority>(unsentRecord?.content.priority ?? 2)
+  const [staysOpen, setStaysOpen] = useState(false)
   const [workspaceId] = useState(getCurrentWorkspace)
-  const space = useShownSpace()
+  const space = useCurrentSpace()
   const { isBusy: isSaving, error, send } = useSending()
   /** Keeps the idempotency key until the content changes, so that a retry creates no duplicate. */
-  const attempt = useRef(unsent?.content.attempt ?? { content: '', clientKey: '' })
-  const field = useRef<HTMLInputElement>(null)
+  const attempt = useRef(unsentRecord?.content.attempt ?? { content: '', clientKey: '' })
+  const titleField = useRef<HTMLInputElement>(null)
   useEffect(() => {
-    if (isOld && !unsent) field.current?.select()
-  }, [isOld, unsent])
+    if (isEarlierSelection && !unsentRecord) titleField.current?.select()
+  }, [isEarlierSelection, unsentRecord])
 
-  const parse = useMemo(() => parseQuickCapture(title), [title])
-  const understood = parse.recognizedRanges
+  const parsed = useMemo(() => parseQuickCapture(title), [title])
+  const recognizedParts = parsed.recognizedRanges
     .map(({ start, end }) => title.slice(start, end).trim())
     .filter((part) => part !== '')
 
-  const keep = (typed: { title?: string; description?: string } = {}): UnsentCapture => {
-    const words = { workspaceId, title, description, priority, source, attempt: attempt.current, ...typed }
-    if (words.title.trim() || words.description.trim()) store.save(keptAs, words)
-    else store.delete(keptAs)
-    return words
+  const storeDraft = (changes: { title?: string; description?: string } = {}): UnsentCapture => {
+    const draft = { workspaceId, title, description, priority, source, attempt: attempt.current, ...changes }
+    if (draft.title.trim() || draft.description.trim()) store.save(recordId, draft)
+    else store.delete(recordId)
+    return draft
   }
 
-  const save = async (typed: string) => {
-    const { taskPatch, cleanTitle, reminderOffsets } = parseQuickCapture(typed)
+  const save = async (typedTitle: string) => {
+    const { taskPatch, cleanTitle, reminderOffsets } = parseQuickCapture(typedTitle)
     const repeats = taskPatch.repeatRule !== undefined
-    const content = JSON.stringify([typed, description, priority, source])
+    const content = JSON.stringify([typedTitle, description, priority, source])
     if (attempt.current.content !== content) attempt.current = { content, clientKey: `capture:${randomUuid()}` }
-    const draft = keep()
+    const draft = storeDraft()
     try {
       const { dueDate, dueAt } = taskPatch
-      const { text: excerpt, ...from } = source
+      const { text: excerpt, ...sourceFields } = source
       const capture = {
-        title: (!repeats && cleanTitle) || typed,
+        title: (!repeats && cleanTitle) || typedTitle,
         description,
         priority,
         ...(dueDate && { dueDate }),
         ...(dueAt && { dueAt }),
-        ...from,
+        ...sourceFields,
         excerpt,
         clientKey: attempt.current.clientKey,
       }
-      const notify = ({ task, count }: Captured) =>
+      const notifyInbox = ({ task, count }: CaptureResult) =>
         notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
       const sending = captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
-      const answer = await Promise.race([sending, wait(patience)])
-      store.delete(keptAs)
-      if (answer) notify(answer)
+      const answer = await Promise.race([sending, wait(maxWait)])
+      store.delete(recordId)
+      if (answer) notifyInbox(answer)
       else {
-        sending.then(notify, (error) => {
+        sending.then(notifyInbox, (error) => {
           store.save(randomUuid(), draft)
           toast.error(refusalText(error, t('tasks.capture.failed')))
         })
       }
       toast.success(t('tasks.capture.saved'))
-      if (!keepsOpen) {
+      if (!staysOpen) {
         onClose()
         return
       }
       setTitle('')
       setDescription('')
       setSource(globalSource())
-      field.current?.focus()
+      titleField.current?.focus()
     } catch (error) {
       console.error('[TaskQuickCapture] capture failed', error)
       throw new Error(refusalText(error, t('tasks.capture.failed')))
@@ -137,12 +138,12 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   }
 
   const submit = () => {
-    const typed = title.trim()
-    if (typed && !isSaving) void send(() => save(typed))
+    const typedTitle = title.trim()
+    if (typedTitle && !isSaving) void send(() => save(typedTitle))
   }
 
   const sourceLabel = source.sourceTitle || t(sourceLabels[source.sourceType] ?? 'tasks.capture.anywhere')
-  const chip = 'inline-flex items-center gap-1 rounded-full bg-accent-muted px-2 py-0.5 text-accent-strong text-sm'
+  const chipClass = 'inline-flex items-center gap-1 rounded-full bg-accent-muted px-2 py-0.5 text-accent-strong text-sm'
   return (
     <Dialog
       open
@@ -160,15 +161,15 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
           )}
         </>
       }
-      initialFocus={field}
+      initialFocus={titleField}
       data-task-capture-dialog
       data-swipe-blocker
       footer={
         <>
           <Checkbox
             label={t('tasks.capture.keepOpen')}
-            checked={keepsOpen}
-            onCheckedChange={setKeepsOpen}
+            checked={staysOpen}
+            onCheckedChange={setStaysOpen}
             className="mr-auto"
           />
           <kbd className="ui-key max-md:hidden">Ctrl/⌘ + Shift + A</kbd>
@@ -182,13 +183,13 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
         <Field label={t('tasks.capture.task')}>
           {(id) => (
             <Input
-              ref={field}
+              ref={titleField}
               id={id}
               value={title}
               placeholder={t('tasks.capture.taskPlaceholder')}
               onChange={(event) => {
                 setTitle(event.target.value)
-                keep({ title: event.target.value })
+                storeDraft({ title: event.target.value })
               }}
               onKeyDown={(event) => {
                 if (event.key === 'Enter' && !isComposing(event.nativeEvent)) submit()
@@ -196,16 +197,16 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             />
           )}
         </Field>
-        {(source.text || understood.length > 0) && (
+        {(source.text || recognizedParts.length > 0) && (
           <p className="flex flex-wrap gap-1.5">
             {source.text && (
-              <span className={chip}>
+              <span className={chipClass}>
                 <Check className="size-3" />
                 {t('tasks.capture.selected')}
               </span>
             )}
-            {understood.map((part) => (
-              <span key={part} className={chip}>
+            {recognizedParts.map((part) => (
+              <span key={part} className={chipClass}>
                 {part}
               </span>
             ))}
@@ -220,7 +221,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
               placeholder={t('tasks.capture.detailsPlaceholder')}
               onChange={(event) => {
                 setDescription(event.target.value)
-                keep({ description: event.target.value })
+                storeDraft({ description: event.target.value })
               }}
             />
           )}
@@ -250,12 +251,12 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
 }
 
 /** The latest unsent text of this space, unless another open window is editing it. */
-function findUnsent(): UnsentRecord<UnsentCapture> | undefined {
+function takeOverUnsentCapture(): UnsentRecord<UnsentCapture> | undefined {
   const current = getCurrentWorkspace()
   return store
     .list()
     .filter(
       ({ page, content: draft }) => !isOtherPageOpen(page) && (draft.workspaceId ?? personalWorkspace) === current,
     )
-    .findLast((left) => store.takeOver(left))
+    .findLast((record) => store.takeOver(record))
 }

@@ -18,15 +18,15 @@ const TaskCaptureDialog = lazyDialog(async () => (await import('./TaskCaptureDia
 export function TaskQuickCapture() {
   const [source, setSource] = useState<CaptureSource | null>(null)
   /** The text was selected earlier but no longer is. */
-  const [isOld, setOld] = useState(false)
-  const remembered = useRef(emptySource)
+  const [isEarlierSelection, setEarlierSelection] = useState(false)
+  const lastSelection = useRef(emptySource)
 
   useEffect(() => {
-    const remember = ({ target }: Event) => {
-      remembered.current = readSelection(target) ?? remembered.current
+    const rememberSelection = ({ target }: Event) => {
+      lastSelection.current = readSelection(target) ?? lastSelection.current
     }
-    const forget = () => {
-      remembered.current = emptySource
+    const forgetSelection = () => {
+      lastSelection.current = emptySource
       // The typed text stays with the previous space.
       setSource(null)
     }
@@ -35,26 +35,33 @@ export function TaskQuickCapture() {
         toast.info(t('common.onlyReader'))
         return
       }
-      const given = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
-      const { text } = remembered.current
-      setOld(!('text' in given) && text !== '' && readSelection(document.activeElement)?.text !== text)
-      setSource({ ...remembered.current, ...given })
+      const definedFields = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
+      const { text } = lastSelection.current
+      setEarlierSelection(
+        !('text' in definedFields) && text !== '' && readSelection(document.activeElement)?.text !== text,
+      )
+      setSource({ ...lastSelection.current, ...definedFields })
     }
     const openByKey = (event: KeyboardEvent) => {
       if (!matchesFixedKey('taskCapture', event) || event.repeat || !getAuthToken()) return
       event.preventDefault()
       open()
     }
-    const moments = ['selectionchange', 'select', 'mouseup', 'keyup']
-    const listening = new AbortController()
-    const { signal } = listening
-    for (const moment of moments) document.addEventListener(moment, remember, { capture: true, signal })
-    const stops = [on('sorna:open-task-capture', open), on('sorna:workspace-changed', forget)]
+    const eventNames = ['selectionchange', 'select', 'mouseup', 'keyup']
+    const controller = new AbortController()
+    const { signal } = controller
+    for (const eventName of eventNames)
+      document.addEventListener(eventName, rememberSelection, { capture: true, signal })
+    const unsubscribers = [on('sorna:open-task-capture', open), on('sorna:workspace-changed', forgetSelection)]
     window.addEventListener('keydown', openByKey, { signal })
     return () => {
-      for (const stop of stops) stop()
-      listening.abort()
+      for (const unsubscribe of unsubscribers) unsubscribe()
+      controller.abort()
     }
   }, [])
-  return source && <TaskCaptureDialog source={source} isOld={isOld} onClose={() => setSource(null)} />
+  return (
+    source && (
+      <TaskCaptureDialog source={source} isEarlierSelection={isEarlierSelection} onClose={() => setSource(null)} />
+    )
+  )
 }

@@ -3,34 +3,39 @@ import { capturePath, planChanges, planPaths } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
-import { listWaitingPlans, readPlanning } from '../offline/planning'
-import { sendPlanning } from '../offline/sendPlanning'
+import { listQueuedPlanChanges, readPlanning } from '../offline/planning'
+import { sendOrQueuePlanChange } from '../offline/sendPlanning'
 
 export interface TaskInboxItem extends Task {
   captureExcerpt: string | null
   inboxAt: string
 }
 
-/** Offline, returns the stored copy, and false for `isNow`. `isRead`: the inbox was loaded at least once. */
-export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean; isRead: boolean }> {
-  const { answer, isNow } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox())
-  return { items: withPendingCaptures(answer?.items ?? []), isNow, isRead: answer !== null }
+/** Offline, returns the stored copy, and false for `isFresh`. `isLoaded`: the inbox was loaded at least once. */
+export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isFresh: boolean; isLoaded: boolean }> {
+  const { response, isFresh } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox())
+  return { items: withPendingCaptures(response?.items ?? []), isFresh, isLoaded: response !== null }
 }
 
 /** Applies this device's pending captures and removals to the list. */
 export function withPendingCaptures(items: readonly TaskInboxItem[]): TaskInboxItem[] {
   const workspaceId = getCurrentWorkspace()
-  const waiting = listWaitingPlans()
-  const organized = new Set(waiting.map(({ content: words }) => words.path))
-  const captured = waiting.flatMap(({ id, content: { path, body }, savedAt: keptAt }) =>
+  const queuedChanges = listQueuedPlanChanges()
+  const waitingPaths = new Set(queuedChanges.map(({ content: change }) => change.path))
+  const captured = queuedChanges.flatMap(({ id, content: { path, body }, savedAt: capturedAt }) =>
     path === capturePath && body?.workspaceId === workspaceId
-      ? { ...(body as unknown as TaskInboxItem), ...capturedFields(body), id, inboxAt: new Date(keptAt).toISOString() }
+      ? {
+          ...(body as unknown as TaskInboxItem),
+          ...capturedFields(body),
+          id,
+          inboxAt: new Date(capturedAt).toISOString(),
+        }
       : [],
   )
-  const known = new Set(items.map(({ id }) => id))
+  const listedIds = new Set(items.map(({ id }) => id))
   return [
-    ...captured.filter(({ id }) => !known.has(id)).reverse(),
-    ...items.filter(({ id }) => !organized.has(planChanges.organize(id).path)),
+    ...captured.filter(({ id }) => !listedIds.has(id)).reverse(),
+    ...items.filter(({ id }) => !waitingPaths.has(planChanges.removeFromInbox(id).path)),
   ]
 }
 
@@ -43,7 +48,7 @@ function capturedFields({ sourceType, sourceTitle, excerpt }: Record<string, unk
 }
 
 /** Whether the capture hasn't been confirmed by the server, which creates the task. */
-export const isOnItsWay = ({ id }: Pick<TaskInboxItem, 'id'>) => id.startsWith('capture:')
+export const isPendingCapture = ({ id }: Pick<TaskInboxItem, 'id'>) => id.startsWith('capture:')
 
 interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'startDate'>> {
   title: string
@@ -58,19 +63,22 @@ interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'sta
   clientKey: string
 }
 
-export interface Captured {
+export interface CaptureResult {
   task?: Task
   count?: number
 }
 
 /** Until the server responds, the capture and its reminders are queued on this device. */
-export async function captureToTaskInbox(capture: TaskInboxCapture, reminders: readonly number[]): Promise<Captured> {
+export async function captureToTaskInbox(
+  capture: TaskInboxCapture,
+  reminders: readonly number[],
+): Promise<CaptureResult> {
   const body = { ...capture, workspaceId: getCurrentWorkspace() }
   const change = { ...planChanges.capture(body), reminders }
-  const coming = sendPlanning<Captured>(capture.clientKey, change, {})
+  const sending = sendOrQueuePlanChange<CaptureResult>(capture.clientKey, change, {})
   // Shows the capture in the inbox before the server responds.
   announce('sorna:task-inbox-changed', { taskId: capture.clientKey })
-  const answer = await coming
+  const answer = await sending
   const { task } = answer
   // The task is stored; the user can add a failed reminder later.
   if (task) await Promise.allSettled(reminders.map((offset) => api.createTaskReminder(task.id, offset)))
@@ -79,6 +87,6 @@ export async function captureToTaskInbox(capture: TaskInboxCapture, reminders: r
 
 /** Removes the task from the inbox without deleting it. */
 export function deleteTaskInboxItem(id: string): Promise<{ count?: number }> {
-  const change = planChanges.organize(id)
-  return sendPlanning<{ count?: number }>(change.path, change, {})
+  const change = planChanges.removeFromInbox(id)
+  return sendOrQueuePlanChange<{ count?: number }>(change.path, change, {})
 }

@@ -8,18 +8,18 @@ export const emptySource: CaptureSource = {
   noteId: null,
 }
 
-const containers =
+const containerSelector =
   '[data-task-capture-source], [data-note-id], [data-diary-id], .ProseMirror, .cm-content, [contenteditable="true"]'
 
 export const maxTitleLength = 180
 
 /** Markdown prefixes of list items, headings and quotes, which are removed from task titles. */
-const lineMarks = /^(?:(?:>|#{1,6}(?=\s)|[-*+](?=\s)|\d{1,9}[.)](?=\s+\[[ x]\]\s))\s*)*(?:\[[ x]\](?:\s+|$))?/i
+const linePrefixes = /^(?:(?:>|#{1,6}(?=\s)|[-*+](?=\s)|\d{1,9}[.)](?=\s+\[[ x]\]\s))\s*)*(?:\[[ x]\](?:\s+|$))?/i
 
 /** The first line that isn't empty without its Markdown prefix. */
 export function titleFrom(text: string): string {
   for (const line of text.split(/\r?\n/)) {
-    const text = line.trim().replace(lineMarks, '')
+    const text = line.trim().replace(linePrefixes, '')
     if (text) return text.slice(0, maxTitleLength)
   }
   return ''
@@ -47,14 +47,15 @@ export function readSelection(target: EventTarget | null): CaptureSource | null 
 const elementOf = (node: Node | null | undefined) => (node instanceof Element ? node : (node?.parentElement ?? null))
 
 function sourceOf(element: Element | null, text: string): CaptureSource {
-  const container = element?.closest<HTMLElement>(containers)
+  const container = element?.closest<HTMLElement>(containerSelector)
   const { noteId, diaryId, taskCaptureSource, taskCaptureTitle } = container?.dataset ?? {}
-  const isText = container?.matches('.ProseMirror, .cm-content, [contenteditable="true"]')
+  const isEditor = container?.matches('.ProseMirror, .cm-content, [contenteditable="true"]')
   const path = location.pathname
-  const found = noteId || isText ? 'note' : diaryId ? 'diary' : path.startsWith('/share/') ? 'share' : 'selection'
+  const detectedType =
+    noteId || isEditor ? 'note' : diaryId ? 'diary' : path.startsWith('/share/') ? 'share' : 'selection'
   return {
     text,
-    sourceType: taskCaptureSource || found,
+    sourceType: taskCaptureSource || detectedType,
     sourceId: noteId || diaryId || path || null,
     sourceTitle: taskCaptureTitle || document.title || null,
     noteId: noteId || null,

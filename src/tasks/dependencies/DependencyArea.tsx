@@ -27,37 +27,41 @@ interface DependencyAreaProps {
   onDelete(id: string): Promise<void>
 }
 
-const maxShown = 500
+const maxOptions = 500
 
 export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate, onDelete }: DependencyAreaProps) {
   const { t } = useTranslation()
-  const [chosen, setChosen] = useState('')
-  const cycle = t('tasks.dependencies.cycleError')
-  const { isBusy, error, setError, send } = useSending(cycle)
+  const [chosenId, setChosenId] = useState('')
+  const cycleText = t('tasks.dependencies.cycleError')
+  const { isBusy, error, setError, send } = useSending(cycleText)
   const byId = useMemo(() => new Map(allTasks.map((one) => [one.id, one])), [allTasks])
   const predecessors = dependencies.filter(({ successorTaskId }) => successorTaskId === task.id)
   const successors = dependencies.filter(({ predecessorTaskId }) => predecessorTaskId === task.id)
   const suggestion = suggestDependencySchedule(task.id, dependencies, allTasks)
-  const taken = new Set([task.id, ...predecessors.map(({ predecessorTaskId }) => predecessorTaskId)])
-  const candidates = allTasks.filter(({ id }) => !taken.has(id))
+  const excludedIds = new Set([task.id, ...predecessors.map(({ predecessorTaskId }) => predecessorTaskId)])
+  const candidates = allTasks.filter(({ id }) => !excludedIds.has(id))
   const nameOf = (id: string) => titleText(byId.get(id)?.title ?? id)
 
   const add = () => {
-    if (wouldCreateDependencyCycle(dependencies, chosen, task.id)) {
-      setError(cycle)
+    if (wouldCreateDependencyCycle(dependencies, chosenId, task.id)) {
+      setError(cycleText)
       return
     }
     void send(async () => {
       try {
-        await onCreate(chosen, task.id)
+        await onCreate(chosenId, task.id)
       } catch (error) {
-        throw codeOf(error) === 'DEPENDENCY_CYCLE' ? new Error(cycle) : error
+        throw codeOf(error) === 'DEPENDENCY_CYCLE' ? new Error(cycleText) : error
       }
-      setChosen('')
+      setChosenId('')
     })
   }
 
-  const lines = (edges: readonly TaskDependency[], heading: string, idOf: (edge: TaskDependency) => string) =>
+  const renderDependencies = (
+    edges: readonly TaskDependency[],
+    heading: string,
+    idOf: (edge: TaskDependency) => string,
+  ) =>
     edges.length > 0 && (
       <div>
         <p className="text-sm text-tertiary">{heading}</p>
@@ -89,8 +93,12 @@ export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate
           </Button>
         </p>
       )}
-      {lines(predecessors, t('tasks.dependencies.blockedBy'), ({ predecessorTaskId }) => predecessorTaskId)}
-      {lines(successors, t('tasks.dependencies.blocks'), ({ successorTaskId }) => successorTaskId)}
+      {renderDependencies(
+        predecessors,
+        t('tasks.dependencies.blockedBy'),
+        ({ predecessorTaskId }) => predecessorTaskId,
+      )}
+      {renderDependencies(successors, t('tasks.dependencies.blocks'), ({ successorTaskId }) => successorTaskId)}
       {predecessors.length + successors.length === 0 && (
         <p className="text-quaternary text-sm">{t('tasks.dependencies.noDependencies')}</p>
       )}
@@ -98,18 +106,18 @@ export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate
         <div className="flex items-center gap-2">
           <Select
             aria-label={t('tasks.dependencies.selectTask')}
-            value={chosen}
+            value={chosenId}
             options={[
               { value: '', label: t('tasks.dependencies.selectTask') },
-              ...candidates.slice(0, maxShown).map(({ id, title }) => ({ value: id, label: titleText(title) })),
+              ...candidates.slice(0, maxOptions).map(({ id, title }) => ({ value: id, label: titleText(title) })),
             ]}
             onValueChange={(id) => {
-              setChosen(id)
+              setChosenId(id)
               setError('')
             }}
             className="min-w-0 flex-1"
           />
-          <IconButton label={t('tasks.dependencies.addPredecessor')} disabled={!chosen || isBusy} onClick={add}>
+          <IconButton label={t('tasks.dependencies.addPredecessor')} disabled={!chosenId || isBusy} onClick={add}>
             <Plus />
           </IconButton>
         </div>

@@ -10,16 +10,16 @@ interface DateFieldProps {
 }
 
 export function DateField({ type, label, value, disabled, onChange }: DateFieldProps) {
-  const field = useDateInput(type, value, onChange)
+  const inputProps = useDateInput(type, value, onChange)
   return (
     <input
-      {...field}
+      {...inputProps}
       aria-label={label}
       disabled={disabled}
       max={type === 'date' ? '9999-12-31' : undefined}
       className={clsx(
         '-mx-1.5 h-7 w-full min-w-0 rounded-input bg-transparent px-1.5 tabular-nums hover:bg-hover focus:bg-input disabled:opacity-50',
-        !field.value && 'text-quaternary',
+        !inputProps.value && 'text-quaternary',
       )}
     />
   )

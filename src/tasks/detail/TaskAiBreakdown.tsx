@@ -13,7 +13,7 @@ import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
-import { taskPriorities } from '../rows/marks'
+import { taskPriorities } from '../rows/statusAndPriority'
 import { DateField } from './DateField'
 import '../texts'
 
@@ -26,22 +26,22 @@ interface Suggestion extends SuggestedSubtask {
 /** Subtasks suggested by a model. Selected ones are created; the list is kept until then or until it is closed. */
 export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): void }) {
   const { t } = useTranslation()
-  const [kept, keep] = usePersistedDraft<readonly Suggestion[]>('task-suggestions', task.id)
+  const [storedSuggestions, storeSuggestions] = usePersistedDraft<readonly Suggestion[]>('task-suggestions', task.id)
   const [busy, setBusy] = useState<'asking' | 'creating' | null>(null)
   const [error, setError] = useState('')
-  const suggestions = kept ?? []
-  const [hasNone, setNone] = useState(false)
+  const suggestions = storedSuggestions ?? []
+  const [hasNoSuggestions, setNoSuggestions] = useState(false)
   const count = suggestions.filter(({ selected }) => selected).length
 
-  const ask = async () => {
+  const generate = async () => {
     setBusy('asking')
     setError('')
-    setNone(false)
+    setNoSuggestions(false)
     try {
       const { subtasks = [] } = await api.aiBreakdownTask(task.id, resolvedLanguage())
       const all = [...suggestions.filter(({ isOwn }) => isOwn), ...subtasks.map((one) => ({ ...one, selected: true }))]
-      keep(all.length > 0 ? all : null)
-      setNone(subtasks.length === 0)
+      storeSuggestions(all.length > 0 ? all : null)
+      setNoSuggestions(subtasks.length === 0)
     } catch (error) {
       setError(aiFailureText(error, t('tasks.aiBreakdown.failed')))
     }
@@ -51,7 +51,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
   const create = async () => {
     setBusy('creating')
     setError('')
-    let left = suggestions
+    let remaining = suggestions
     try {
       for (const suggestion of suggestions) {
         const { title, priority, dueDate, selected } = suggestion
@@ -66,10 +66,10 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
           isCompleted: 0,
         })
         // A retry after a failure must not create this subtask again.
-        left = left.filter((one) => one !== suggestion)
-        keep(left)
+        remaining = remaining.filter((one) => one !== suggestion)
+        storeSuggestions(remaining)
       }
-      keep(null)
+      storeSuggestions(null)
     } catch (error) {
       setError(aiFailureText(error, t('tasks.aiBreakdown.failed')))
     }
@@ -77,8 +77,8 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
     setBusy(null)
   }
 
-  const change = (place: number, changes: Partial<Suggestion>) =>
-    keep(suggestions.map((one, index) => (index === place ? { ...one, ...changes } : one)))
+  const change = (position: number, changes: Partial<Suggestion>) =>
+    storeSuggestions(suggestions.map((one, index) => (index === position ? { ...one, ...changes } : one)))
   return (
     <div className="flex flex-col gap-2">
       <Button
@@ -87,13 +87,13 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
         icon={<Sparkles />}
         busy={busy === 'asking'}
         disabled={!task.title.trim() || busy !== null}
-        onClick={ask}
+        onClick={generate}
         className="-ml-2.5 self-start"
       >
         {t(busy === 'asking' ? 'tasks.aiBreakdown.generating' : 'tasks.aiBreakdown.button')}
       </Button>
       <ErrorLine text={error} />
-      {hasNone && (
+      {hasNoSuggestions && (
         <p role="status" className="text-sm text-tertiary">
           {t('tasks.aiBreakdown.noSuggestions')}
         </p>
@@ -102,29 +102,29 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
         <section aria-label={t('tasks.aiBreakdown.title')} className="rounded-card border border-line">
           <header className="flex items-center py-1 pr-1 pl-3">
             <h3 className="ui-caption flex-1">{t('tasks.aiBreakdown.title')}</h3>
-            <IconButton label={t('common.close')} onClick={() => keep(null)}>
+            <IconButton label={t('common.close')} onClick={() => storeSuggestions(null)}>
               <X />
             </IconButton>
           </header>
           <fieldset disabled={busy === 'creating'} className="min-w-0">
             <ul className="max-h-[300px] divide-y divide-line overflow-y-auto border-line border-y">
-              {suggestions.map((suggestion, place) => (
+              {suggestions.map((suggestion, position) => (
                 <li
                   // biome-ignore lint/suspicious/noArrayIndexKey: items are only removed while no field is being edited
-                  key={place}
+                  key={position}
                   className={clsx('flex gap-2.5 px-3 py-2', !suggestion.selected && 'opacity-50')}
                 >
                   <Checkbox
                     aria-label={suggestion.title}
                     checked={suggestion.selected}
-                    onCheckedChange={(selected) => change(place, { selected })}
+                    onCheckedChange={(selected) => change(position, { selected })}
                     className="mt-1.5"
                   />
                   <div className="min-w-0 flex-1">
                     <Input
                       aria-label={t('tasks.taskTitle')}
                       value={suggestion.title}
-                      onChange={(event) => change(place, { title: event.target.value, isOwn: true })}
+                      onChange={(event) => change(position, { title: event.target.value, isOwn: true })}
                       className="h-7"
                     />
                     <div className="mt-1 flex items-center gap-3 text-sm">
@@ -134,14 +134,14 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
                         options={taskPriorities
                           .filter(({ value }) => value > 0)
                           .map(({ value, labelKey }) => ({ value: String(value), label: t(labelKey) }))}
-                        onValueChange={(value) => change(place, { priority: Number(value) as TaskPriority })}
+                        onValueChange={(value) => change(position, { priority: Number(value) as TaskPriority })}
                         className="h-7! w-26! text-sm!"
                       />
                       <DateField
                         type="date"
                         label={t('tasks.aiBreakdown.dueDate')}
                         value={suggestion.dueDate ?? ''}
-                        onChange={(dueDate) => change(place, { dueDate: dueDate || null })}
+                        onChange={(dueDate) => change(position, { dueDate: dueDate || null })}
                       />
                     </div>
                     {suggestion.reason && <p className="mt-1 text-tertiary text-xs">{suggestion.reason}</p>}

@@ -12,7 +12,7 @@ import { Button } from '@/ui/Button'
 import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { lazyComponent } from '@/ui/lazyComponent'
-import { useReturnFromField } from '@/ui/returnFocus'
+import { useReturnFocusFromField } from '@/ui/returnFocus'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
@@ -24,7 +24,7 @@ import { buildTaskTree, computeTaskProgress, isDone, type TaskTreeNode } from '.
 import { Meter } from '../panels/Meter'
 import { ReminderBox } from '../reminders/ReminderBox'
 import { RepeatEditor } from '../repeat/RepeatEditor'
-import { PriorityFlag, TaskCheck, taskPriorities, taskStatusLabels } from '../rows/marks'
+import { PriorityFlag, TaskCheck, taskPriorities, taskStatusLabels } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { readTitleParts, titleText } from '../rows/titleParts'
 import { SaveTaskTemplateForm } from '../templates/SaveTaskTemplateForm'
@@ -66,11 +66,11 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   const { task, isListed, allTasks, dependencies, onClose, onUpdate } = props
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
-  useReturnFromField()
+  useReturnFocusFromField()
   const save = (change: TaskChange) => void onUpdate(task.id, change)
   const subtasks = allTasks.filter(({ parentId }) => parentId === task.id)
-  const { isDeleted, hasWords, keep } = useDeletedTask(task, isListed)
-  const field = { task, isListed, isDeleted, onUpdate: isDeleted ? keep : onUpdate }
+  const { isDeleted, hasUnsavedText, storeUnsavedText } = useDeletedTask(task, isListed)
+  const fieldProps = { task, isListed, isDeleted, onUpdate: isDeleted ? storeUnsavedText : onUpdate }
   return (
     <aside
       aria-label={t('tasks.taskDetail')}
@@ -88,22 +88,22 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
           {isDeleted && (
             <WarningLine role="alert" className="space-y-2">
               <p>
-                {t('tasks.deletedMeanwhile')} {hasWords && t('tasks.writtenIsKept')}
+                {t('tasks.deletedMeanwhile')} {hasUnsavedText && t('tasks.writtenIsKept')}
               </p>
-              {hasWords && (
+              {hasUnsavedText && (
                 <Button size="sm" variant="outline" onClick={props.onRestore}>
                   {t('tasks.saveAsNew')}
                 </Button>
               )}
             </WarningLine>
           )}
-          <TitleField {...field} />
-          <DescriptionField {...field} />
+          <TitleField {...fieldProps} />
+          <DescriptionField {...fieldProps} />
         </section>
         {!isDeleted && (
           <>
             <fieldset disabled={!mayWrite} className="min-w-0">
-              <Facts task={task} save={save} />
+              <TaskProperties task={task} save={save} />
             </fieldset>
             <ProgressPart task={task} allTasks={allTasks} />
             {subtasks.length > 0 && <Subtasks {...props} subtasks={subtasks} />}
@@ -156,11 +156,18 @@ function TitleField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const [isUploading, setUploading] = useState(false)
-  const { text, area, change, commit, onCompositionStart, onCompositionEnd } = useTaskTextDraft({
+  const {
+    text,
+    textarea: area,
+    change,
+    commit,
+    onCompositionStart,
+    onCompositionEnd,
+  } = useTaskTextDraft({
     taskId: task.id,
     field: 'title',
     stored: task.title,
-    name: task.title,
+    taskTitle: task.title,
     isListed,
     isDeleted,
     save: (change, base) => onUpdate(task.id, change, base),
@@ -171,15 +178,15 @@ function TitleField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
     const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
     if (files.length === 0) return
     event.preventDefault()
-    let place = event.currentTarget.selectionEnd
+    let caret = event.currentTarget.selectionEnd
     let next = text
     setUploading(true)
     await uploadTaskPictures(
       files,
       (picture) => {
         const markup = pictureMarkup(picture)
-        next = (area.current?.value ?? next).slice(0, place) + markup + (area.current?.value ?? next).slice(place)
-        place += markup.length
+        next = (area.current?.value ?? next).slice(0, caret) + markup + (area.current?.value ?? next).slice(caret)
+        caret += markup.length
         change(next)
         if (area.current) area.current.value = next
       },
@@ -188,7 +195,7 @@ function TitleField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
     setUploading(false)
     requestAnimationFrame(() => {
       area.current?.focus()
-      area.current?.setSelectionRange(place, place)
+      area.current?.setSelectionRange(caret, caret)
       void commit()
     })
   }
@@ -227,11 +234,18 @@ function DescriptionField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
   const mayWrite = useMayWriteInSpace()
   const [chosenMode, setMode] = useState<'edit' | 'preview'>('edit')
   const mode = mayWrite ? chosenMode : 'preview'
-  const { text, area, change, leave, onCompositionStart, onCompositionEnd } = useTaskTextDraft({
+  const {
+    text,
+    textarea: area,
+    change,
+    commitOnBlur,
+    onCompositionStart,
+    onCompositionEnd,
+  } = useTaskTextDraft({
     taskId: task.id,
     field: 'description',
     stored: task.description ?? '',
-    name: task.title,
+    taskTitle: task.title,
     isListed,
     isDeleted,
     save: (change, base) => onUpdate(task.id, change, base),
@@ -273,7 +287,7 @@ function DescriptionField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
           onCompositionStart={onCompositionStart}
           onCompositionEnd={onCompositionEnd}
           onBlur={async () => {
-            if ((await leave()) && !isDeleted) toast.success(t('tasks.toast.descriptionUpdated'))
+            if ((await commitOnBlur()) && !isDeleted) toast.success(t('tasks.toast.descriptionUpdated'))
           }}
           className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
         />
@@ -282,9 +296,9 @@ function DescriptionField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
   )
 }
 
-function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
+function TaskProperties({ task, save }: { task: Task; save(change: TaskChange): void }) {
   const { t } = useTranslation()
-  const { dates, isAllDay, isWrong, canBeAllDay, ...set } = useTaskDates(task, save)
+  const { dates, isAllDay, isRangeInvalid, canBeAllDay, ...setters } = useTaskDates(task, save)
   const created = parseServerDate(task.createdAt)
   return (
     <section className="grid grid-cols-[max-content_1fr] items-center gap-x-4 gap-y-1 text-secondary [&>span]:text-sm [&>span]:text-tertiary">
@@ -316,37 +330,37 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
           aria-label={t('tasks.allDay')}
           checked={isAllDay}
           disabled={!canBeAllDay}
-          onCheckedChange={set.toggleAllDay}
+          onCheckedChange={setters.toggleAllDay}
         />
         {!canBeAllDay && <span className="text-quaternary text-xs">{t('tasks.allDayRequiresDate')}</span>}
       </div>
       <span>{t('tasks.startDate')}</span>
-      <Pair>
-        <DateField type="date" label={t('tasks.startDate')} value={dates.startDay} onChange={set.setStartDay} />
+      <DateAndTime>
+        <DateField type="date" label={t('tasks.startDate')} value={dates.startDay} onChange={setters.setStartDay} />
         {!isAllDay && (
           <DateField
             type="time"
             label={t('tasks.startAt')}
             value={dates.startTime}
             disabled={!dates.startDay}
-            onChange={set.setStartTime}
+            onChange={setters.setStartTime}
           />
         )}
-      </Pair>
+      </DateAndTime>
       <span>{t('tasks.dueDate')}</span>
-      <Pair>
-        <DateField type="date" label={t('tasks.dueDate')} value={dates.dueDay} onChange={set.setDueDay} />
+      <DateAndTime>
+        <DateField type="date" label={t('tasks.dueDate')} value={dates.dueDay} onChange={setters.setDueDay} />
         {!isAllDay && (
           <DateField
             type="time"
             label={t('tasks.dueAt')}
             value={dates.dueTime}
             disabled={!dates.dueDay}
-            onChange={set.setDueTime}
+            onChange={setters.setDueTime}
           />
         )}
-      </Pair>
-      {isWrong && <ErrorLine text={t('tasks.gantt.invalidDateRange')} className="col-span-2" />}
+      </DateAndTime>
+      {isRangeInvalid && <ErrorLine text={t('tasks.gantt.invalidDateRange')} className="col-span-2" />}
       <span>{t('tasks.createdAt')}</span>
       <p className="flex h-7 items-center tabular-nums">{formatSortableTime(created) || '-'}</p>
     </section>
@@ -354,7 +368,7 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
 }
 
 /** A date field and a time field, which wraps to the next line if there isn't enough room. */
-function Pair({ children }: { children: ReactNode }) {
+function DateAndTime({ children }: { children: ReactNode }) {
   return (
     <div className="flex flex-wrap gap-x-3 [&>input::-webkit-calendar-picker-indicator]:ms-1 [&>input[type=date]]:max-w-40 [&>input[type=date]]:flex-[1_1_134px] [&>input[type=time]]:max-w-32 [&>input[type=time]]:flex-[1_0_119px]">
       {children}
@@ -390,10 +404,10 @@ function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'a
 }
 
 function findNode(nodes: readonly TaskTreeNode[], id: string): TaskTreeNode | undefined {
-  const left = [...nodes]
-  for (let node = left.pop(); node; node = left.pop()) {
+  const stack = [...nodes]
+  for (let node = stack.pop(); node; node = stack.pop()) {
     if (node.id === id) return node
-    left.push(...node.children)
+    stack.push(...node.children)
   }
   return undefined
 }

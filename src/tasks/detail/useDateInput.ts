@@ -1,5 +1,5 @@
 import { type ChangeEvent, type FocusEvent, useEffect, useState } from 'react'
-import { isDayWithinReach } from '@/lib/dateKeys'
+import { isSupportedDay } from '@/lib/dateKeys'
 
 /**
  * State of a date or time input. Ignores incomplete values, for which browsers report an empty string as if the field
@@ -13,7 +13,7 @@ export function useDateInput(type: 'date' | 'time', value: string, onChange: (va
     value: typed,
     onChange: ({ target }: ChangeEvent<HTMLInputElement>) => {
       setTyped(target.value)
-      if (target.value === '' ? !target.validity.badInput : isWhole(type, target.value)) {
+      if (target.value === '' ? !target.validity.badInput : isComplete(type, target.value)) {
         onChange(target.value.slice(0, type === 'time' ? 5 : 10))
       }
     },
@@ -29,6 +29,6 @@ export function useDateInput(type: 'date' | 'time', value: string, onChange: (va
 }
 
 /** While a year is typed digit by digit, browsers report the year 2, then 20, then 202. */
-function isWhole(type: string, value: string): boolean {
-  return type === 'date' ? isDayWithinReach(value) : /^\d\d:\d\d/.test(value)
+function isComplete(type: string, value: string): boolean {
+  return type === 'date' ? isSupportedDay(value) : /^\d\d:\d\d/.test(value)
 }

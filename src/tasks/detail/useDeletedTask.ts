@@ -11,7 +11,7 @@ import { taskOffline } from '../offline/install'
 export function useDeletedTask(task: Task, isListed: boolean) {
   const { id } = task
   const [isMissing, setMissing] = useState(false)
-  const [hasWords, setHasWords] = useState(false)
+  const [hasUnsavedText, setHasUnsavedText] = useState(false)
   useEffect(() => {
     setMissing(false)
     if (isListed) return
@@ -30,11 +30,11 @@ export function useDeletedTask(task: Task, isListed: boolean) {
     return () => shownDeletedTaskEditId.set(null)
   }, [id, isDeleted])
 
-  const keep = async (_id: string, written: TaskChange): Promise<boolean> => {
+  const storeUnsavedText = async (_id: string, edit: TaskChange): Promise<boolean> => {
     try {
       const offline = await taskOffline()
-      offline?.keepOrphan(task, withoutMergeMetadata(written))
-      setHasWords(true)
+      offline?.storeDeletedTaskEdit(task, withoutMergeMetadata(edit))
+      setHasUnsavedText(true)
       return true
     } catch (error) {
       toast.error(messageOf(error, ''))
@@ -42,5 +42,5 @@ export function useDeletedTask(task: Task, isListed: boolean) {
     }
   }
 
-  return { isDeleted, hasWords, keep }
+  return { isDeleted, hasUnsavedText, storeUnsavedText }
 }

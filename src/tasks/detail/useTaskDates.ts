@@ -24,14 +24,14 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
   const [isAllDay, setAllDay] = useState(() => isAllDayTask(task))
   /** Times to restore when "all day" is switched off again. */
   const [times, setTimes] = useState(() => ({ startTime: dates.startTime, dueTime: dates.dueTime }))
-  const [isWrong, setWrong] = useState(false)
+  const [isRangeInvalid, setRangeInvalid] = useState(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these fields concern the inputs
   useEffect(() => {
     const next = datesOf(task)
     setDates(next)
     setAllDay(isAllDayTask(task))
-    setWrong(false)
+    setRangeInvalid(false)
     if (next.startTime || next.dueTime) setTimes(next)
   }, [task.startDate, task.dueDate, task.dueAt])
 
@@ -42,7 +42,7 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
     const start = isAllDay ? next.startDay : composeStartDate(next.startDay, next.startTime)
     const dueAt = isAllDay ? null : composeDueAt(next.dueDay, next.dueTime)
     const isInvalid = isStartAfterDue(start, next.dueDay, dueAt)
-    setWrong(isInvalid)
+    setRangeInvalid(isInvalid)
     if (!isInvalid) save(patchOf(next))
   }
 
@@ -52,7 +52,7 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
   return {
     dates,
     isAllDay,
-    isWrong,
+    isRangeInvalid,
     canBeAllDay: dates.startDay !== '' || dates.dueDay !== '',
     setStartDay: (startDay: string) =>
       apply({ startDay, ...(!startDay && { startTime: '' }) }, (next) => ({ startDate: startOf(next) })),
@@ -74,13 +74,13 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
       if (isOn) {
         if (dates.startTime || dates.dueTime) setTimes(dates)
         setDates({ ...dates, startTime: '', dueTime: '' })
-        setWrong(isStartAfterDue(dates.startDay, dates.dueDay, null))
+        setRangeInvalid(isStartAfterDue(dates.startDay, dates.dueDay, null))
         save({ startDate: dates.startDay || null, dueDate: dates.dueDay || null, dueAt: null })
       } else if (times.startTime || times.dueTime) {
         setDates({ ...dates, ...times })
         const startDate = composeStartDate(dates.startDay, times.startTime)
         const dueAt = composeDueAt(dates.dueDay, times.dueTime)
-        setWrong(isStartAfterDue(startDate, dates.dueDay, dueAt))
+        setRangeInvalid(isStartAfterDue(startDate, dates.dueDay, dueAt))
         save({ startDate, dueAt })
       }
     },

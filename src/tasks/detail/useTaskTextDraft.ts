@@ -14,11 +14,11 @@ import {
   transferredTextDraft,
 } from '../offline/taskTextDrafts'
 
-interface TypedTextOptions {
+interface TaskTextDraftOptions {
   taskId: string
   field: 'title' | 'description'
   stored: string
-  name: string
+  taskTitle: string
   /** Whether the list still contains the task. */
   isListed: boolean
   /** Another user has deleted the task, including all saved text. */
@@ -31,24 +31,37 @@ interface TypedTextOptions {
 const delay = 1000
 const maxDelay = 4000
 /** Drafts with a pending save, which a reopened field continues to use. */
-const running = new Map<string, Typing>()
+const savingDrafts = new Map<string, TextDraft>()
 
 /**
  * Stores the text on this device with every keystroke, and saves it when the field loses focus or is closed. Changes
  * by other users are merged in at once. Descriptions are also saved during typing.
  */
-export function useTaskTextDraft({ taskId, field, stored, name, isListed, isDeleted, save }: TypedTextOptions) {
-  const area = useRef<HTMLTextAreaElement>(null)
+export function useTaskTextDraft({
+  taskId,
+  field,
+  stored,
+  taskTitle,
+  isListed,
+  isDeleted,
+  save,
+}: TaskTextDraftOptions) {
+  const textarea = useRef<HTMLTextAreaElement>(null)
   const latest = useLatest({ stored, isListed, save })
-  const [typing] = useState(() => running.get(`${taskId} ${field}`) ?? new Typing(taskId, field, stored, name))
-  const [text, setText] = useState(typing.text)
+  const [draft] = useState(
+    () => savingDrafts.get(`${taskId} ${field}`) ?? new TextDraft(taskId, field, stored, taskTitle),
+  )
+  const [text, setText] = useState(draft.text)
 
   const caret = useRef<{ text: string; from: number; to: number } | null>(null)
   useLayoutEffect(() => {
     const before = caret.current
     caret.current = null
-    if (!before || !area.current) return
-    area.current.setSelectionRange(placeAfter(before.from, before.text, text), placeAfter(before.to, before.text, text))
+    if (!before || !textarea.current) return
+    textarea.current.setSelectionRange(
+      mapPosition(before.from, before.text, text),
+      mapPosition(before.to, before.text, text),
+    )
   }, [text])
 
   const actions = useMemo(() => {
@@ -61,35 +74,35 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isDele
      * next keystroke would be based on the old text and undo the change.
      */
     const show = () => {
-      const { current: element } = area
-      if (element && element.value !== typing.text && document.activeElement === element) {
+      const { current: element } = textarea
+      if (element && element.value !== draft.text && document.activeElement === element) {
         caret.current = { text: element.value, from: element.selectionStart, to: element.selectionEnd }
       }
-      setText(typing.text)
+      setText(draft.text)
     }
-    const follow = () => {
+    const mergeServerText = () => {
       // Changing the text would interrupt an IME composition.
-      if (!isComposing && latest.current.isListed && typing.follow(latest.current.stored)) show()
+      if (!isComposing && latest.current.isListed && draft.mergeServerText(latest.current.stored)) show()
     }
-    const send: TypedTextOptions['save'] = (change, base) => latest.current.save(change, base)
+    const send: TaskTextDraftOptions['save'] = (change, base) => latest.current.save(change, base)
     const commit = async () => {
       clearTimeout(timer)
       typedSince = 0
-      if (await typing.save(send)) hasSaved = true
-      flushSync(follow)
+      if (await draft.save(send)) hasSaved = true
+      flushSync(mergeServerText)
     }
     return {
-      follow,
+      mergeServerText,
       commit,
       /** Resolves to true if something was saved since the field got the focus. */
-      leave: async (): Promise<boolean> => {
+      commitOnBlur: async (): Promise<boolean> => {
         await commit()
-        const isNew = hasSaved
+        const wasSaved = hasSaved
         hasSaved = false
-        return isNew
+        return wasSaved
       },
       change: (next: string) => {
-        typing.type(next)
+        draft.type(next)
         setText(next)
         if (field === 'title') return
         clearTimeout(timer)
@@ -102,138 +115,138 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isDele
       },
       onCompositionEnd: () => {
         isComposing = false
-        follow()
+        mergeServerText()
       },
     }
-  }, [typing, field])
+  }, [draft, field])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the server's text changes
-  useLayoutEffect(() => actions.follow(), [stored, actions])
+  useLayoutEffect(() => actions.mergeServerText(), [stored, actions])
   useEffect(
     () =>
       transferredTextDraft.subscribe(() => {
-        const taken = transferredTextDraft.get()
-        if (taken?.taskId !== taskId || taken.field !== field) return
-        typing.giveUp()
-        setText(typing.text)
+        const transferred = transferredTextDraft.get()
+        if (transferred?.taskId !== taskId || transferred.field !== field) return
+        draft.discard()
+        setText(draft.text)
       }),
-    [typing, taskId, field],
+    [draft, taskId, field],
   )
   useEffect(() => () => void actions.commit(), [actions])
   useEffect(() => {
     if (!isDeleted) return
-    typing.forgetSaved()
+    draft.markUnsaved()
     void actions.commit()
-  }, [isDeleted, typing, actions])
+  }, [isDeleted, draft, actions])
 
-  return { text, area, ...actions }
+  return { text, textarea, ...actions }
 }
 
-class Typing {
+class TextDraft {
   text: string
   private base: string
-  private seen: string
+  private lastServerText: string
   private hasTyped = false
   /** Another save was requested while one was pending. */
-  private isWanted = false
+  private isSaveRequested = false
   /** A rejected text, which the list may still show for a moment. */
-  private refused: string | undefined
+  private rejectedText: string | undefined
   /** Identifies this field to the server, which detects text that it has already received. */
   private writer: string
-  private step: string
+  private writeStamp: string
 
   constructor(
     private readonly taskId: string,
-    private readonly field: TypedTextOptions['field'],
+    private readonly field: TaskTextDraftOptions['field'],
     stored: string,
-    private readonly name: string,
+    private readonly taskTitle: string,
   ) {
     // Restores text that couldn't be saved earlier.
-    const kept = readTaskTextDraft({ taskId, field })
-    this.text = kept?.text ?? stored
-    this.base = kept?.base ?? stored
-    this.seen = this.base
-    this.writer = kept?.writer ?? `${randomUuid()} 1`
-    this.step = kept?.step ?? nextWriteStamp()
+    const storedDraft = readTaskTextDraft({ taskId, field })
+    this.text = storedDraft?.text ?? stored
+    this.base = storedDraft?.base ?? stored
+    this.lastServerText = this.base
+    this.writer = storedDraft?.writer ?? `${randomUuid()} 1`
+    this.writeStamp = storedDraft?.step ?? nextWriteStamp()
   }
 
   type(text: string): void {
     this.text = text
-    this.step = nextWriteStamp()
+    this.writeStamp = nextWriteStamp()
     this.hasTyped = true
-    this.keep()
+    this.persist()
   }
 
   /** Marks all text written here as unsaved. */
-  forgetSaved(): void {
+  markUnsaved(): void {
     if (this.hasTyped) this.base = ''
   }
 
   /** Discards the draft after its text was moved elsewhere. */
-  giveUp(): void {
+  discard(): void {
     this.text = this.base
     this.hasTyped = false
   }
 
   /** Merges the server's text. Returns true if the draft changed. */
-  follow(stored: string): boolean {
+  mergeServerText(stored: string): boolean {
     // During a save it is unknown whether `stored` includes the sent text; a value seen before is outdated.
-    if (this.isUnderWay || stored === this.seen || stored === this.refused) return false
-    this.seen = stored
-    this.refused = undefined
+    if (this.isSaving || stored === this.lastServerText || stored === this.rejectedText) return false
+    this.lastServerText = stored
+    this.rejectedText = undefined
     if (stored === this.base) return false
     const before = this.text
     const isUntouched = before === this.base
     this.text = isUntouched ? stored : mergeTexts(this.base, before, stored)
-    if (this.text !== before) this.step = nextWriteStamp()
+    if (this.text !== before) this.writeStamp = nextWriteStamp()
     this.base = stored
     // Needs a new writer id, because the text may become equal to one that was sent before.
-    const [field = '', count = 0] = this.writer.split(' ')
-    this.writer = `${field} ${Number(count) + 1}`
-    this.keep()
+    const [id = '', count = 0] = this.writer.split(' ')
+    this.writer = `${id} ${Number(count) + 1}`
+    this.persist()
     return this.text !== before
   }
 
   /** Resolves to true if the text was saved or queued. After a failure it stays in the field. */
-  async save(send: TypedTextOptions['save']): Promise<boolean> {
-    const { field, text, base, writer, step } = this
-    this.isWanted = this.isUnderWay
-    if (this.isWanted || text === base) return false
+  async save(send: TaskTextDraftOptions['save']): Promise<boolean> {
+    const { field, text, base, writer, writeStamp } = this
+    this.isSaveRequested = this.isSaving
+    if (this.isSaveRequested || text === base) return false
     if (this.field === 'title' && !text.trim()) {
       this.type(base)
       return false
     }
-    running.set(this.place, this)
+    savingDrafts.set(this.key, this)
     const sent = field === 'description' ? text : text.trim()
-    const isSaved = await send(toTaskChange({ field, text: sent, writer, step }), { [field]: base }).finally(() =>
-      running.delete(this.place),
-    )
+    const isSaved = await send(toTaskChange({ field, text: sent, writer, step: writeStamp }), {
+      [field]: base,
+    }).finally(() => savingDrafts.delete(this.key))
     if (isSaved) this.base = text
-    this.refused = isSaved ? undefined : sent
-    this.keep()
-    if (this.isWanted) await this.save(send)
+    this.rejectedText = isSaved ? undefined : sent
+    this.persist()
+    if (this.isSaveRequested) await this.save(send)
     return isSaved
   }
 
-  private get isUnderWay(): boolean {
-    return running.get(this.place) === this
+  private get isSaving(): boolean {
+    return savingDrafts.get(this.key) === this
   }
 
-  private get place(): string {
+  private get key(): string {
     return `${this.taskId} ${this.field}`
   }
 
-  private keep(): void {
-    const { taskId, field, name, text, base, writer, step } = this
+  private persist(): void {
+    const { taskId, field, taskTitle, text, base, writer, writeStamp } = this
     if (text === base) dropTaskTextDraft({ taskId, field })
-    else saveTaskTextDraft({ taskId, field, name, text, base, writer, step })
+    else saveTaskTextDraft({ taskId, field, name: taskTitle, text, base, writer, step: writeStamp })
   }
 }
 
-function placeAfter(place: number, before: string, after: string): number {
+function mapPosition(position: number, before: string, after: string): number {
   const changes = textChanges(before, after).reverse()
-  return changes.reduce((at, { from, to, insert }) => {
-    if (to > place || (from === to && from === place)) return at
-    return at + insert.length - (to - from)
-  }, place)
+  return changes.reduce((mapped, { from, to, insert }) => {
+    if (to > position || (from === to && from === position)) return mapped
+    return mapped + insert.length - (to - from)
+  }, position)
 }

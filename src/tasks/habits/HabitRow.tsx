@@ -9,18 +9,18 @@ import { randomUuid } from '@/lib/randomUuid'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
-import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { taskOffline } from '../offline/install'
 import { checkinStatusClass } from '../planning/stats'
-import { type CheckinEntry, type HabitNoteDraft, isBygone, openHabitNoteDraft } from './habitNoteDrafts'
+import { type CheckinEntry, type HabitNoteDraft, isOutdated, openHabitNoteDraft } from './habitNoteDrafts'
 import '../texts'
 
 interface HabitRowProps {
   habit: Habit
-  /** `typed`: the draft of the note, if the user has edited it. */
-  onCheckin(habit: Habit, status: CheckinStatus, note: string, typed?: HabitNoteDraft): Promise<void>
+  /** `draft`: the draft of the note, if the user has edited it. */
+  onCheckin(habit: Habit, status: CheckinStatus, note: string, draft?: HabitNoteDraft): Promise<void>
   onArchiveToggle(habit: Habit, archived: boolean): Promise<void>
   onDelete(habit: Habit): Promise<void>
 }
@@ -31,64 +31,64 @@ const statuses = ['success', 'partial', 'failure'] as const
 export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
   const { t } = useTranslation()
   const stored = habit.todayNote ?? ''
-  const [kept] = useState(() => openHabitNoteDraft(habit))
+  const [draftStore] = useState(() => openHabitNoteDraft(habit))
   /** null: the field shows the stored note. */
-  const [typed, setTyped] = useState(kept.typed)
-  const note = typed?.note ?? stored
+  const [draft, setDraft] = useState(draftStore.draft)
+  const note = draft?.note ?? stored
   /** The note that is being sent, so that it isn't sent twice. */
-  const underWay = useRef<string | null>(null)
-  const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
+  const sendingNote = useRef<string | null>(null)
+  const [runningAction, setRunningAction] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
 
-  const act = async (name: NonNullable<typeof running>, action: () => Promise<void>) => {
-    if (running || habit.canManage === false) return
-    setRunning(name)
+  const runAction = async (name: NonNullable<typeof runningAction>, action: () => Promise<void>) => {
+    if (runningAction || habit.canManage === false) return
+    setRunningAction(name)
     try {
       await action()
     } catch (error) {
       console.error('Habit action failed:', error)
       toast.error(messageOf(error, t('habits.toast.actionFailed')))
     }
-    setRunning(null)
+    setRunningAction(null)
   }
 
-  const type = (next: string) => {
-    const { base, writer, tick } = typed ?? { base: stored, writer: randomUuid(), tick: null }
-    const isAsBefore = next === base && underWay.current === null
-    const now = isAsBefore ? null : { note: next, base, writer, tick: tick ?? tickOf(habit) }
-    setTyped(now)
-    if (now) kept.keep(now)
-    else kept.drop()
+  const editNote = (next: string) => {
+    const { base, writer, tick } = draft ?? { base: stored, writer: randomUuid(), tick: null }
+    const isUnchanged = next === base && sendingNote.current === null
+    const newDraft = isUnchanged ? null : { note: next, base, writer, tick: tick ?? getTodaysCheckin(habit) }
+    setDraft(newDraft)
+    if (newDraft) draftStore.save(newDraft)
+    else draftStore.drop()
   }
 
   const checkIn = async (status: CheckinStatus) => {
-    clearTimeout(leaving.current)
+    clearTimeout(blurTimer.current)
     // A note typed for yesterday's check-in isn't used for today's.
-    const own = leaveBygone() ? null : typed
-    const sent = own?.note ?? stored
-    underWay.current = sent
+    const currentDraft = releaseOutdatedNote() ? null : draft
+    const sent = currentDraft?.note ?? stored
+    sendingNote.current = sent
     try {
-      await onCheckin(habit, status, sent, own ?? undefined)
+      await onCheckin(habit, status, sent, currentDraft ?? undefined)
     } finally {
-      if (underWay.current === sent) underWay.current = null
+      if (sendingNote.current === sent) sendingNote.current = null
     }
-    kept.drop(sent)
+    draftStore.drop(sent)
     // The sent note is the merge base of text typed since.
-    setTyped((now) => (!now || now.note === sent ? null : { ...now, base: sent, writer: randomUuid() }))
+    setDraft((current) => (!current || current.note === sent ? null : { ...current, base: sent, writer: randomUuid() }))
   }
 
-  const leaveBygone = (): boolean => {
-    if (!typed || !isBygone(typed)) return false
-    setTyped(null)
+  const releaseOutdatedNote = (): boolean => {
+    if (!draft || !isOutdated(draft)) return false
+    setDraft(null)
     void taskOffline()?.then(({ flush }) => flush())
     return true
   }
 
   const isArchived = !!habit.archivedAt
-  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const blurTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   // No need to wait for a pending check-in: requests arrive in order.
   const saveNote = useEffectEvent(async () => {
-    clearTimeout(leaving.current)
-    if (!typed || typed.note === underWay.current || habit.canManage === false || leaveBygone()) return
+    clearTimeout(blurTimer.current)
+    if (!draft || draft.note === sendingNote.current || habit.canManage === false || releaseOutdatedNote()) return
     if (!habit.todayStatus || isArchived) return
     try {
       await checkIn(habit.todayStatus)
@@ -104,7 +104,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     return () => void saveNote()
   }, [])
 
-  const isBusy = running !== null
+  const isBusy = runningAction !== null
   return (
     <article className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3">
       <span
@@ -127,10 +127,10 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         placeholder={t('habits.notePlaceholder')}
         aria-label={`${t('habits.notePlaceholder')}: ${habit.title}`}
         disabled={habit.canManage === false || isArchived}
-        onChange={({ target: { value } }) => type(value)}
+        onChange={({ target: { value } }) => editNote(value)}
         onBlur={() => {
           // If a status button caused the blur, its click sends the note as well.
-          leaving.current = setTimeout(saveNote, noteDelay)
+          blurTimer.current = setTimeout(saveNote, noteDelay)
         }}
         className="w-full md:w-52"
       />
@@ -143,9 +143,9 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
                 size="sm"
                 variant="outline"
                 disabled={isBusy}
-                busy={running === status}
+                busy={runningAction === status}
                 aria-pressed={habit.todayStatus === status}
-                onClick={firstClick(() => act(status, () => checkIn(status)))}
+                onClick={onFirstClick(() => runAction(status, () => checkIn(status)))}
               >
                 {t(`habits.actions.${status}`)}
               </Button>
@@ -153,14 +153,14 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
           <IconButton
             label={t(isArchived ? 'habits.actions.unarchive' : 'habits.actions.archive')}
             disabled={isBusy}
-            onClick={firstClick(() => act('archive', () => onArchiveToggle(habit, !isArchived)))}
+            onClick={onFirstClick(() => runAction('archive', () => onArchiveToggle(habit, !isArchived)))}
           >
             {isArchived ? <ArchiveRestore /> : <Archive />}
           </IconButton>
           <IconButton
             label={t('habits.actions.delete')}
             disabled={isBusy}
-            onClick={() => void act('delete', () => onDelete(habit))}
+            onClick={() => void runAction('delete', () => onDelete(habit))}
           >
             <Trash2 />
           </IconButton>
@@ -170,6 +170,6 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   )
 }
 
-function tickOf({ todayStatus, todayCheckinDate }: Habit): CheckinEntry | null {
+function getTodaysCheckin({ todayStatus, todayCheckinDate }: Habit): CheckinEntry | null {
   return todayStatus ? { status: todayStatus, checkinDate: todayCheckinDate ?? dateKeyFromToday() } : null
 }

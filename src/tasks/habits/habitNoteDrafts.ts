@@ -18,70 +18,70 @@ export interface HabitNoteDraft {
   tick: CheckinEntry | null
 }
 
-type KeptNote = HabitNoteDraft & { habitId: string; workspace: string }
+type StoredNote = HabitNoteDraft & { habitId: string; workspace: string }
 
 /** Unsent notes: for each habit one per day, and one for the next check-in. */
-const shelfOf = (owner?: string) =>
-  openUnsentStore<KeptNote>('habit-notes', owner === undefined ? undefined : () => owner)
+const openStore = (owner?: string) =>
+  openUnsentStore<StoredNote>('habit-notes', owner === undefined ? undefined : () => owner)
 const keyOf = (habitId: string, tick: CheckinEntry | null) => `${habitId} ${tick?.checkinDate ?? ''}`
 
 /** Whether the note belongs to an earlier day. Such notes are sent in the background and not shown. */
-export const isBygone = ({ tick }: HabitNoteDraft) => !!tick && tick.checkinDate !== dateKeyFromToday()
+export const isOutdated = ({ tick }: HabitNoteDraft) => !!tick && tick.checkinDate !== dateKeyFromToday()
 
 /**
  * The draft of a habit's note in this window. Orphaned drafts of closed windows are shown in every window, and deleted
  * once the user edits the note or checks in.
  */
 export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id' | 'todayStatus'>) {
-  const store = shelfOf()
+  const store = openStore()
   // A note without a check-in that was typed on an earlier day is shown until today's check-in.
-  const isOfToday = ({ content: draft, savedAt: keptAt }: UnsentRecord<KeptNote>) =>
-    draft.tick ? !isBygone(draft) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
-  const isShown = (record: UnsentRecord<KeptNote>) => record.content.habitId === habitId && isOfToday(record)
+  const isOfToday = ({ content: draft, savedAt: keptAt }: UnsentRecord<StoredNote>) =>
+    draft.tick ? !isOutdated(draft) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
+  const isShown = (record: UnsentRecord<StoredNote>) => record.content.habitId === habitId && isOfToday(record)
   const listOwn = () => store.list().filter((record) => record.page === pageId && isShown(record))
-  let left = store.listOrphaned().filter(isShown)
+  let orphaned = store.listOrphaned().filter(isShown)
 
-  function dropLeft(): void {
-    for (const record of left) store.delete(record.id, record)
-    left = []
+  function dropOrphaned(): void {
+    for (const record of orphaned) store.delete(record.id, record)
+    orphaned = []
   }
   return {
     /** null: there is no draft. */
-    typed: joined([...left, ...listOwn()]) as HabitNoteDraft | null,
-    keep(note: HabitNoteDraft) {
+    draft: mergeDrafts([...orphaned, ...listOwn()]) as HabitNoteDraft | null,
+    save(note: HabitNoteDraft) {
       const workspace = getCurrentWorkspace() || personalWorkspace
       if (!store.save(keyOf(habitId, note.tick), { ...note, habitId, workspace })) return
       if (note.tick) store.delete(keyOf(habitId, null))
-      dropLeft()
+      dropOrphaned()
     },
     /** Deletes drafts equal to `sent`, or all; text typed since is kept. */
     drop(sent?: string) {
       for (const { id, content: draft } of listOwn()) if (sent === undefined || draft.note === sent) store.delete(id)
-      dropLeft()
+      dropOrphaned()
     },
   }
 }
 
-function joined(records: readonly UnsentRecord<KeptNote>[]): KeptNote | null {
-  const typed = records.map(({ content: draft }) => draft)
-  const [first] = typed
+function mergeDrafts(records: readonly UnsentRecord<StoredNote>[]): StoredNote | null {
+  const drafts = records.map(({ content: draft }) => draft)
+  const [first] = drafts
   if (!first) return null
-  const note = typed.map(({ note }) => note).reduce((one, other) => mergeOrphanedTexts(one, other, ' '))
-  return { ...first, note, tick: typed.findLast(({ tick }) => tick)?.tick ?? null }
+  const note = drafts.map(({ note }) => note).reduce((one, other) => mergeOrphanedTexts(one, other, ' '))
+  return { ...first, note, tick: drafts.findLast(({ tick }) => tick)?.tick ?? null }
 }
 
 /** Passes the orphaned notes of check-ins to `keep`, which queues them as changes. */
 export function takeOrphanedNotes(
   owner: string,
-  keep: (workspace: string, habitId: string, note: HabitNoteDraft) => void,
+  queueNote: (workspace: string, habitId: string, note: HabitNoteDraft) => void,
 ): void {
-  const store = shelfOf(owner)
-  const ownBygone = store.list().filter(({ page, content: draft }) => page === pageId && isBygone(draft))
-  const left = [...store.listOrphaned(), ...ownBygone].filter(({ content: draft }) => draft.tick)
-  for (const id of new Set(left.map((record) => record.id))) {
-    const records = left.filter((record) => record.id === id)
-    const note = joined(records)
-    if (note) keep(note.workspace, note.habitId, note)
+  const store = openStore(owner)
+  const ownOutdated = store.list().filter(({ page, content: draft }) => page === pageId && isOutdated(draft))
+  const orphaned = [...store.listOrphaned(), ...ownOutdated].filter(({ content: draft }) => draft.tick)
+  for (const id of new Set(orphaned.map((record) => record.id))) {
+    const records = orphaned.filter((record) => record.id === id)
+    const note = mergeDrafts(records)
+    if (note) queueNote(note.workspace, note.habitId, note)
     for (const record of records) store.delete(id, record)
   }
 }

@@ -25,21 +25,21 @@ import { toast } from '@/shell/feedback'
 import { openTaskCapture } from '@/shell/taskCapture'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import {
   deleteTaskInboxItem,
-  isOnItsWay,
+  isPendingCapture,
   listTaskInbox,
   type TaskInboxItem,
   withPendingCaptures,
 } from '../capture/inbox'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
-import { formatTaskDueLabel } from '../planning/inbox'
-import { TaskCheck } from '../rows/marks'
+import { formatTaskDueLabel } from '../planning/dueLabel'
+import { TaskCheck } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
 import './texts'
@@ -62,31 +62,31 @@ export function TaskInbox(props: TaskInboxProps) {
   const { isExpanded, toggle } = useExpanded('sorna-task-inbox-expanded', props, true)
   const [items, setItems] = useState<readonly TaskInboxItem[]>([])
   /** false: the inbox was never loaded on this device, so its content is unknown. */
-  const [isRead, setRead] = useState(false)
+  const [isLoaded, setLoaded] = useState(false)
   const [isLoading, setLoading] = useState(true)
   const [busyId, setBusyId] = useState<string | null>(null)
-  const { run, changed } = useFreshLoad()
+  const { loadFresh, markChanged } = useFreshLoad()
   const mayWrite = useMayWriteInSpace()
 
   /** Resolves to false if the list may be outdated. */
   const load = useCallback(
     async (isVisible: boolean): Promise<boolean> => {
       if (isVisible) setLoading(true)
-      let isNow = false
+      let isFresh = false
       try {
-        const answer = await run(listTaskInbox)
+        const answer = await loadFresh(listTaskInbox)
         if (!answer) return true
         setItems(answer.value.items)
-        setRead(answer.value.isRead)
-        isNow = answer.value.isNow
+        setLoaded(answer.value.isLoaded)
+        isFresh = answer.value.isFresh
       } catch (error) {
         console.error('[TaskInbox] load failed', error)
         if (isVisible) toast.error(t('taskInbox.loadFailed'))
       }
       setLoading(false)
-      return isNow
+      return isFresh
     },
-    [run, t],
+    [loadFresh, t],
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of language must not reload the list
@@ -96,53 +96,53 @@ export function TaskInbox(props: TaskInboxProps) {
       setItems(withPendingCaptures)
       void load(false)
     }
-    const stops = [on('sorna:task-inbox-changed', refresh), followList('tasks', () => load(false))]
+    const unsubscribers = [on('sorna:task-inbox-changed', refresh), followList('tasks', () => load(false))]
     window.addEventListener('focus', refresh)
     return () => {
-      for (const stop of stops) stop()
+      for (const unsubscribe of unsubscribers) unsubscribe()
       window.removeEventListener('focus', refresh)
     }
   }, [])
 
   /** Removes the entry immediately, and restores it at its position on failure. */
-  const settle = async (
+  const removeOptimistically = async (
     item: TaskInboxItem,
-    end: () => Promise<number | undefined>,
-    failure: [string, TextIn<'taskInbox'>],
+    send: () => Promise<number | undefined>,
+    failureTexts: [string, TextIn<'taskInbox'>],
   ) => {
     if (busyId) return
     setBusyId(item.id)
-    const place = items.indexOf(item)
+    const position = items.indexOf(item)
     setItems((before) => before.filter(({ id }) => id !== item.id))
-    changed()
+    markChanged()
     try {
-      const count = await end()
-      changed()
+      const count = await send()
+      markChanged()
       announce('sorna:task-inbox-changed', { taskId: item.id, count })
     } catch (error) {
-      changed()
-      console.error(failure[0], error)
+      markChanged()
+      console.error(failureTexts[0], error)
       setItems((before) => {
         if (before.some(({ id }) => id === item.id)) return before
-        return [...before.slice(0, place), item, ...before.slice(place)]
+        return [...before.slice(0, position), item, ...before.slice(position)]
       })
-      toast.error(refusalText(error, t(`taskInbox.${failure[1]}`)))
+      toast.error(refusalText(error, t(`taskInbox.${failureTexts[1]}`)))
     }
     setBusyId(null)
   }
 
   const organize = (item: TaskInboxItem) =>
-    settle(item, async () => (await deleteTaskInboxItem(item.id)).count, [
+    removeOptimistically(item, async () => (await deleteTaskInboxItem(item.id)).count, [
       '[TaskInbox] organize failed',
       'updateFailed',
     ])
 
   const complete = (item: TaskInboxItem) =>
-    settle(item, async () => {
+    removeOptimistically(item, async () => {
       await api.toggleTask(item.id, true)
-      const left = await deleteTaskInboxItem(item.id).catch(() => undefined)
+      const response = await deleteTaskInboxItem(item.id).catch(() => undefined)
       onTaskMutated()
-      return left?.count
+      return response?.count
     }, ['[TaskInbox] complete failed', 'completeFailed'])
   return (
     <PlanningPanel
@@ -179,7 +179,7 @@ export function TaskInbox(props: TaskInboxProps) {
         <div className="grid h-32 place-items-center text-tertiary">
           <Spinner />
         </div>
-      ) : items.length === 0 && !isRead ? (
+      ) : items.length === 0 && !isLoaded ? (
         <EmptyState failed title={t('taskInbox.loadFailed')} />
       ) : items.length === 0 ? (
         <button
@@ -203,10 +203,10 @@ export function TaskInbox(props: TaskInboxProps) {
             )}
           >
             {items.map((item) => (
-              <Entry
+              <InboxRow
                 key={item.id}
                 item={item}
-                busy={busyId === item.id || isOnItsWay(item)}
+                busy={busyId === item.id || isPendingCapture(item)}
                 onComplete={() => void complete(item)}
                 onOrganize={() => void organize(item)}
               />
@@ -230,7 +230,7 @@ interface EntryProps {
   onOrganize(): void
 }
 
-function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
+function InboxRow({ item, busy, onComplete, onOrganize }: EntryProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   // The due label and the age depend on the current time.
@@ -278,7 +278,7 @@ function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
           icon={<FolderCheck />}
           disabled={busy}
           title={t('taskInbox.organizeHint')}
-          onClick={firstClick(onOrganize)}
+          onClick={onFirstClick(onOrganize)}
         >
           <span className="max-md:sr-only">{t('taskInbox.organize')}</span>
         </Button>

@@ -35,7 +35,7 @@ interface TaskInputProps {
 }
 
 /** Created once, so that it isn't rendered again with each keystroke. */
-const plus = <Plus className="size-4 shrink-0 text-faint" />
+const plusIcon = <Plus className="size-4 shrink-0 text-faint" />
 
 /** The input for new tasks, which highlights recognized dates during typing. */
 export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProps) {
@@ -44,13 +44,13 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const [uploads, setUploads] = useState<readonly AbortController[]>([])
   const isUploading = uploads.length > 0
   const [isDragging, setDragging] = useState(false)
-  const copy = useRef<HTMLDivElement>(null)
+  const overlay = useRef<HTMLDivElement>(null)
   const segments = useMemo(() => splitRecognizedSegments(value, parseQuickCapture(value).recognizedRanges), [value])
   const hasRecognized = segments.some(({ recognized }) => recognized)
   const language = currentLanguage()
   // Memoized because looking it up takes as long as rendering a keystroke.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text changes with the language
-  const hint = useMemo(() => translate('tasks.addTaskPlaceholder'), [language])
+  const placeholder = useMemo(() => translate('tasks.addTaskPlaceholder'), [language])
 
   /** Inserts at the caret. Images are inserted after their upload and don't replace the selection. */
   const insert = useCallback(
@@ -72,14 +72,14 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const upload = useCallback(
     async (files: readonly File[]) => {
       if (files.length === 0) return
-      const own = new AbortController()
-      setUploads((before) => [...before, own])
+      const controller = new AbortController()
+      setUploads((before) => [...before, controller])
       const onUploaded = (picture: TaskAttachmentUpload) => {
         insert(pictureMarkup(picture))
         setPictures((before) => [...before, picture])
       }
-      await uploadTaskPictures(files, onUploaded, undefined, own.signal)
-      setUploads((before) => before.filter((one) => one !== own))
+      await uploadTaskPictures(files, onUploaded, undefined, controller.signal)
+      setUploads((before) => before.filter((one) => one !== controller))
     },
     [insert],
   )
@@ -102,7 +102,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   }
 
   /** Uploads the selected images, and returns the focus to the input. */
-  const pick = useCallback(
+  const uploadPicked = useCallback(
     (files: readonly File[]) => {
       inputRef.current?.focus()
       void upload(files)
@@ -111,7 +111,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   )
 
   const latestSubmit = useLatest(submit)
-  const press = useCallback(() => void latestSubmit.current(), [])
+  const onPress = useCallback(() => void latestSubmit.current(), [])
 
   const paste = (event: ClipboardEvent) => {
     const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
@@ -155,11 +155,11 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           isDragging ? 'border-accent bg-accent-muted' : 'border-line-strong',
         )}
       >
-        {plus}
+        {plusIcon}
         <div className="relative min-w-0 flex-1 text-md pointer-coarse:text-[16px]">
           {hasRecognized && (
             <div
-              ref={copy}
+              ref={overlay}
               aria-hidden
               className="pointer-events-none absolute inset-0 overflow-hidden whitespace-pre leading-10"
             >
@@ -178,10 +178,10 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             ref={inputRef}
             value={value}
             // A placeholder makes the browser recalculate styles with each keystroke.
-            placeholder={value ? undefined : hint}
-            aria-label={hint}
+            placeholder={value ? undefined : placeholder}
+            aria-label={placeholder}
             onChange={(event) => onChange(event.target.value)}
-            onScroll={(event) => copy.current?.scrollTo({ left: event.currentTarget.scrollLeft })}
+            onScroll={(event) => overlay.current?.scrollTo({ left: event.currentTarget.scrollLeft })}
             onPaste={paste}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
@@ -194,8 +194,8 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             )}
           />
         </div>
-        <PictureButton onPick={pick} />
-        <AddButton disabled={!value.trim()} onPress={press} />
+        <PictureButton onPick={uploadPicked} />
+        <AddButton disabled={!value.trim()} onPress={onPress} />
       </div>
       {(pictures.length > 0 || isUploading) && (
         <ul className="mt-2 flex flex-wrap gap-2">

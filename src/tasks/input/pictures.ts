@@ -24,16 +24,16 @@ export async function uploadTaskPictures(
   signal?: AbortSignal,
 ): Promise<void> {
   // A lost connection may return soon: failures are reported after 30 s, or at once if the server was already offline.
-  const patientUntil = isServerOffline.get() ? 0 : Date.now() + firstTimeout
-  const isInVain = (error: unknown) =>
-    !!signal?.aborted || (classifyFailure(error) === 'offline' && Date.now() > patientUntil)
+  const retryUntil = isServerOffline.get() ? 0 : Date.now() + firstTimeout
+  const isFinal = (error: unknown) =>
+    !!signal?.aborted || (classifyFailure(error) === 'offline' && Date.now() > retryUntil)
   for (const file of files) {
     if (signal?.aborted) return
     if (!file.type.startsWith('image/')) toast.error(t('tasks.imageInvalidType'))
     else if (file.size > maxPictureSize) toast.error(t('tasks.imageTooLarge'))
     else {
       try {
-        const picture = await sendTaskPicture(file, taskId, { signal, isInVain })
+        const picture = await sendTaskPicture(file, taskId, { signal, isFinal })
         if (!signal?.aborted) onUploaded(picture)
       } catch (error) {
         if (signal?.aborted) return
@@ -48,12 +48,12 @@ export async function uploadTaskPictures(
 export function sendTaskPicture(
   file: File,
   taskId?: string,
-  { signal, isInVain }: { signal?: AbortSignal; isInVain?(error: unknown): boolean } = {},
+  { signal, isFinal }: { signal?: AbortSignal; isFinal?(error: unknown): boolean } = {},
 ): Promise<TaskAttachmentUpload> {
   let timeout = firstTimeout
   return retryUntilConfirmed(() => {
     const sent = api.taskAttachments.upload(file, taskId, { signal, timeout, isStoredLocally: true })
     timeout = Math.max(firstTimeout, uploadTimeout(file))
     return sent
-  }, isInVain)
+  }, isFinal)
 }

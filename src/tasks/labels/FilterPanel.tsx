@@ -6,7 +6,7 @@ import type { TaskProject } from '@/api/routes/tasks'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
-import { taskPriorities } from '../rows/marks'
+import { taskPriorities } from '../rows/statusAndPriority'
 import { LabelChip } from './LabelDialogs'
 import '../texts'
 
@@ -28,7 +28,7 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
   const { t } = useTranslation()
   const { labelIds, priorities, projectId } = filter
   const projectValue = projectId === undefined ? 'any' : (projectId ?? 'none')
-  const chip = (isOn: boolean) =>
+  const chipClass = (isOn: boolean) =>
     clsx(
       'h-7 rounded-full border px-3 text-sm',
       isOn ? 'border-transparent bg-active text-accent-strong' : 'border-line text-secondary',
@@ -42,7 +42,7 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
             name={name}
             color={color}
             isChosen={labelIds.includes(id)}
-            onPress={() => onChange({ labelIds: flip(labelIds, id) })}
+            onPress={() => onChange({ labelIds: toggleValue(labelIds, id) })}
           />
         ))}
         {labels.length === 0 && onManageLabels && (
@@ -58,7 +58,7 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
                 type="button"
                 aria-pressed={filter.labelMode === labelMode}
                 onClick={() => onChange({ labelMode })}
-                className={chip(filter.labelMode === labelMode)}
+                className={chipClass(filter.labelMode === labelMode)}
               >
                 {t(`tasks.smart.${labelMode}`)}
               </button>
@@ -66,15 +66,15 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
           </span>
         )}
       </div>
-      <Part label={t('tasks.smart.due')}>
+      <FilterGroup label={t('tasks.smart.due')}>
         <Select
           aria-label={t('tasks.smart.due')}
           value={filter.due}
           options={dueRanges.map((value) => ({ value, label: t(`tasks.smart.range.${value}`) }))}
           onValueChange={(due) => onChange({ due })}
         />
-      </Part>
-      <Part label={t('tasks.smart.project')}>
+      </FilterGroup>
+      <FilterGroup label={t('tasks.smart.project')}>
         <Select
           aria-label={t('tasks.smart.project')}
           value={projectValue}
@@ -87,54 +87,54 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
             onChange({ projectId: value === 'any' ? undefined : value === 'none' ? null : value })
           }
         />
-      </Part>
-      <Part label={t('tasks.smart.keyword')}>
+      </FilterGroup>
+      <FilterGroup label={t('tasks.smart.keyword')}>
         <Input
           value={filter.keyword}
           aria-label={t('tasks.smart.keyword')}
           onChange={(event) => onChange({ keyword: event.target.value })}
         />
-      </Part>
-      <Part label={t('tasks.priority')}>
+      </FilterGroup>
+      <FilterGroup label={t('tasks.priority')}>
         <div className="flex flex-wrap gap-1">
           {taskPriorities.map(({ value, labelKey }) => (
             <button
               key={value}
               type="button"
               aria-pressed={priorities.includes(value)}
-              onClick={() => onChange({ priorities: flip(priorities, value) })}
-              className={chip(priorities.includes(value))}
+              onClick={() => onChange({ priorities: toggleValue(priorities, value) })}
+              className={chipClass(priorities.includes(value))}
             >
               {t(labelKey)}
             </button>
           ))}
         </div>
-      </Part>
-      <Part label={t('tasks.status')}>
+      </FilterGroup>
+      <FilterGroup label={t('tasks.status')}>
         <div className="flex flex-wrap gap-1">
           {statuses.map((status) => (
             <button
               key={status}
               type="button"
               aria-pressed={filter.statuses.includes(status)}
-              onClick={() => onChange({ statuses: flip(filter.statuses, status) })}
-              className={chip(filter.statuses.includes(status))}
+              onClick={() => onChange({ statuses: toggleValue(filter.statuses, status) })}
+              className={chipClass(filter.statuses.includes(status))}
             >
               {t(`tasks.smart.state.${status}`)}
             </button>
           ))}
         </div>
-      </Part>
+      </FilterGroup>
       {children}
     </div>
   )
 }
 
-function flip<T>(list: readonly T[], value: T): T[] {
+function toggleValue<T>(list: readonly T[], value: T): T[] {
   return list.includes(value) ? list.filter((one) => one !== value) : [...list, value]
 }
 
-function Part({ label, children }: { label: string; children: ReactNode }) {
+function FilterGroup({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="min-w-0 space-y-1">
       <p className="ui-caption">{label}</p>

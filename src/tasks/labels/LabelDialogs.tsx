@@ -17,11 +17,11 @@ import { ColorSwatches } from '../projects/ProjectDialog'
 import { projectColors } from '../projects/useTaskProjects'
 import { titleText } from '../rows/titleParts'
 import { contrastingTextClass } from './contrastingTextClass'
-import type { TaskLabels } from './useTaskMetadata'
+import type { TaskMetadataStore } from './useTaskMetadata'
 import '../texts'
 
 interface LabelsDialogProps {
-  store: TaskLabels
+  store: TaskMetadataStore
   onDeleted(id: string): void
   onClose(): void
 }
@@ -30,14 +30,14 @@ const maxListed = 100
 
 export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const { t } = useTranslation()
-  const [edited, setEdited] = useState<string | null>(null)
-  const newName = useRef<HTMLInputElement>(null)
+  const [editedId, setEditedId] = useState<string | null>(null)
+  const newNameField = useRef<HTMLInputElement>(null)
   const { labels } = store.metadata
   useEffect(() => {
-    if (!edited || labels.some(({ id }) => id === edited)) return
-    setEdited(null)
+    if (!editedId || labels.some(({ id }) => id === editedId)) return
+    setEditedId(null)
     toast.info(t('tasks.smart.labelGone'))
-  }, [edited, labels, t])
+  }, [editedId, labels, t])
 
   const remove = async ({ id, name }: TaskLabel) => {
     const isAgreed = await showConfirmDialog({
@@ -54,24 +54,24 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
       onOpenChange={onClose}
       title={t('tasks.smart.manageLabels')}
       description={t('tasks.smart.hint')}
-      initialFocus={newName}
+      initialFocus={newNameField}
     >
       <LabelForm
-        field={newName}
+        inputRef={newNameField}
         action={t('tasks.smart.create')}
         onSave={(label) => store.attempt(() => api.taskMetadata.createLabel(label))}
       />
       <ul className="mt-4 divide-y divide-line">
         {labels.map((label) =>
-          edited === label.id ? (
+          editedId === label.id ? (
             <li key={label.id} className="py-3">
               <LabelForm
                 label={label}
                 action={t('common.save')}
-                onCancel={() => setEdited(null)}
-                onSave={async (fields, opened) => {
-                  const isSaved = await store.attempt(() => api.taskMetadata.updateLabel(label.id, fields, opened))
-                  if (isSaved) setEdited(null)
+                onCancel={() => setEditedId(null)}
+                onSave={async (fields, mergeBase) => {
+                  const isSaved = await store.attempt(() => api.taskMetadata.updateLabel(label.id, fields, mergeBase))
+                  if (isSaved) setEditedId(null)
                   return isSaved
                 }}
               />
@@ -81,7 +81,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
               <span style={{ backgroundColor: label.color }} className="size-2.5 rounded-full" />
               <span className="min-w-0 flex-1 truncate">{label.name}</span>
               <span className="text-sm text-tertiary">{t('tasks.visibleTaskCount', { count: label.taskCount })}</span>
-              <IconButton label={t('common.rename')} onClick={() => setEdited(label.id)}>
+              <IconButton label={t('common.rename')} onClick={() => setEditedId(label.id)}>
                 <Pencil />
               </IconButton>
               <IconButton label={t('common.delete')} danger onClick={() => void remove(label)}>
@@ -99,26 +99,26 @@ type LabelFields = Pick<TaskLabel, 'name' | 'color'>
 
 interface LabelFormProps {
   label?: TaskLabel
-  field?: RefObject<HTMLInputElement | null>
+  inputRef?: RefObject<HTMLInputElement | null>
   action: string
-  onSave(label: LabelFields, opened: LabelFields): Promise<boolean>
+  onSave(label: LabelFields, mergeBase: LabelFields): Promise<boolean>
   onCancel?(): void
 }
 
-function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
+function LabelForm({ label, inputRef, action, onSave, onCancel }: LabelFormProps) {
   const { t } = useTranslation()
   // A snapshot, because the list reloads behind the form.
-  const [opened] = useState<LabelFields>({ name: label?.name ?? '', color: label?.color ?? projectColors[0] })
-  const [name, setName] = useState(opened.name)
-  const [color, setColor] = useState(opened.color)
+  const [initialFields] = useState<LabelFields>({ name: label?.name ?? '', color: label?.color ?? projectColors[0] })
+  const [name, setName] = useState(initialFields.name)
+  const [color, setColor] = useState(initialFields.color)
   const isSaving = useRef(false)
   const [isBusy, setBusy] = useState(false)
-  const own = useRef<HTMLInputElement>(null)
+  const localRef = useRef<HTMLInputElement>(null)
   // Selects the name when an existing label is edited.
-  const isOld = label !== undefined
+  const isExisting = label !== undefined
   useEffect(() => {
-    if (isOld) own.current?.select()
-  }, [isOld])
+    if (isExisting) localRef.current?.select()
+  }, [isExisting])
 
   const save = async () => {
     // Pressing Enter twice must not create two labels.
@@ -126,7 +126,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
     isSaving.current = true
     setBusy(true)
     // Text typed during the save is kept as the next label's name.
-    if ((await onSave({ name, color }, opened)) && !label) setName((now) => (now === name ? '' : now))
+    if ((await onSave({ name, color }, initialFields)) && !label) setName((now) => (now === name ? '' : now))
     isSaving.current = false
     setBusy(false)
   }
@@ -134,7 +134,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
     <div className="space-y-3">
       <div className="flex gap-2">
         <Input
-          ref={field ?? own}
+          ref={inputRef ?? localRef}
           value={name}
           placeholder={t('tasks.smart.labelName')}
           aria-label={t('tasks.smart.labelName')}
@@ -156,20 +156,20 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
 }
 
 interface AssignLabelsDialogProps {
-  store: TaskLabels
+  store: TaskMetadataStore
   search?: string
   onManage(): void
   onClose(): void
 }
 
-export function AssignLabelsDialog({ store, search: opened = '', onManage, onClose }: AssignLabelsDialogProps) {
+export function AssignLabelsDialog({ store, search: initialSearch = '', onManage, onClose }: AssignLabelsDialogProps) {
   const { t } = useTranslation()
-  const [search, setSearch] = useState(opened)
+  const [search, setSearch] = useState(initialSearch)
   const [busyId, setBusyId] = useState<string | null>(null)
   const searchField = useRef<HTMLInputElement>(null)
   const { metadata, tasks, setLabels } = store
   const query = search.trim().toLocaleLowerCase()
-  const found = Array.isArray(tasks)
+  const foundTasks = Array.isArray(tasks)
     ? tasks.filter((task) => `${task.title}\n${task.description ?? ''}`.toLocaleLowerCase().includes(query))
     : []
   return (
@@ -194,8 +194,8 @@ export function AssignLabelsDialog({ store, search: opened = '', onManage, onClo
           {t('tasks.smart.newLabel')}
         </Button>
       ) : (
-        found.slice(0, maxListed).map((task) => {
-          const chosen = metadata.assignments[task.id] ?? []
+        foundTasks.slice(0, maxListed).map((task) => {
+          const assignedIds = metadata.assignments[task.id] ?? []
           return (
             <div key={task.id} className="border-line border-b py-2.5">
               <p className={clsx('truncate', isDone(task) && 'text-tertiary line-through')}>{titleText(task.title)}</p>
@@ -205,12 +205,14 @@ export function AssignLabelsDialog({ store, search: opened = '', onManage, onClo
                     key={id}
                     name={name}
                     color={color}
-                    isChosen={chosen.includes(id)}
+                    isChosen={assignedIds.includes(id)}
                     disabled={busyId !== null}
                     onPress={async () => {
                       setBusyId(task.id)
-                      const next = chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id]
-                      await setLabels(task.id, chosen, next)
+                      const next = assignedIds.includes(id)
+                        ? assignedIds.filter((one) => one !== id)
+                        : [...assignedIds, id]
+                      await setLabels(task.id, assignedIds, next)
                       setBusyId(null)
                     }}
                   />

@@ -17,7 +17,7 @@ import { useIsPhone } from '@/ui/useIsPhone'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isDone } from '../model/tree'
-import { PriorityFlag, TaskCheck } from '../rows/marks'
+import { PriorityFlag, TaskCheck } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { descriptionLine, titleText } from '../rows/titleParts'
 import { contrastingTextClass } from './contrastingTextClass'
@@ -31,13 +31,13 @@ import {
   isSmartFilterActive,
   sortSmartViewTasks,
 } from './smartFilter'
-import { type TaskLabels, useTaskMetadata } from './useTaskMetadata'
+import { type TaskMetadataStore, useTaskMetadata } from './useTaskMetadata'
 import '../texts'
 
 const rowHeight = 60
 
 /** A bar of saved views above the task page. An active view or filter replaces the page with its results. */
-export function TaskSmartViewShell({ children }: { children(openedId: string | null): ReactNode }) {
+export function TaskSmartViewShell({ children }: { children(initialTaskId: string | null): ReactNode }) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const store = useTaskMetadata()
@@ -45,11 +45,11 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
   const { metadata, projects, loadTasks, attempt } = store
   const [filter, setFilter] = useState<TaskSmartFilter>(emptyTaskSmartFilter)
   /** The open view with a snapshot of its filters, which another device may change. */
-  const [active, setActive] = useState<{ id: string; opened: TaskSmartFilter } | null>(null)
+  const [openView, setOpenView] = useState<{ id: string; baseFilter: TaskSmartFilter } | null>(null)
   const [isPanelOpen, setPanelOpen] = useState(false)
   const [dialog, setDialog] = useState<'labels' | { assign: string } | null>(null)
   const isActive = isSmartFilterActive(filter)
-  const activeView = metadata.views.find(({ id }) => id === active?.id)
+  const activeView = metadata.views.find(({ id }) => id === openView?.id)
   const isAssigning = dialog !== null && dialog !== 'labels'
 
   useEffect(() => {
@@ -57,11 +57,11 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
   }, [isActive, isAssigning, loadTasks])
 
   /** The task whose details the page should open. */
-  const [openedId, setOpenedId] = useState<string | null>(null)
-  const clear = (taskId: string | null = null) => {
-    setOpenedId(taskId)
+  const [initialTaskId, setInitialTaskId] = useState<string | null>(null)
+  const leaveSmartView = (taskId: string | null = null) => {
+    setInitialTaskId(taskId)
     setFilter(emptyTaskSmartFilter())
-    setActive(null)
+    setOpenView(null)
     setPanelOpen(false)
   }
 
@@ -70,15 +70,15 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
     if (!name?.trim()) return
     await attempt(async () => {
       const { view } = await api.taskMetadata.createView({ name, filters: filter })
-      setActive({ id: view.id, opened: filter })
+      setOpenView({ id: view.id, baseFilter: filter })
     })
   }
 
   const updateView = async () => {
-    if (!active) return
-    const { id, opened } = active
-    const isSaved = await attempt(() => api.taskMetadata.updateView(id, filter, opened))
-    if (isSaved) setActive((now) => (now?.id === id ? { id, opened: filter } : now))
+    if (!openView) return
+    const { id, baseFilter } = openView
+    const isSaved = await attempt(() => api.taskMetadata.updateView(id, filter, baseFilter))
+    if (isSaved) setOpenView((now) => (now?.id === id ? { id, baseFilter: filter } : now))
   }
 
   const removeView = async ({ id, name }: TaskSavedView) => {
@@ -88,10 +88,10 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
       danger: true,
     })
     if (!isAgreed || !(await attempt(() => api.taskMetadata.deleteView(id)))) return
-    if (id === active?.id) clear()
+    if (id === openView?.id) leaveSmartView()
   }
 
-  const saving = isActive && (
+  const saveButtons = isActive && (
     <>
       {activeView && (
         <Button size="sm" variant="ghost" onClick={updateView}>
@@ -103,7 +103,7 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
       </Button>
     </>
   )
-  const views = metadata.views.length > 0 && (
+  const viewButtons = metadata.views.length > 0 && (
     <>
       <Bookmark aria-label={t('tasks.smart.title')} className="mr-1 size-4 shrink-0 text-faint" />
       <div className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]">
@@ -112,16 +112,16 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
             key={view.id}
             className={clsx(
               'ui-host flex h-7 shrink-0 items-center rounded-button pr-1 pl-2.5 font-medium text-sm',
-              view.id === active?.id ? 'bg-active text-accent-strong' : 'hover:bg-hover',
+              view.id === openView?.id ? 'bg-active text-accent-strong' : 'hover:bg-hover',
             )}
           >
             <button
               type="button"
-              aria-pressed={view.id === active?.id}
+              aria-pressed={view.id === openView?.id}
               onClick={() => {
-                const opened = { ...emptyTaskSmartFilter(), ...structuredClone(view.filters) }
-                setFilter(opened)
-                setActive({ id: view.id, opened })
+                const baseFilter = { ...emptyTaskSmartFilter(), ...structuredClone(view.filters) }
+                setFilter(baseFilter)
+                setOpenView({ id: view.id, baseFilter })
                 setPanelOpen(false)
               }}
             >
@@ -170,8 +170,8 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
       )}
       {isActive && (
         <>
-          <span className="contents max-md:hidden">{saving}</span>
-          <IconButton label={t('tasks.smart.clear')} onClick={() => clear()}>
+          <span className="contents max-md:hidden">{saveButtons}</span>
+          <IconButton label={t('tasks.smart.clear')} onClick={() => leaveSmartView()}>
             <X />
           </IconButton>
         </>
@@ -183,11 +183,11 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
       {isPhone ? (
         <>
           <PageHeader title={t('tasks.title')}>{tools}</PageHeader>
-          {views && <div className="flex h-11 shrink-0 items-center gap-1 px-4">{views}</div>}
+          {viewButtons && <div className="flex h-11 shrink-0 items-center gap-1 px-4">{viewButtons}</div>}
         </>
       ) : (
         <div className="flex h-11 shrink-0 items-center gap-1 border-line border-b pr-3 pl-4">
-          {views || <span className="flex-1" />}
+          {viewButtons || <span className="flex-1" />}
           {tools}
         </div>
       )}
@@ -200,7 +200,7 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
           onManageLabels={mayWrite ? () => setDialog('labels') : undefined}
         >
           <div className="flex flex-wrap gap-1 md:hidden">
-            {saving}
+            {saveButtons}
             {mayWrite && (
               <Button size="sm" variant="ghost" onClick={() => setDialog({ assign: '' })}>
                 {t('tasks.smart.assignLabels')}
@@ -215,11 +215,11 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
           filter={filter}
           store={store}
           onAssign={(task) => setDialog({ assign: titleText(task.title) })}
-          onOpen={({ id }) => clear(id)}
-          onClear={() => clear()}
+          onOpen={({ id }) => leaveSmartView(id)}
+          onClear={() => leaveSmartView()}
         />
       ) : (
-        children(openedId)
+        children(initialTaskId)
       )}
       {dialog === 'labels' && (
         <LabelsDialog
@@ -245,7 +245,7 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
 interface SmartViewProps {
   title: string
   filter: TaskSmartFilter
-  store: TaskLabels
+  store: TaskMetadataStore
   onAssign(task: Task): void
   onOpen(task: Task): void
   onClear(): void
@@ -256,7 +256,7 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
   const { tasks, metadata, projects, toggle, loadTasks } = store
   const scroller = useRef<HTMLDivElement>(null)
   const now = useNow()
-  const shown = useMemo(
+  const shownTasks = useMemo(
     () =>
       Array.isArray(tasks)
         ? sortSmartViewTasks(filterTasksBySmartFilter(tasks, filter, metadata.assignments, now))
@@ -266,9 +266,9 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-4">
       <PageHeader
-        isBelowAnother
+        isSubheader
         title={title}
-        detail={Array.isArray(tasks) && t('tasks.visibleTaskCount', { count: shown.length })}
+        detail={Array.isArray(tasks) && t('tasks.visibleTaskCount', { count: shownTasks.length })}
       >
         <Button size="sm" variant="ghost" onClick={onClear}>
           {t('tasks.smart.normal')}
@@ -286,13 +286,13 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
           }
         />
       )}
-      {Array.isArray(tasks) && shown.length === 0 && <EmptyState title={t('tasks.smart.noResults')} />}
+      {Array.isArray(tasks) && shownTasks.length === 0 && <EmptyState title={t('tasks.smart.noResults')} />}
       <VirtualRows
-        count={shown.length}
+        count={shownTasks.length}
         rowHeight={rowHeight}
         scroller={scroller}
         row={(index) => {
-          const task = shown[index]
+          const task = shownTasks[index]
           if (!task) return null
           const project = projects.find(({ id }) => id === task.projectId)
           const labels = metadata.labels.filter(({ id }) => metadata.assignments[task.id]?.includes(id))

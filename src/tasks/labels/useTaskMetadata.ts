@@ -5,36 +5,36 @@ import type { TaskMetadata } from '@/api/routes/taskLabels'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import { withAnswer } from '../model/lists'
+import { applyUpdateResult } from '../model/lists'
 import '../texts'
 
-export type TaskLabels = ReturnType<typeof useTaskMetadata>
+export type TaskMetadataStore = ReturnType<typeof useTaskMetadata>
 
-const nothingYet: TaskMetadata = { workspaceId: personalWorkspace, labels: [], assignments: {}, views: [] }
+const emptyMetadata: TaskMetadata = { workspaceId: personalWorkspace, labels: [], assignments: {}, views: [] }
 
 /** Labels, views, projects and tasks of the space. Tasks are reloaded whenever a screen that shows them opens. */
 export function useTaskMetadata() {
-  const [metadata, setMetadata] = useState(nothingYet)
+  const [metadata, setMetadata] = useState(emptyMetadata)
   const [projects, setProjects] = useState<readonly TaskProject[]>([])
   const [tasks, setTasks] = useState<readonly Task[] | 'failed' | null>(null)
 
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   const read = useCallback(async (): Promise<boolean> => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     try {
-      const [loaded, known] = await Promise.all([api.taskMetadata.read(), api.getTaskProjects()])
+      const [loadedMetadata, loadedProjects] = await Promise.all([api.taskMetadata.read(), api.getTaskProjects()])
       if (!isLatest()) return true
-      setMetadata(loaded)
-      setProjects(known)
+      setMetadata(loadedMetadata)
+      setProjects(loadedProjects)
       return true
     } catch (error) {
       console.error('task metadata load failed', error)
       return false
     }
-  }, [ask])
+  }, [beginRequest])
 
   const reload = useCallback(async () => {
     if (!(await read())) toast.error(t('tasks.smart.loadFailed'))
@@ -69,17 +69,17 @@ export function useTaskMetadata() {
         return false
       }
     }
-    const putLabels = (taskId: string, labelIds: string[]) => {
+    const showLabels = (taskId: string, labelIds: string[]) => {
       // Responses to earlier requests don't include this change and must be ignored.
-      ask()
+      beginRequest()
       setMetadata((before) => ({ ...before, assignments: { ...before.assignments, [taskId]: labelIds } }))
     }
     return {
       attempt,
       setLabels: async (taskId: string, before: string[], labelIds: string[]) => {
-        putLabels(taskId, labelIds)
+        showLabels(taskId, labelIds)
         if (await attempt(() => api.taskMetadata.setLabels(taskId, labelIds, before))) return
-        putLabels(taskId, before)
+        showLabels(taskId, before)
         await read()
       },
       toggle: async (task: Task) => {
@@ -90,11 +90,11 @@ export function useTaskMetadata() {
             { isCompleted, status: isCompleted ? 'done' : 'todo' },
             'one value',
           )
-          setTasks((before) => (Array.isArray(before) ? withAnswer(before, answer) : before))
+          setTasks((before) => (Array.isArray(before) ? applyUpdateResult(before, answer) : before))
         })
       },
     }
-  }, [reload, read, ask])
+  }, [reload, read, beginRequest])
 
   return { metadata, projects, tasks, loadTasks, ...actions }
 }

@@ -12,7 +12,7 @@ interface BlockerIndex {
   blockersOf: Map<string, Task[]>
 }
 
-let index: BlockerIndex | null = null
+let blockerIndex: BlockerIndex | null = null
 
 export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: string, successor: string): boolean {
   const edgesFrom = groupBy(edges, ({ predecessorTaskId }) => predecessorTaskId)
@@ -23,8 +23,9 @@ export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: 
 
 /** The unfinished predecessors of a task. Cached, because every row calls this with the same lists. */
 export function blockingPredecessors(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): Task[] {
-  if (index?.edges !== edges || index.tasks !== tasks) index = { edges, tasks, blockersOf: findBlockers(edges, tasks) }
-  return index.blockersOf.get(taskId) ?? []
+  if (blockerIndex?.edges !== edges || blockerIndex.tasks !== tasks)
+    blockerIndex = { edges, tasks, blockersOf: findBlockers(edges, tasks) }
+  return blockerIndex.blockersOf.get(taskId) ?? []
 }
 
 export function isTaskBlocked(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): boolean {
@@ -32,10 +33,11 @@ export function isTaskBlocked(taskId: string, edges: readonly Edge[], tasks: rea
 }
 
 function findBlockers(edges: readonly Edge[], tasks: readonly Task[]): Map<string, Task[]> {
-  const open = new Map(tasks.filter((task) => !isDone(task)).map((task) => [task.id, task]))
+  const openTasks = new Map(tasks.filter((task) => !isDone(task)).map((task) => [task.id, task]))
   const edgesTo = groupBy(edges, ({ successorTaskId }) => successorTaskId)
-  const blockers = (own: readonly Edge[]) => own.flatMap(({ predecessorTaskId }) => open.get(predecessorTaskId) ?? [])
-  return new Map([...edgesTo].map(([id, own]) => [id, blockers(own)]))
+  const blockers = (incoming: readonly Edge[]) =>
+    incoming.flatMap(({ predecessorTaskId }) => openTasks.get(predecessorTaskId) ?? [])
+  return new Map([...edgesTo].map(([id, incoming]) => [id, blockers(incoming)]))
 }
 
 interface ScheduleSuggestion {

@@ -64,19 +64,19 @@ export function buildDueDatePatch(task: Pick<Task, 'dueAt' | 'repeatRule'>, date
 }
 
 export function clampTaskInteger(value: unknown, min: number, max: number, fallback: number): number {
-  const number = numberIn(value)
+  const number = parseNumber(value)
   return Number.isFinite(number) ? clamp(Math.trunc(number), min, max) : fallback
 }
 
 /** Parses a number from imported records, which may contain any type; NaN if it isn't one. */
-function numberIn(value: unknown): number {
+function parseNumber(value: unknown): number {
   const isNumber = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '')
   return isNumber ? Number(value) : Number.NaN
 }
 
 export function normalizeWeekdays(value: unknown): number[] {
   if (!Array.isArray(value)) return []
-  const days = value.map(numberIn).filter((day) => Number.isInteger(day) && day >= 0 && day <= 6)
+  const days = value.map(parseNumber).filter((day) => Number.isInteger(day) && day >= 0 && day <= 6)
   return [...new Set(days)].sort((a, b) => a - b)
 }
 
@@ -103,7 +103,7 @@ export const atomicFieldGroups = [
 export function toAtomicChange(task: Task, fields: TaskChange): { fields: TaskChange; base: TaskChange } {
   const pick = (names: readonly string[]) =>
     Object.fromEntries(names.map((name) => [name, task[name as keyof Task]])) as TaskChange
-  const wholes = atomicFieldGroups.filter((names) => names.some((name) => name in fields)).flat()
+  const groupFields = atomicFieldGroups.filter((names) => names.some((name) => name in fields)).flat()
   const due = 'dueDate' in fields || 'dueAt' in fields ? ['dueDate', 'dueAt'] : []
-  return { fields: { ...pick(wholes), ...fields }, base: pick([...Object.keys(fields), ...wholes, ...due]) }
+  return { fields: { ...pick(groupFields), ...fields }, base: pick([...Object.keys(fields), ...groupFields, ...due]) }
 }

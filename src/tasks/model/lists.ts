@@ -12,15 +12,15 @@ export function upsertTask<T extends { id: string; parentId: string | null }>(li
 }
 
 /** Merges individually loaded tasks into the list. `deleted`: ids of deleted tasks, which are removed. */
-export function mergeTasks(list: readonly Task[], found: readonly Task[], deleted: ReadonlySet<string>): Task[] {
-  return found
+export function mergeTasks(list: readonly Task[], loaded: readonly Task[], deleted: ReadonlySet<string>): Task[] {
+  return loaded
     .reduce<readonly Task[]>(upsertTask, list)
     .filter(({ id }) => !deleted.has(id))
     .sort((a, b) => a.sortOrder - b.sortOrder)
 }
 
 /** Applies the response to an update, including the next occurrence of a repeating task. */
-export function withAnswer(list: readonly Task[], { task, generatedTask }: TaskUpdateResult): readonly Task[] {
+export function applyUpdateResult(list: readonly Task[], { task, generatedTask }: TaskUpdateResult): readonly Task[] {
   const next = list.map((one) => (one.id === task?.id ? { ...one, ...task } : one))
   const isNew = generatedTask && !next.some(({ id }) => id === generatedTask.id)
   return isNew ? mergeTasks(next, [generatedTask], new Set()) : next

@@ -54,11 +54,11 @@ export function findLunarDay(year: number, month: number, day: number): string |
   const earliest = addDaysToDateKey(`${String(year).padStart(4, '0')}-01-21`, Math.floor((month - 1) * 29.5))
   for (let days = 0; days < maxDaysSearched; days += 1) {
     const key = addDaysToDateKey(earliest, days)
-    const at = toLunarDate(key)
-    if (at.year !== year || at.month !== month || at.isLeap) continue
-    const wanted = addDaysToDateKey(key, day - at.day)
-    const found = toLunarDate(wanted)
-    return found.month === month && !found.isLeap ? wanted : addDaysToDateKey(wanted, -1)
+    const lunarDate = toLunarDate(key)
+    if (lunarDate.year !== year || lunarDate.month !== month || lunarDate.isLeap) continue
+    const candidate = addDaysToDateKey(key, day - lunarDate.day)
+    const found = toLunarDate(candidate)
+    return found.month === month && !found.isLeap ? candidate : addDaysToDateKey(candidate, -1)
   }
   return null
 }

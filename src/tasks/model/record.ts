@@ -1,18 +1,18 @@
 import type { Task } from '@/api/routes/tasks'
 import { clampTaskInteger } from './fields'
 
-type GivenField =
+type ReadOnlyField =
   ('id' | 'userId' | 'workspaceId' | 'createdAt' | 'updatedAt') | ('activeReminderCount' | 'creatorName' | 'clientKey')
 
 /** Fields that depend on others or refer to records: requests, backups and tables validate them separately. */
-type RuledField =
+type SeparatelyValidatedField =
   | ('title' | 'description' | 'priority' | 'sortOrder' | 'noteId' | 'parentId' | 'projectId')
   | ('status' | 'isCompleted' | 'completedAt' | 'startDate' | 'dueDate' | 'dueAt')
   | `repeat${string}`
   | `capture${string}`
 
 /** All writable task fields with their defaults. Server columns and device copies are derived from this. */
-export const newTask: Required<Omit<Task, GivenField>> = {
+export const newTask: Required<Omit<Task, ReadOnlyField>> = {
   title: '',
   description: '',
   priority: 2,
@@ -46,7 +46,9 @@ const plainFields = {
     const minutes = clampTaskInteger(value, 0, 100_000, -1)
     return minutes < 0 ? null : minutes
   },
-} satisfies { [Name in Exclude<keyof typeof newTask, RuledField>]: (value: unknown) => (typeof newTask)[Name] }
+} satisfies {
+  [Name in Exclude<keyof typeof newTask, SeparatelyValidatedField>]: (value: unknown) => (typeof newTask)[Name]
+}
 
 export type PlainFields = { [Name in keyof typeof plainFields]: ReturnType<(typeof plainFields)[Name]> }
 

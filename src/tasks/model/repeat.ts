@@ -3,7 +3,7 @@ import {
   addDaysToDateKey,
   addMonthsToDateKey,
   daysBetween,
-  lastDay,
+  maxDateKey,
   parseLocalDateKey,
   toDateKey,
 } from '@/lib/dateKeys'
@@ -76,7 +76,7 @@ export function parseRepeatEndCount(text: string): number | null {
   return clampTaskInteger(/^\d+/.exec(typed)?.[0], 1, 999, 1)
 }
 
-export const repeats = (task: Pick<Task, 'repeatRule'>): boolean => !!task.repeatRule && task.repeatRule !== 'none'
+export const isRepeating = (task: Pick<Task, 'repeatRule'>): boolean => !!task.repeatRule && task.repeatRule !== 'none'
 
 /**
  * The due day of the next occurrence after `due`, skipping days before `today`. `seriesDay` is the first due day of the
@@ -97,31 +97,31 @@ export function nextRepeatDay(
     const month = clampTaskInteger(rule.lunarMonth, 1, 12, 1)
     const day = clampTaskInteger(rule.lunarDay, 1, 30, 1)
     const { year } = toLunarDate(due)
-    return firstLeft(toLunarDate(today).year - year, (years) => [findLunarDay(year + years, month, day)])
+    return findNextDay(toLunarDate(today).year - year, (years) => [findLunarDay(year + years, month, day)])
   }
   switch (rule.frequency) {
     case 'week': {
       const weekday = parseLocalDateKey(due).getDay()
       const weekdays = normalizeWeekdays(rule.weekdays)
-      const chosen = weekdays.length > 0 ? weekdays : [weekday]
+      const selectedWeekdays = weekdays.length > 0 ? weekdays : [weekday]
       // Weeks begin on Monday.
       const monday = addDaysToDateKey(due, -((weekday + 6) % 7))
-      return firstLeft(Math.floor(daysBetween(monday, today) / 7), (weeks) =>
-        chosen.map((day) => addDaysToDateKey(monday, weeks * 7 + ((day + 6) % 7))).sort(),
+      return findNextDay(Math.floor(daysBetween(monday, today) / 7), (weeks) =>
+        selectedWeekdays.map((day) => addDaysToDateKey(monday, weeks * 7 + ((day + 6) % 7))).sort(),
       )
     }
     case 'month': {
       const day = clampTaskInteger(rule.monthDay, 1, 31, dayOf(seriesDay))
-      const missed = yearsBetween(due, today) * 12 + monthOf(today) - monthOf(due)
-      return firstLeft(missed, (months) => [dayInMonth(due, months, day)])
+      const elapsed = yearsBetween(due, today) * 12 + monthOf(today) - monthOf(due)
+      return findNextDay(elapsed, (months) => [dayInMonth(due, months, day)])
     }
     case 'year': {
       const month = clampTaskInteger(rule.yearMonth, 1, 12, monthOf(seriesDay))
       const day = clampTaskInteger(rule.yearDay, 1, 31, dayOf(seriesDay))
-      return firstLeft(yearsBetween(due, today), (years) => [dayInMonth(due, years * 12 + month - monthOf(due), day)])
+      return findNextDay(yearsBetween(due, today), (years) => [dayInMonth(due, years * 12 + month - monthOf(due), day)])
     }
     default:
-      return firstLeft(daysBetween(due, today), (days) => [addDaysToDateKey(due, days)])
+      return findNextDay(daysBetween(due, today), (days) => [addDaysToDateKey(due, days)])
   }
 
   /**
@@ -129,12 +129,12 @@ export function nextRepeatDay(
    * due day, or skips directly to the current one for tasks that are long overdue. The interval after it always has a
    * matching day.
    */
-  function firstLeft(missed: number, daysAfter: (units: number) => (string | null)[]): string | null {
-    const first = Math.max(0, Math.floor(missed / interval))
+  function findNextDay(elapsed: number, daysAfter: (units: number) => (string | null)[]): string | null {
+    const first = Math.max(0, Math.floor(elapsed / interval))
     for (const step of [first, first + 1]) {
       for (const day of daysAfter(step * interval)) {
         // Dates after the supported range are clamped to its last day.
-        if (!day || day >= lastDay) return null
+        if (!day || day >= maxDateKey) return null
         if (day > due && day >= today) return day
       }
     }

@@ -19,7 +19,7 @@ export interface TaskProgress {
   totalChildren: number
 }
 
-const progressOf = new WeakMap<TaskTreeNode, TaskProgress>()
+const progressCache = new WeakMap<TaskTreeNode, TaskProgress>()
 
 export const isDone = (task: Pick<Task, 'isCompleted'>) => !!task.isCompleted
 
@@ -61,10 +61,10 @@ export function orderForTree(tasks: readonly Task[], compareRoots?: TaskOrder): 
 export function buildTaskTree(tasks: readonly Task[]): TaskTreeNode[] {
   const nodes = new Map<string, TaskTreeNode>()
   for (const task of tasks) if (!nodes.has(task.id)) nodes.set(task.id, { ...task, children: [] })
-  const circles = tasksInCircles(nodes)
+  const tasksInCycles = findTasksInCycles(nodes)
   const roots: TaskTreeNode[] = []
   for (const node of nodes.values()) {
-    const parent = node.parentId && !circles.has(node.id) ? nodes.get(node.parentId) : undefined
+    const parent = node.parentId && !tasksInCycles.has(node.id) ? nodes.get(node.parentId) : undefined
     if (parent) parent.children.push(node)
     else roots.push(node)
   }
@@ -72,21 +72,21 @@ export function buildTaskTree(tasks: readonly Task[]): TaskTreeNode[] {
 }
 
 /** Finds tasks in parent cycles, in linear time. */
-function tasksInCircles(tasks: ReadonlyMap<string, Pick<Task, 'parentId'>>): Set<string> {
-  const circles = new Set<string>()
-  const done = new Set<string>()
+function findTasksInCycles(tasks: ReadonlyMap<string, Pick<Task, 'parentId'>>): Set<string> {
+  const tasksInCycles = new Set<string>()
+  const visited = new Set<string>()
   for (const start of tasks.keys()) {
     const path = new Map<string, number>()
-    let at: string | null | undefined = start
-    while (at && tasks.has(at) && !done.has(at) && !path.has(at)) {
-      path.set(at, path.size)
-      at = tasks.get(at)?.parentId
+    let currentId: string | null | undefined = start
+    while (currentId && tasks.has(currentId) && !visited.has(currentId) && !path.has(currentId)) {
+      path.set(currentId, path.size)
+      currentId = tasks.get(currentId)?.parentId
     }
-    const from = at ? path.get(at) : undefined
-    if (from !== undefined) for (const id of [...path.keys()].slice(from)) circles.add(id)
-    for (const id of path.keys()) done.add(id)
+    const from = currentId ? path.get(currentId) : undefined
+    if (from !== undefined) for (const id of [...path.keys()].slice(from)) tasksInCycles.add(id)
+    for (const id of path.keys()) visited.add(id)
   }
-  return circles
+  return tasksInCycles
 }
 
 export function flattenVisibleTaskTree(
@@ -96,32 +96,33 @@ export function flattenVisibleTaskTree(
 ): VisibleTask[] {
   const visible: VisibleTask[] = []
   /** A stack: the next task is the last element. */
-  const left: VisibleTask[] = []
-  function open(siblings: readonly TaskTreeNode[], at: number): void {
-    for (const node of [...siblings].reverse()) left.push({ node, depth: at, isLastChild: node === siblings.at(-1) })
+  const stack: VisibleTask[] = []
+  function pushSiblings(siblings: readonly TaskTreeNode[], level: number): void {
+    for (const node of [...siblings].reverse())
+      stack.push({ node, depth: level, isLastChild: node === siblings.at(-1) })
   }
-  open(nodes, depth)
-  for (let next = left.pop(); next; next = left.pop()) {
+  pushSiblings(nodes, depth)
+  for (let next = stack.pop(); next; next = stack.pop()) {
     visible.push(next)
-    if (expandedIds.has(next.node.id)) open(next.node.children, next.depth + 1)
+    if (expandedIds.has(next.node.id)) pushSiblings(next.node.children, next.depth + 1)
   }
   return visible
 }
 
 /** The mean of the children's progress. Cached per node, because every change builds a new tree. */
 export function computeTaskProgress(node: TaskTreeNode): TaskProgress {
-  const known = progressOf.get(node)
-  if (known) return known
-  const below = [node]
-  for (const { children } of below) for (const child of children) if (!progressOf.has(child)) below.push(child)
+  const cached = progressCache.get(node)
+  if (cached) return cached
+  const pending = [node]
+  for (const { children } of pending) for (const child of children) if (!progressCache.has(child)) pending.push(child)
   // Deepest nodes first, because a task's progress depends on its children.
-  for (const one of below.reverse()) progressOf.set(one, progressFromChildren(one))
+  for (const one of pending.reverse()) progressCache.set(one, progressFromChildren(one))
   return computeTaskProgress(node)
 }
 
 function progressFromChildren(node: TaskTreeNode): TaskProgress {
   const { children } = node
-  const sum = children.reduce((total, child) => total + (progressOf.get(child)?.progress ?? 0), 0)
+  const sum = children.reduce((total, child) => total + (progressCache.get(child)?.progress ?? 0), 0)
   return {
     progress: children.length > 0 ? Math.round(sum / children.length) : isDone(node) ? 100 : 0,
     completedChildren: children.filter(isDone).length,
@@ -129,17 +130,17 @@ function progressFromChildren(node: TaskTreeNode): TaskProgress {
   }
 }
 
-/** Up to `most` of the nearest ancestors, starting with the topmost. */
-export function listTaskAncestors(task: Task, tasksById: ReadonlyMap<string, Task>, most = 3): Task[] {
+/** Up to `maxCount` of the nearest ancestors, starting with the topmost. */
+export function listTaskAncestors(task: Task, tasksById: ReadonlyMap<string, Task>, maxCount = 3): Task[] {
   const ancestors: Task[] = []
   const seen = new Set([task.id])
-  let at = task.parentId
-  while (at && !seen.has(at) && ancestors.length < most) {
-    const parent = tasksById.get(at)
+  let currentId = task.parentId
+  while (currentId && !seen.has(currentId) && ancestors.length < maxCount) {
+    const parent = tasksById.get(currentId)
     if (!parent) break
-    seen.add(at)
+    seen.add(currentId)
     ancestors.unshift(parent)
-    at = parent.parentId
+    currentId = parent.parentId
   }
   return ancestors
 }
@@ -148,11 +149,11 @@ export function listTaskAncestors(task: Task, tasksById: ReadonlyMap<string, Tas
 export function withDescendants(ids: Iterable<string>, tasks: readonly Pick<Task, 'id' | 'parentId'>[]): Set<string> {
   const children = groupBy(tasks, ({ parentId }) => parentId)
   const all = new Set<string>()
-  const left = [...ids]
-  for (let id = left.pop(); id !== undefined; id = left.pop()) {
+  const stack = [...ids]
+  for (let id = stack.pop(); id !== undefined; id = stack.pop()) {
     if (all.has(id)) continue
     all.add(id)
-    for (const child of children.get(id) ?? []) left.push(child.id)
+    for (const child of children.get(id) ?? []) stack.push(child.id)
   }
   return all
 }

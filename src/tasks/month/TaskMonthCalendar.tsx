@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage } from '@/i18n'
 import { useToday } from '@/lib/clock'
-import { addMonthsToDateKey, monthCells } from '@/lib/dateKeys'
+import { addMonthsToDateKey, getMonthDays } from '@/lib/dateKeys'
 import { formatLongDay, formatLongDayOfWeek, formatMonth, formatShortDayOfWeek, formatWeekday } from '@/lib/formatDate'
 import { sliceText } from '@/lib/sliceText'
 import { isMobileAgent } from '@/platform/isMobileAgent'
@@ -34,33 +34,33 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
   const { t } = useTranslation()
   const today = useToday()
   const [month, setMonth] = useState(today)
-  const [selected, setSelected] = useState(today)
-  const [dragged, setDragged] = useState<string | null>(null)
-  const [target, setTarget] = useState<string | null>(null)
+  const [selectedDay, setSelectedDay] = useState(today)
+  const [draggedId, setDraggedId] = useState<string | null>(null)
+  const [targetDay, setTargetDay] = useState<string | null>(null)
   const mayWrite = useMayWriteInSpace()
-  const byDay = useMemo(() => groupTasksByDay(tasks), [tasks])
+  const tasksByDay = useMemo(() => groupTasksByDay(tasks), [tasks])
   const isChinese = resolvedLanguage() === 'zh-CN'
 
-  const cells = monthCells(month)
+  const cells = getMonthDays(month)
   // Omits weeks that belong entirely to the next month.
   const weeks = [0, 7, 14, 21, 28, 35]
     .map((start) => cells.slice(start, start + 7))
     .filter((week) => week.some((day) => day.slice(0, 7) === month.slice(0, 7)))
 
-  const drag = (task: Task) => ({
+  const getDragProps = (task: Task) => ({
     draggable: mayWrite && !isMobileAgent(),
     onDragStart: (event: DragEvent) => {
       event.dataTransfer.setData('text/plain', task.id)
       event.dataTransfer.effectAllowed = 'move'
-      setDragged(task.id)
+      setDraggedId(task.id)
     },
     onDragEnd: () => {
-      setDragged(null)
-      setTarget(null)
+      setDraggedId(null)
+      setTargetDay(null)
     },
   })
 
-  const listed = byDay.get(selected) ?? []
+  const selectedDayTasks = tasksByDay.get(selectedDay) ?? []
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto md:flex-row md:flex-wrap">
       <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:max-h-full md:min-w-[min(28rem,100%)] md:grow-999 md:overflow-y-auto md:px-6">
@@ -71,7 +71,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
             variant="ghost"
             onClick={() => {
               setMonth(today)
-              setSelected(today)
+              setSelectedDay(today)
             }}
           >
             {t('tasks.today')}
@@ -90,24 +90,24 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
         </div>
         <div className="grid shrink-0 grow auto-rows-fr grid-cols-7 gap-px overflow-hidden rounded-card border border-line bg-line">
           {weeks.flat().map((day) => {
-            const own = byDay.get(day) ?? []
+            const dayTasks = tasksByDay.get(day) ?? []
             return (
               // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: keyboard users select the day with the button inside
               <div
                 key={day}
-                onClick={() => setSelected(day)}
+                onClick={() => setSelectedDay(day)}
                 onDragOver={(event) => {
                   if (isMobileAgent()) return
                   event.preventDefault()
                   event.dataTransfer.dropEffect = 'move'
-                  setTarget(day)
+                  setTargetDay(day)
                 }}
-                onDragLeave={() => setTarget((before) => (before === day ? null : before))}
+                onDragLeave={() => setTargetDay((before) => (before === day ? null : before))}
                 onDrop={(event) => {
                   event.preventDefault()
-                  const id = event.dataTransfer.getData('text/plain') || dragged
-                  setTarget(null)
-                  setDragged(null)
+                  const id = event.dataTransfer.getData('text/plain') || draggedId
+                  setTargetDay(null)
+                  setDraggedId(null)
                   if (id) onMoveTaskDate?.(id, day)
                 }}
                 className={clsx(
@@ -115,14 +115,14 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   day.slice(0, 7) === month.slice(0, 7) ? 'bg-bg' : 'bg-surface text-quaternary',
                   // A gradient, because the background colour must stay opaque over the grid lines.
                   day === today && 'bg-linear-to-r from-accent-muted to-accent-muted',
-                  target === day
+                  targetDay === day
                     ? 'shadow-[inset_0_0_0_2px_var(--color-accent-primary)]'
-                    : selected === day && 'shadow-[inset_0_0_0_1px_var(--color-accent-primary)]',
+                    : selectedDay === day && 'shadow-[inset_0_0_0_1px_var(--color-accent-primary)]',
                 )}
               >
                 <button
                   type="button"
-                  aria-pressed={selected === day}
+                  aria-pressed={selectedDay === day}
                   aria-label={formatLongDay(day)}
                   className={clsx(
                     'px-1 text-sm tabular-nums max-md:h-7 max-md:w-full max-md:text-left',
@@ -132,7 +132,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   {Number(day.slice(8))}
                 </button>
                 <span className="flex items-center gap-0.5 px-1 text-2xs md:hidden">
-                  {own.slice(0, maxChips).map((task) => (
+                  {dayTasks.slice(0, maxChips).map((task) => (
                     <span
                       key={task.id}
                       className={clsx(
@@ -141,32 +141,32 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                       )}
                     />
                   ))}
-                  {own.length > maxChips && `+${own.length - maxChips}`}
+                  {dayTasks.length > maxChips && `+${dayTasks.length - maxChips}`}
                 </span>
-                {own.slice(0, maxChips).map((task) => {
+                {dayTasks.slice(0, maxChips).map((task) => {
                   const title = titleText(task.title)
                   return (
                     <button
                       key={task.id}
                       type="button"
                       title={title}
-                      {...drag(task)}
+                      {...getDragProps(task)}
                       onClick={(event) => {
                         event.stopPropagation()
                         onSelect(task)
                       }}
                       className={clsx(
                         'block w-full truncate rounded-[4px] px-1 text-left text-xs leading-[18px] hover:bg-hover max-md:hidden',
-                        lookOf(task),
-                        dragged === task.id && 'opacity-40',
+                        getStatusClass(task),
+                        draggedId === task.id && 'opacity-40',
                       )}
                     >
                       {title.length > maxChipLength ? `${sliceText(title, 0, maxChipLength)}…` : title}
                     </button>
                   )
                 })}
-                {own.length > maxChips && (
-                  <span className="px-1 text-quaternary text-xs max-md:hidden">+{own.length - maxChips}</span>
+                {dayTasks.length > maxChips && (
+                  <span className="px-1 text-quaternary text-xs max-md:hidden">+{dayTasks.length - maxChips}</span>
                 )}
               </div>
             )
@@ -175,19 +175,21 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
       </div>
       <aside className="shrink-0 border-line px-4 pb-4 max-md:border-t md:-ml-px md:max-h-full md:w-65 md:grow md:overflow-y-auto md:border-l">
         <h3 className="flex h-10 items-center gap-2 font-medium">
-          {(isChinese ? formatLongDayOfWeek : formatShortDayOfWeek)(selected)}
-          <span className="font-normal text-sm text-tertiary">{t('tasks.taskCount', { count: listed.length })}</span>
+          {(isChinese ? formatLongDayOfWeek : formatShortDayOfWeek)(selectedDay)}
+          <span className="font-normal text-sm text-tertiary">
+            {t('tasks.taskCount', { count: selectedDayTasks.length })}
+          </span>
         </h3>
-        {listed.length === 0 && <TaskEmptyState type="no-scheduled" compact />}
-        {listed.map((task) => (
+        {selectedDayTasks.length === 0 && <TaskEmptyState type="no-scheduled" compact />}
+        {selectedDayTasks.map((task) => (
           <button
             key={task.id}
             type="button"
-            {...drag(task)}
+            {...getDragProps(task)}
             onClick={() => onSelect(task)}
             className={clsx(
               'mb-1.5 flex w-full items-baseline gap-2 rounded-card border border-line px-3 py-2 text-left hover:border-line-strong',
-              lookOf(task),
+              getStatusClass(task),
             )}
           >
             <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
@@ -201,6 +203,6 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
   )
 }
 
-function lookOf(task: Task): 'text-tertiary line-through' | 'text-danger' | undefined {
+function getStatusClass(task: Task): 'text-tertiary line-through' | 'text-danger' | undefined {
   return isDone(task) ? 'text-tertiary line-through' : isTaskOverdue(task) ? 'text-danger' : undefined
 }

@@ -10,15 +10,15 @@ import { formatMyDay } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
-import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText } from '@/workspace/workspaces'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
-import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
+import { PlanningPanel, type TaskListPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   emptyDayPlan,
@@ -30,64 +30,64 @@ import {
 } from '../planning/myDay'
 import { fetchDayPlan, saveDayPlan } from '../planning/requests'
 import { percentOf } from '../planning/stats'
-import { TaskCheck } from '../rows/marks'
+import { TaskCheck } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
 import './texts'
 
-type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
+type DayPlanIds = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 
 const maxResults = 8
 const maxSuggestions = 6
 
 /** The plan for today with up to three focus tasks. Planning doesn't change the dates of tasks. */
-export function MyDay(props: PlanProps) {
-  const { list, idOf, standalone } = props
+export function MyDay(props: TaskListPanelProps) {
+  const { list, toServerId, standalone } = props
   const { tasks } = list
   const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-my-day-expanded', props, true)
   const now = useNow()
   const day = now.slice(0, 10)
-  const [stored, setStored] = useState<DayPlan | null>(null)
-  const shown = useLatest(stored)
+  const [storedPlan, setStoredPlan] = useState<DayPlan | null>(null)
+  const latestPlan = useLatest(storedPlan)
   /** false: the plan was never loaded on this device, so its content is unknown. */
-  const [isRead, setRead] = useState(false)
+  const [isLoaded, setLoaded] = useState(false)
   const [search, setSearch] = useState('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const { run, changed } = useFreshLoad()
+  const { loadFresh, markChanged } = useFreshLoad()
   // null until the list is loaded: deleted tasks can't be detected before.
   const knownIds = useMemo(
     () => (list.state === 'ready' ? new Set(tasks.map(({ id }) => id)) : null),
     [list.state, tasks],
   )
   const plan = useMemo(() => {
-    const { taskIds, focusTaskIds } = stored ?? emptyDayPlan(day)
-    return normalizeDayPlanIds(taskIds.map(idOf), focusTaskIds.map(idOf), knownIds)
-  }, [stored, day, idOf, knownIds])
+    const { taskIds, focusTaskIds } = storedPlan ?? emptyDayPlan(day)
+    return normalizeDayPlanIds(taskIds.map(toServerId), focusTaskIds.map(toServerId), knownIds)
+  }, [storedPlan, day, toServerId, knownIds])
 
   /** Resolves to false if the plan may be outdated. */
   const load = useCallback(
-    async (isAsked: boolean): Promise<boolean> => {
-      if (isAsked) setLoading(true)
-      let isNow = false
+    async (isVisible: boolean): Promise<boolean> => {
+      if (isVisible) setLoading(true)
+      let isFresh = false
       try {
-        const answer = await run(() => fetchDayPlan(day))
+        const answer = await loadFresh(() => fetchDayPlan(day))
         if (!answer) return true
-        isNow = answer.value.isNow
+        isFresh = answer.value.isFresh
         // Keeps the shown plan while the server can't be reached.
-        if (isNow || shown.current?.date !== day) {
-          setStored(answer.value.plan)
-          setRead(answer.value.answer !== null)
+        if (isFresh || latestPlan.current?.date !== day) {
+          setStoredPlan(answer.value.plan)
+          setLoaded(answer.value.response !== null)
         }
       } catch (error) {
         console.error('[MyDay] load failed', error)
-        if (isAsked) toast.error(t('myDay.loadFailed'))
+        if (isVisible) toast.error(t('myDay.loadFailed'))
       }
       setLoading(false)
-      return isNow
+      return isFresh
     },
-    [run, day, t],
+    [loadFresh, day, t],
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of language must not reload the plan
@@ -102,21 +102,21 @@ export function MyDay(props: PlanProps) {
     }
   }, [day])
 
-  const save = async (next: Ids) => {
+  const save = async (next: DayPlanIds) => {
     if (isSaving) return
-    const before = stored
+    const before = storedPlan
     const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, knownIds)
-    setStored({ ...(stored ?? emptyDayPlan(day)), ...ids })
+    setStoredPlan({ ...(storedPlan ?? emptyDayPlan(day)), ...ids })
     setSaving(true)
-    changed()
+    markChanged()
     try {
-      setStored(await saveDayPlan(day, ids, plan))
+      setStoredPlan(await saveDayPlan(day, ids, plan))
     } catch (error) {
       console.error('[MyDay] save failed', error)
-      setStored(before)
+      setStoredPlan(before)
       toast.error(refusalText(error, t('myDay.saveFailed')))
     }
-    changed()
+    markChanged()
     setSaving(false)
   }
 
@@ -125,10 +125,10 @@ export function MyDay(props: PlanProps) {
     void save({ taskIds: [...plan.taskIds, id], focusTaskIds: plan.focusTaskIds })
   }
 
-  const without = (ids: readonly string[], id: string) => ids.filter((one) => one !== id)
+  const withoutId = (ids: readonly string[], id: string) => ids.filter((one) => one !== id)
   const toggleFocus = (id: string) => {
     const { taskIds, focusTaskIds } = plan
-    if (focusTaskIds.includes(id)) void save({ taskIds, focusTaskIds: without(focusTaskIds, id) })
+    if (focusTaskIds.includes(id)) void save({ taskIds, focusTaskIds: withoutId(focusTaskIds, id) })
     else if (focusTaskIds.length >= maxFocusTasks) toast.error(t('myDay.focusLimit'))
     else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
   }
@@ -138,7 +138,7 @@ export function MyDay(props: PlanProps) {
   const completed = planned.filter(isDone).length
   const percent = percentOf(completed, planned.length)
   const query = search.trim().toLowerCase()
-  const offered = useMemo(() => {
+  const candidates = useMemo(() => {
     if (!query) return suggestMyDayTasks(tasks, now, plan.taskIds).slice(0, maxSuggestions)
     const inPlan = new Set(plan.taskIds)
     return tasks
@@ -157,7 +157,7 @@ export function MyDay(props: PlanProps) {
       onToggle={toggle}
       actions={
         <>
-          {(planned.length > 0 || (isRead && knownIds !== null)) && (
+          {(planned.length > 0 || (isLoaded && knownIds !== null)) && (
             <>
               <Meter percent={percent} className="w-30 max-md:hidden" />
               <span className="text-sm text-tertiary tabular-nums">
@@ -178,7 +178,7 @@ export function MyDay(props: PlanProps) {
         </>
       }
     >
-      {(isLoading && !stored) || (list.state === 'loading' && tasks.length === 0) ? (
+      {(isLoading && !storedPlan) || (list.state === 'loading' && tasks.length === 0) ? (
         <div className="grid h-32 place-items-center text-tertiary">
           <Spinner />
         </div>
@@ -199,32 +199,32 @@ export function MyDay(props: PlanProps) {
                 </span>
               )}
             </h2>
-            {planned.length === 0 && isRead && knownIds !== null && (
+            {planned.length === 0 && isLoaded && knownIds !== null && (
               <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
             )}
-            {planned.length === 0 && !(isRead && knownIds !== null) && (
+            {planned.length === 0 && !(isLoaded && knownIds !== null) && (
               <EmptyState failed title={t('myDay.loadFailed')} />
             )}
             <ul className="pt-1">
               {planned.map((task, index) => {
-                const hasFocus = isFocus(task)
+                const isFocusTask = isFocus(task)
                 const before = planned[index - 1]
                 return (
                   <li
                     key={task.id}
                     className={clsx(
                       'ui-host -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 hover:bg-hover',
-                      hasFocus ? 'min-h-15' : 'min-h-11',
-                      before && isFocus(before) && !hasFocus && 'mt-3',
+                      isFocusTask ? 'min-h-15' : 'min-h-11',
+                      before && isFocus(before) && !isFocusTask && 'mt-3',
                     )}
                   >
                     <span className="grid size-4 shrink-0 place-items-center">
                       <TaskCheck task={task} label={titleText(task.title)} onToggle={() => list.toggle(task.id)} />
                     </span>
                     <span className="min-w-0 flex-1">
-                      <span className={clsx('flex items-center gap-2', hasFocus && 'font-semibold text-lg')}>
+                      <span className={clsx('flex items-center gap-2', isFocusTask && 'font-semibold text-lg')}>
                         <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
-                        {hasFocus && <Star className="size-3.5 shrink-0 fill-star text-star" />}
+                        {isFocusTask && <Star className="size-3.5 shrink-0 fill-star text-star" />}
                       </span>
                       {isTaskOverdue(task, now) ? (
                         <span className="flex items-center gap-1 text-danger text-sm">
@@ -237,19 +237,19 @@ export function MyDay(props: PlanProps) {
                     </span>
                     <span className="ui-tools flex shrink-0 gap-1">
                       <IconButton
-                        label={t(hasFocus ? 'myDay.unsetFocus' : 'myDay.setFocus')}
+                        label={t(isFocusTask ? 'myDay.unsetFocus' : 'myDay.setFocus')}
                         disabled={isSaving}
-                        onClick={firstClick(() => toggleFocus(task.id))}
+                        onClick={onFirstClick(() => toggleFocus(task.id))}
                       >
-                        <Star className={clsx(hasFocus && 'fill-star text-star')} />
+                        <Star className={clsx(isFocusTask && 'fill-star text-star')} />
                       </IconButton>
                       <IconButton
                         label={t('myDay.remove')}
                         disabled={isSaving}
-                        onClick={firstClick(() =>
+                        onClick={onFirstClick(() =>
                           save({
-                            taskIds: without(plan.taskIds, task.id),
-                            focusTaskIds: without(plan.focusTaskIds, task.id),
+                            taskIds: withoutId(plan.taskIds, task.id),
+                            focusTaskIds: withoutId(plan.focusTaskIds, task.id),
                           }),
                         )}
                       >
@@ -265,7 +265,7 @@ export function MyDay(props: PlanProps) {
             <form
               onSubmit={(event) => {
                 event.preventDefault()
-                const [first] = offered
+                const [first] = candidates
                 if (query && first) add(first.id)
               }}
               className="pb-4"
@@ -273,17 +273,17 @@ export function MyDay(props: PlanProps) {
               <SearchField label={t('myDay.search')} value={search} onChange={setSearch} />
             </form>
             <h2 className="pb-1 font-semibold text-md">{t(query ? 'myDay.searchResults' : 'myDay.suggestions')}</h2>
-            {offered.length === 0 && knownIds !== null && (
+            {candidates.length === 0 && knownIds !== null && (
               <p className="py-3 text-tertiary">{t('myDay.noSuggestions')}</p>
             )}
             <ul className="-mx-2">
-              {offered.map((task) => (
+              {candidates.map((task) => (
                 <li key={task.id}>
                   <button
                     type="button"
                     title={t('myDay.add')}
                     disabled={isSaving}
-                    onClick={firstClick(() => add(task.id))}
+                    onClick={onFirstClick(() => add(task.id))}
                     className="ui-menu-item h-9 w-full text-left text-secondary"
                   >
                     <Plus />

@@ -22,26 +22,34 @@ import type { TaskOfflineOp } from './windowRecords'
 
 /* Pure functions that apply changes to the local copy: new ones, pending ones and those in a server response. */
 
-export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Partial<TaskOfflineOp> = {}): TaskOfflineOp {
+export function newOp(
+  kind: TaskOfflineOp['kind'],
+  entityId: string,
+  fields: Partial<TaskOfflineOp> = {},
+): TaskOfflineOp {
   const id = `${kind.startsWith('task') ? 'task' : 'habit'}-op:${randomUuid()}`
-  return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...more }
+  return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...fields }
 }
 
 /** The tasks after this change. `known`: more tasks to search if the list doesn't contain the changed one. */
-export function tasksAfter(
+export function applyToTasks(
   tasks: readonly OfflineTask[],
   op: TaskOfflineOp,
-  { known, idMap, workspace }: { known: readonly OfflineTask[]; idMap: Record<string, string>; workspace: string },
+  {
+    fallback,
+    idMap,
+    workspace,
+  }: { fallback: readonly OfflineTask[]; idMap: Record<string, string>; workspace: string },
 ): OfflineTask[] {
   const id = resolveMappedId(idMap, op.entityId)
-  const find = () => tasks.find((task) => task.id === id) ?? known.find((task) => task.id === id)
+  const find = () => tasks.find((task) => task.id === id) ?? fallback.find((task) => task.id === id)
   switch (op.kind) {
     case 'task.create':
       if (op.isOrphan) return [...tasks]
       return upsertTask(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
     case 'task.update': {
       const task = find()
-      return task ? upsertTask(tasks, { ...task, ...changedIn(op), id, updatedAt: timeOf(op) }) : [...tasks]
+      return task ? upsertTask(tasks, { ...task, ...getChangedFields(op), id, updatedAt: timeOf(op) }) : [...tasks]
     }
     case 'task.delete': {
       const deleted = withDescendants([id, op.entityId], tasks)
@@ -53,7 +61,8 @@ export function tasksAfter(
 }
 
 /** Only the changed fields, so that remote changes to other fields are kept. */
-const changedIn = ({ data, base }: TaskOfflineOp): Data => mergeChange({ ...withoutMergeMetadata(data ?? {}), base })
+const getChangedFields = ({ data, base }: TaskOfflineOp): Data =>
+  mergeChange({ ...withoutMergeMetadata(data ?? {}), base })
 
 const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
 
@@ -76,13 +85,17 @@ function buildLocalTask(id: string, data: Data, workspace: string, time: string)
   return task as unknown as OfflineTask
 }
 
-export function habitsAfter(
+export function applyToHabits(
   habits: readonly OfflineHabit[],
   op: TaskOfflineOp,
-  { known, idMap, workspace }: { known: readonly OfflineHabit[]; idMap: Record<string, string>; workspace: string },
+  {
+    fallback,
+    idMap,
+    workspace,
+  }: { fallback: readonly OfflineHabit[]; idMap: Record<string, string>; workspace: string },
 ): OfflineHabit[] {
   const id = resolveMappedId(idMap, op.entityId)
-  const habit = habits.find((one) => one.id === id) ?? known.find((one) => one.id === id)
+  const habit = habits.find((one) => one.id === id) ?? fallback.find((one) => one.id === id)
   function change(fields: Partial<OfflineHabit>): OfflineHabit[] {
     return habit ? upsertById(habits, { ...habit, ...fields, id, updatedAt: timeOf(op) }) : [...habits]
   }
@@ -90,7 +103,7 @@ export function habitsAfter(
     case 'habit.create':
       return upsertById(habits, habit ?? buildLocalHabit(id, op.data ?? {}, workspace, timeOf(op)))
     case 'habit.update':
-      return change(changedIn(op))
+      return change(getChangedFields(op))
     case 'habit.archive':
       return change({ archivedAt: op.archived ? timeOf(op) : null })
     case 'habit.delete':
@@ -98,7 +111,9 @@ export function habitsAfter(
     case 'habit.checkin': {
       const today = dateKeyFromToday()
       if (op.data?.checkinDate !== today) return [...habits]
-      const { status = habit?.todayStatus, note = habit?.todayNote ?? '' } = changedIn(op) as Partial<OfflineCheckin>
+      const { status = habit?.todayStatus, note = habit?.todayNote ?? '' } = getChangedFields(
+        op,
+      ) as Partial<OfflineCheckin>
       return change({ todayStatus: status, todayNote: note, todayCheckinDate: today })
     }
     default:
@@ -163,9 +178,12 @@ export function withPendingOps(state: TaskOfflineState, workspace: string, queue
   const { idMap } = state
   return {
     ...state,
-    tasks: queue.reduce((tasks, op) => tasksAfter(tasks, op, { known: state.tasks, idMap, workspace }), state.tasks),
+    tasks: queue.reduce(
+      (tasks, op) => applyToTasks(tasks, op, { fallback: state.tasks, idMap, workspace }),
+      state.tasks,
+    ),
     habits: queue.reduce(
-      (habits, op) => habitsAfter(habits, op, { known: state.habits, idMap, workspace }),
+      (habits, op) => applyToHabits(habits, op, { fallback: state.habits, idMap, workspace }),
       state.habits,
     ),
   }
@@ -180,30 +198,33 @@ export function withPendingOps(state: TaskOfflineState, workspace: string, queue
  * A creation must keep its id, the idempotency key, so it is only amended if no other window is open (`isAlone`).
  */
 export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAlone: boolean): TaskOfflineOp[] {
-  const isFree = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && canAmendOp(one)
+  const isAmendable = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && canAmendOp(one)
   const last = queue
-    .filter((one) => isFree(one) && one.kind === op.kind && one.data?.checkinDate === op.data?.checkinDate)
+    .filter((one) => isAmendable(one) && one.kind === op.kind && one.data?.checkinDate === op.data?.checkinDate)
     .at(-1)
   if (op.kind === 'habit.archive') return [...queue.filter((one) => one !== last), op]
-  const created = op.kind === 'task.update' ? 'task.create' : op.kind === 'habit.update' ? 'habit.create' : null
-  const creation = isTick(op.data) || !isAlone ? undefined : queue.find((one) => isFree(one) && one.kind === created)
+  const creationKind = op.kind === 'task.update' ? 'task.create' : op.kind === 'habit.update' ? 'habit.create' : null
+  const creation =
+    isCompletionChange(op.data) || !isAlone
+      ? undefined
+      : queue.find((one) => isAmendable(one) && one.kind === creationKind)
   const target = last ?? creation
-  if (!target || !canJoin(target, op) || isLocalEntityId(op.data?.parentId)) return [...queue, op]
-  return queue.map((one) => (one === target ? joined(target, op) : one))
+  if (!target || !canMerge(target, op) || isLocalEntityId(op.data?.parentId)) return [...queue, op]
+  return queue.map((one) => (one === target ? mergeOps(target, op) : one))
 }
 
-const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
+const isCompletionChange = (data: Data = {}) => 'isCompleted' in data || 'status' in data
 
 /**
  * Changes with and without a merge base are not merged with each other, nor are texts from different fields: the server
  * uses `writer` and `base` to detect which part of a text it has already received.
  */
-function canJoin(earlier: TaskOfflineOp, { data = {}, base }: TaskOfflineOp): boolean {
+function canMerge(earlier: TaskOfflineOp, { data = {}, base }: TaskOfflineOp): boolean {
   if (earlier.kind.endsWith('.create')) return true
   return !earlier.base === !base && earlier.data?.writer === data.writer && !('descriptionBase' in data)
 }
 
-function joined(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
+function mergeOps(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
   const { queuedAt } = later
   if (earlier.kind.endsWith('.create')) {
     return { ...earlier, data: { ...earlier.data, ...withoutMergeMetadata(later.data ?? {}) }, queuedAt }
@@ -217,57 +238,57 @@ function joined(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
   return { ...earlier, id: later.id, data, ...(base && { base }), queuedAt }
 }
 
-type Words = Pick<OfflineTask, 'title' | 'description'>
+type TaskTexts = Pick<OfflineTask, 'title' | 'description'>
 
 /** Keeps text written in a task that another user has deleted, as one entry per task and page. */
 export function withDeletedTaskEdit(
   queue: readonly TaskOfflineOp[],
-  { id, title, description }: Words & { id: string },
-  written: Partial<Words>,
+  { id, title, description }: TaskTexts & { id: string },
+  editedTexts: Partial<TaskTexts>,
 ): TaskOfflineOp[] {
   const opId = deletedTaskEditId(id)
-  const known = queue.find((one) => one.id === opId)
+  const existing = queue.find((one) => one.id === opId)
   // Includes both texts, because other users may have written parts of them.
-  const data = { title, description, copyOf: id, ...known?.data, ...written }
-  const op = known ?? newOp('task.create', `local-task:${randomUuid()}`, { id: opId, blocked: true, isOrphan: true })
-  return [...queue.filter((one) => one !== known), { ...op, data }]
+  const data = { title, description, copyOf: id, ...existing?.data, ...editedTexts }
+  const op = existing ?? newOp('task.create', `local-task:${randomUuid()}`, { id: opId, blocked: true, isOrphan: true })
+  return [...queue.filter((one) => one !== existing), { ...op, data }]
 }
 
 /** Handles a pending change to a task deleted on the server: only its title and description are kept. */
 export function withoutDeletedTask(state: TaskOfflineState, op: TaskOfflineOp): TaskOfflineState {
   const id = resolveMappedId(state.idMap, op.entityId)
-  const { title, description } = (op.data ?? {}) as Partial<Words>
+  const { title, description } = (op.data ?? {}) as Partial<TaskTexts>
   const queue = state.queue.filter((one) => one.id !== op.id)
   const tasks = state.tasks.filter((task) => task.id !== id)
   // An open panel has already stored newer text.
-  const isKnown = queue.some((one) => one.id === deletedTaskEditId(id))
-  if (isKnown || !(title?.trim() || description?.trim())) return { ...state, tasks, queue }
+  const hasNewerText = queue.some((one) => one.id === deletedTaskEditId(id))
+  if (hasNewerText || !(title?.trim() || description?.trim())) return { ...state, tasks, queue }
   const before = state.tasks.find((task) => task.id === id)
   const task = { id, title: op.name ?? before?.title ?? '', description: before?.description ?? '' }
-  const written = { ...(title?.trim() && { title }), ...(description !== undefined && { description }) }
-  return { ...state, tasks, queue: withDeletedTaskEdit(queue, task, written) }
+  const editedTexts = { ...(title?.trim() && { title }), ...(description !== undefined && { description }) }
+  return { ...state, tasks, queue: withDeletedTaskEdit(queue, task, editedTexts) }
 }
 
 /**
- * Removes a deleted record, and pending changes to it and its descendants unless they are being sent. `isUnsent`: its
+ * Removes a deleted record, and pending changes to it and its descendants unless they are being sent. `wasNeverSent`: its
  * creation was still pending, so the server needs no deletion.
  */
 export function afterDeletion(
   state: TaskOfflineState,
   kind: 'task.delete' | 'habit.delete',
   entityId: string,
-): { state: TaskOfflineState; isUnsent: boolean } {
+): { state: TaskOfflineState; wasNeverSent: boolean } {
   const id = resolveMappedId(state.idMap, entityId)
   const deleted = kind === 'task.delete' ? withDescendants([id, entityId], state.tasks) : new Set([id, entityId])
-  const isGone = (one: string) => deleted.has(one) || deleted.has(resolveMappedId(state.idMap, one))
+  const isDeleted = (one: string) => deleted.has(one) || deleted.has(resolveMappedId(state.idMap, one))
   return {
-    isUnsent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && canAmendOp(op)),
+    wasNeverSent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && canAmendOp(op)),
     state: {
       ...state,
       tasks: state.tasks.filter(({ id }) => !deleted.has(id)),
       habits: state.habits.filter(({ id }) => !deleted.has(id)),
       checkins: state.checkins.filter(({ habitId }) => !deleted.has(habitId)),
-      queue: state.queue.filter((op) => !canAmendOp(op) || !isGone(op.entityId)),
+      queue: state.queue.filter((op) => !canAmendOp(op) || !isDeleted(op.entityId)),
     },
   }
 }

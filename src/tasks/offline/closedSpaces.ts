@@ -3,7 +3,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import { areOtherPagesOpen } from '@/offline'
 import { enqueue, newOp, withPendingOps } from './changes'
 import {
-  isUnderWay,
+  isBeingSent,
   loadTaskOfflineState,
   resolveMappedId,
   saveTaskOfflineState,
@@ -20,25 +20,29 @@ import type { TaskOfflineOp } from './windowRecords'
  * were no pending changes.
  */
 export function moveTasksToPersonalSpace(scope: TaskScope): boolean {
-  const own = { ...scope, workspace: personalWorkspace }
+  const personalScope = { ...scope, workspace: personalWorkspace }
   let hasMoved = false
 
-  function store(ops: readonly TaskOfflineOp[]): void {
+  function queueInPersonalSpace(ops: readonly TaskOfflineOp[]): void {
     if (ops.length === 0) return
-    const state = loadTaskOfflineState(own)
-    saveTaskOfflineState(own, withPendingOps({ ...state, queue: [...state.queue, ...ops] }, own.workspace), true)
+    const state = loadTaskOfflineState(personalScope)
+    saveTaskOfflineState(
+      personalScope,
+      withPendingOps({ ...state, queue: [...state.queue, ...ops] }, personalScope.workspace),
+      true,
+    )
     hasMoved = true
   }
-  takeOrphanedTexts(scope.owner, keepUpdateIn(scope), scope.workspace)
-  const closed = loadTaskOfflineState(scope)
-  store(toPersonalOps(closed))
-  saveTaskOfflineState(scope, { ...closed, queue: closed.queue.filter(isUnderWay) }, true)
-  for (const typed of [taskDraft, subtaskDrafts, captureDrafts]) typed.takeOut(scope.workspace, store)
+  takeOrphanedTexts(scope.owner, createUpdateEnqueuer(scope), scope.workspace)
+  const closedState = loadTaskOfflineState(scope)
+  queueInPersonalSpace(toPersonalOps(closedState))
+  saveTaskOfflineState(scope, { ...closedState, queue: closedState.queue.filter(isBeingSent) }, true)
+  for (const drafts of [taskDraft, subtaskDrafts, captureDrafts]) drafts.drain(scope.workspace, queueInPersonalSpace)
   return hasMoved
 }
 
 /** Returns a function that queues unsaved text of a task or a habit's note as a change. */
-export function keepUpdateIn(scope: TaskScope, kind: 'task.update' | 'habit.checkin' = 'task.update') {
+export function createUpdateEnqueuer(scope: TaskScope, kind: 'task.update' | 'habit.checkin' = 'task.update') {
   return (workspace: string, id: string, change: Partial<TaskOfflineOp>): void => {
     const space = { ...scope, workspace }
     const state = loadTaskOfflineState(space)
@@ -50,39 +54,39 @@ export function keepUpdateIn(scope: TaskScope, kind: 'task.update' | 'habit.chec
 
 function toPersonalOps({ queue, tasks, habits, idMap }: TaskOfflineState): TaskOfflineOp[] {
   /** Maps ids in the workspace to the local ids of the new records in the personal space. */
-  const made = new Map<string, string>()
+  const newIds = new Map<string, string>()
 
-  function make(op: TaskOfflineOp, data: Record<string, unknown>): TaskOfflineOp {
+  function createCopy(op: TaskOfflineOp, data: Record<string, unknown>): TaskOfflineOp {
     const type = op.kind === 'task.update' ? 'task' : 'habit'
     const entityId = `local-${type}:${randomUuid()}`
-    made.set(resolveMappedId(idMap, op.entityId), entityId)
+    newIds.set(resolveMappedId(idMap, op.entityId), entityId)
     return newOp(`${type}.create`, entityId, { id: `${op.id}:copy`, data })
   }
 
   return queue.flatMap((op) => {
-    if (isUnderWay(op)) return []
+    if (isBeingSent(op)) return []
     const id = resolveMappedId(idMap, op.entityId)
     const { projectId: _, noteId: _note, parentId, ...data } = op.data ?? {}
-    if (op.kind.endsWith('.create')) made.set(id, op.entityId)
-    const entityId = made.get(id)
+    if (op.kind.endsWith('.create')) newIds.set(id, op.entityId)
+    const entityId = newIds.get(id)
     if (entityId) {
-      const parent = made.get(resolveMappedId(idMap, String(parentId ?? '')))
-      return { ...asNew(op), entityId, data: { ...data, ...(parent && { parentId: parent }) } }
+      const parent = newIds.get(resolveMappedId(idMap, String(parentId ?? '')))
+      return { ...copyOp(op), entityId, data: { ...data, ...(parent && { parentId: parent }) } }
     }
     if (op.kind === 'task.update' && (data.title || data.description)) {
       const { title = op.name ?? '', description = '' } = tasks.find((task) => task.id === id) ?? {}
-      const written = { title: data.title || title, description: data.description || description }
-      return make(op, { ...written, copyOf: id })
+      const texts = { title: data.title || title, description: data.description || description }
+      return createCopy(op, { ...texts, copyOf: id })
     }
     if (op.kind === 'habit.checkin' && data.note) {
       const { title, icon, color } = habits.find((habit) => habit.id === id) ?? {}
-      const habit = make(op, { title, icon, color })
-      return [habit, { ...asNew(op), entityId: habit.entityId }]
+      const habit = createCopy(op, { title, icon, color })
+      return [habit, { ...copyOp(op), entityId: habit.entityId }]
     }
     return []
   })
 }
 
-function asNew({ id, kind, entityId, data, base, archived, reminders, pictures }: TaskOfflineOp): TaskOfflineOp {
+function copyOp({ id, kind, entityId, data, base, archived, reminders, pictures }: TaskOfflineOp): TaskOfflineOp {
   return newOp(kind, entityId, { id: `${id}:own`, data, base, archived, reminders, pictures })
 }

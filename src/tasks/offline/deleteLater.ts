@@ -1,75 +1,81 @@
 import { messageOf } from '@/lib/errors'
 import { afterDeletion, newOp } from './changes'
-import { ageOf, isWrittenSince, type ServerMembers } from './replay'
-import type { TaskSending } from './sending'
+import { ageOf, isEditedSince, type ServerMembers } from './replay'
 import { isLocalEntityId, loadTaskOfflineState, resolveMappedId, type TaskOfflineState } from './state'
+import type { TaskSync } from './taskSync'
 import type { TaskOfflineOp } from './windowRecords'
 
-export function createLaterDeletion(server: ServerMembers, { scopeNow, change, remove }: TaskSending) {
+export function createLaterDeletion(server: ServerMembers, { getScope, change, remove }: TaskSync) {
   /**
    * Hides tasks at once and deletes them after `delay` ms, or when the page is closed; until then `undo` restores them.
-   * Deletions that can't be sent are queued for the next visit. `isOver` resolves to the reasons why tasks were kept.
+   * Deletions that can't be sent are queued for the next visit. `completion` resolves to the reasons why tasks were kept.
    */
-  function deleteLater(ids: readonly string[], delay: number): { undo(): void; isOver: Promise<readonly string[]> } {
-    const scope = scopeNow()
+  function deleteLater(
+    ids: readonly string[],
+    delay: number,
+  ): { undo(): void; completion: Promise<readonly string[]> } {
+    const scope = getScope()
     const before = loadTaskOfflineState(scope)
     const heldUntil = Date.now() + delay
-    const held: TaskOfflineOp[] = []
+    const delayedOps: TaskOfflineOp[] = []
     change(
       scope,
       (state) =>
-        ids.reduce((left, id) => {
-          const { state: next, isUnsent } = afterDeletion(left, 'task.delete', id)
-          const op = { ...newOp('task.delete', resolveMappedId(left.idMap, id)), heldUntil }
-          if (!isUnsent) held.push(op)
-          return isUnsent ? next : { ...next, queue: [...next.queue, op] }
+        ids.reduce((current, id) => {
+          const { state: next, wasNeverSent } = afterDeletion(current, 'task.delete', id)
+          const op = { ...newOp('task.delete', resolveMappedId(current.idMap, id)), heldUntil }
+          if (!wasNeverSent) delayedOps.push(op)
+          return wasNeverSent ? next : { ...next, queue: [...next.queue, op] }
         }, state),
       true,
     )
-    const isHeld = ({ id }: TaskOfflineOp) => held.some((op) => op.id === id)
-    const withoutHeld = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((op) => !isHeld(op)) })
+    const isDelayed = ({ id }: TaskOfflineOp) => delayedOps.some((op) => op.id === id)
+    const withoutDelayed = (state: TaskOfflineState) => ({
+      ...state,
+      queue: state.queue.filter((op) => !isDelayed(op)),
+    })
     // The deletions stay queued, because the closing page can't process the responses.
-    const leave = () => {
-      for (const { entityId, queuedAt } of held) {
+    const sendOnPageHide = () => {
+      for (const { entityId, queuedAt } of delayedOps) {
         const id = resolveMappedId(loadTaskOfflineState(scope).idMap, entityId)
         if (!isLocalEntityId(id)) void server.deleteTask(id, ageOf({ queuedAt })).catch(() => {})
       }
     }
-    window.addEventListener('pagehide', leave)
+    window.addEventListener('pagehide', sendOnPageHide)
     let undo = () => {}
-    const isOver = new Promise<readonly string[]>((resolve, reject) => {
+    const completion = new Promise<readonly string[]>((resolve, reject) => {
       const timer = setTimeout(async () => {
         try {
-          const stayed: string[] = []
-          for (const { id, entityId, queuedAt } of held) {
+          const keptReasons: string[] = []
+          for (const { id, entityId, queuedAt } of delayedOps) {
             try {
               await remove('task.delete', entityId, server.deleteTask, queuedAt)
             } catch (error) {
-              if (!isWrittenSince(error)) throw error
-              stayed.push(messageOf(error))
+              if (!isEditedSince(error)) throw error
+              keptReasons.push(messageOf(error))
               change(scope, (state) => ({ ...state, queue: state.queue.filter((op) => op.id !== id) }))
             }
           }
-          resolve(stayed)
+          resolve(keptReasons)
         } catch (error) {
-          change(scope, withoutHeld)
+          change(scope, withoutDelayed)
           reject(error)
         }
       }, delay)
       undo = () => {
         clearTimeout(timer)
-        const isGone = new Set(ids)
+        const deletedIds = new Set(ids)
         const dropped = before.queue.filter(({ id }) => !loadTaskOfflineState(scope).queue.some((op) => op.id === id))
         change(scope, (state) => ({
-          ...withoutHeld(state),
-          tasks: [...state.tasks, ...before.tasks.filter(({ id }) => isGone.has(id))],
-          queue: [...withoutHeld(state).queue, ...dropped.filter(({ entityId }) => isGone.has(entityId))],
+          ...withoutDelayed(state),
+          tasks: [...state.tasks, ...before.tasks.filter(({ id }) => deletedIds.has(id))],
+          queue: [...withoutDelayed(state).queue, ...dropped.filter(({ entityId }) => deletedIds.has(entityId))],
         }))
         resolve([])
       }
     })
-    void isOver.catch(() => {}).finally(() => window.removeEventListener('pagehide', leave))
-    return { undo, isOver }
+    void completion.catch(() => {}).finally(() => window.removeEventListener('pagehide', sendOnPageHide))
+    return { undo, completion }
   }
 
   return deleteLater

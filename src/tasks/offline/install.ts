@@ -5,7 +5,7 @@ import { onSendOpportunity, openUnsentStore, registerUnsentContent } from '@/off
 import type { TaskOffline, TaskOfflineOptions } from './api'
 
 /** API members that are replaced by versions that work offline. */
-const replaced: readonly (keyof TaskOffline['members'])[] = [
+const offlineMemberNames: readonly (keyof TaskOffline['members'])[] = [
   'getTasks',
   'getTaskStats',
   'createTask',
@@ -41,11 +41,11 @@ export function installTaskOfflineApi(
   if (api[installed]) return api[installed]
   const { taskAttachments, getTask } = api
   const bind = taskAttachments.bind
-  const plain = { ...api, bindPicture: bind }
-  const layer = loadOnce(async () => (await import('./api')).createTaskOfflineMembers(plain, options))
+  const serverMembers = { ...api, bindPicture: bind }
+  const layer = loadOnce(async () => (await import('./api')).createTaskOfflineMembers(serverMembers, options))
   load = layer
 
-  for (const name of replaced) {
+  for (const name of offlineMemberNames) {
     async function member(...args: never[]): Promise<unknown> {
       const workspaceId = getCurrentWorkspace()
       const { members } = await layer()
@@ -54,42 +54,42 @@ export function installTaskOfflineApi(
     Object.assign(api, { [name]: member })
   }
   api.getTask = async (id) => getTask((await layer()).resolveTaskId(id))
-  api.createTaskReminder = async (id, offset) => (await layer()).extras.createTaskReminder(id, offset)
-  api.getTaskReminders = async (id) => (await layer()).extras.getTaskReminders(id)
+  api.createTaskReminder = async (id, offset) => (await layer()).newTaskMembers.createTaskReminder(id, offset)
+  api.getTaskReminders = async (id) => (await layer()).newTaskMembers.getTaskReminders(id)
   api.taskAttachments.bind = async (id, taskId) =>
-    (await layer()).extras.bindPicture(id, taskId) as ReturnType<typeof bind>
+    (await layer()).newTaskMembers.bindPicture(id, taskId) as ReturnType<typeof bind>
 
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result
   onSendOpportunity(() => {
     if (hasUnsentTaskChanges()) void result.flush()
   })
-  registerUnsentContent({ listPlaces: listWorkspacesOfUnsent, load: layer })
+  registerUnsentContent({ listContainers: listUnsentWorkspaces, load: layer })
   return result
 }
 
 /** Whether this device may have pending task changes. Doesn't load the offline layer. */
 export function hasUnsentTaskChanges(): boolean {
-  const shelves = ['tasks', 'task-texts', 'task-plans', 'habit-notes']
-  return shelves.some((name) => openUnsentStore(name).list().length > 0) || hasQueueAmongTasks()
+  const storeNames = ['tasks', 'task-texts', 'task-plans', 'habit-notes']
+  return storeNames.some((name) => openUnsentStore(name).list().length > 0) || hasQueueInCopies()
 }
 
-function listWorkspacesOfUnsent(): string[] {
+function listUnsentWorkspaces(): string[] {
   const list = <T>(name: string) => openUnsentStore<T>(name).list()
   return [
     ...['tasks', 'task-line', 'task-child-lines'].flatMap(list).map(({ id }) => id),
-    ...list<{ workspace: string }>('task-texts').map(({ content: words }) => words.workspace),
+    ...list<{ workspace: string }>('task-texts').map(({ content: draft }) => draft.workspace),
     ...list<{ workspaceId?: string }>('task-captures').map(
-      ({ content: words }) => words.workspaceId ?? personalWorkspace,
+      ({ content: draft }) => draft.workspaceId ?? personalWorkspace,
     ),
     ...list<{ body?: { workspaceId?: string } }>('task-plans').map(
-      ({ content: words }) => words.body?.workspaceId ?? personalWorkspace,
+      ({ content: draft }) => draft.body?.workspaceId ?? personalWorkspace,
     ),
   ]
 }
 
 /** Other client versions store the queue together with the tasks. */
-function hasQueueAmongTasks(): boolean {
+function hasQueueInCopies(): boolean {
   try {
     return Object.entries({ ...localStorage }).some(
       ([key, text]) => key.startsWith('sorna-task-offline:') && text.includes('"queue":[{'),

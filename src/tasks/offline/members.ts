@@ -1,6 +1,6 @@
-import type { UpdateMergeBase } from '@/api/changed'
 import type { HabitChange, HabitCheckin, HabitStats, NewCheckin } from '@/api/routes/habits'
 import type { Task, TaskChange, TaskFilter, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
+import type { UpdateMergeBase } from '@/api/updateBody'
 import { nextWriteStamp } from '@/api/writeStamps'
 import { t } from '@/i18n'
 import { dateKeyFromToday, toLocalDateTime } from '@/lib/dateKeys'
@@ -11,7 +11,6 @@ import { upsertById, upsertTask } from '../model/lists'
 import { isDone } from '../model/tree'
 import { applyLocalCheckin, buildLocalCheckin, newOp } from './changes'
 import type { ServerMembers } from './replay'
-import type { TaskSending, Write } from './sending'
 import {
   isLocalEntityId,
   loadTaskOfflineState,
@@ -19,29 +18,30 @@ import {
   resolveMappedId,
   type TaskOfflineState,
 } from './state'
+import type { TaskSync, Write } from './taskSync'
 import '../texts'
 
 /** Creates the `api` members that also work offline from the server-only ones. */
-export function createMembers(server: ServerMembers, { scopeNow, write, read, remove }: TaskSending) {
+export function createMembers(server: ServerMembers, { getScope, write, read, remove }: TaskSync) {
   const hasTasks = ({ tasks, queue }: TaskOfflineState) => tasks.length + queue.length > 0
   const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
   /** Whether all habits were created on this device, which then has all of their check-ins. */
-  const areMadeHere = ({ habits }: TaskOfflineState) => habits.every(({ id }) => isLocalEntityId(id))
-  const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
+  const areCreatedHere = ({ habits }: TaskOfflineState) => habits.every(({ id }) => isLocalEntityId(id))
+  const hasPendingTaskChanges = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
 
   function updateOp(id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>): Write<TaskUpdateResult> {
-    const { tasks, idMap } = loadTaskOfflineState(scopeNow())
+    const { tasks, idMap } = loadTaskOfflineState(getScope())
     const name = tasks.find((task) => task.id === resolveMappedId(idMap, id))?.title
     return {
-      op: newOp('task.update', id, { data: { ...data }, ...keptBase(base), name }),
-      direct: (serverId) => server.updateTask(serverId, data, base),
-      follow: putTasks,
-      shown: ({ tasks }, { task, generatedTask }) => ({
+      op: newOp('task.update', id, { data: { ...data }, ...toStoredBase(base), name }),
+      send: (serverId) => server.updateTask(serverId, data, base),
+      applyResponse: applyTaskUpdate,
+      toResult: ({ tasks }, { task, generatedTask }) => ({
         task: tasks.find(({ id }) => id === task.id) ?? task,
         generatedTask,
       }),
       // The copy may lack a shown task, for example one from a day plan. Its change is queued as well.
-      local: ({ tasks }, localId) => ({
+      toLocalResult: ({ tasks }, localId) => ({
         task: tasks.find((task) => task.id === localId) ?? ({ ...withoutMergeMetadata(data), id: localId } as Task),
         generatedTask: null,
       }),
@@ -51,9 +51,9 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
   return {
     getTasks: (filter: TaskFilter = 'all', noteId?: string, projectId?: string) =>
       read<Task[]>({
-        ask: (clientKeys) => server.getTasks('all', undefined, undefined, clientKeys),
-        keep: (state, tasks) => ({ ...state, tasks }),
-        show: ({ tasks }) =>
+        request: (clientKeys) => server.getTasks('all', undefined, undefined, clientKeys),
+        applyResponse: (state, tasks) => ({ ...state, tasks }),
+        toResult: ({ tasks }) =>
           tasks.filter(
             (task) =>
               (!noteId || task.noteId === noteId) &&
@@ -65,10 +65,10 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
 
     getTaskStats: () =>
       read<TaskStats>({
-        ask: () => server.getTaskStats(),
-        keep: (state, taskStats) => ({ ...state, taskStats }),
-        show: (state, answer) =>
-          answer && !waitsForTasks(state) ? answer : computeTaskStats(state.tasks, toLocalDateTime()),
+        request: () => server.getTaskStats(),
+        applyResponse: (state, taskStats) => ({ ...state, taskStats }),
+        toResult: (state, answer) =>
+          answer && !hasPendingTaskChanges(state) ? answer : computeTaskStats(state.tasks, toLocalDateTime()),
         hasCopy: hasTasks,
       }),
 
@@ -76,35 +76,37 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
       const op = newOp('task.create', `local-task:${randomUuid()}`, { data: { ...data } })
       return write<Task>({
         op,
-        direct() {
-          const { idMap } = loadTaskOfflineState(scopeNow())
+        send() {
+          const { idMap } = loadTaskOfflineState(getScope())
           const parentId = data.parentId && resolveMappedId(idMap, data.parentId)
           return server.createTask({ ...data, ...(parentId && { parentId }), clientKey: op.id } as typeof data)
         },
-        follow: (state, task) => ({ ...state, tasks: upsertTask(state.tasks, task) }),
-        local: ({ tasks }) => findTask(tasks, op.entityId),
+        applyResponse: (state, task) => ({ ...state, tasks: upsertTask(state.tasks, task) }),
+        toLocalResult: ({ tasks }) => findTask(tasks, op.entityId),
       })
     },
 
     updateTask: (id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>) =>
-      write(updateOp(id, withSteps(data), base)),
+      write(updateOp(id, withWriteStamps(data), base)),
 
     /** `isCompleted`: the intended state, so that a completion on another device isn't reverted. */
     async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
-      const { tasks, idMap } = loadTaskOfflineState(scopeNow())
+      const { tasks, idMap } = loadTaskOfflineState(getScope())
       const task = tasks.find((one) => one.id === id || one.id === resolveMappedId(idMap, id))
       if (!task && isCompleted === undefined) return server.toggleTask(id)
-      const isWanted = isCompleted ?? !(task && isDone(task))
-      return write(updateOp(id, { isCompleted: isWanted ? 1 : 0, status: isWanted ? 'done' : 'todo' }, 'one value'))
+      const willBeCompleted = isCompleted ?? !(task && isDone(task))
+      return write(
+        updateOp(id, { isCompleted: willBeCompleted ? 1 : 0, status: willBeCompleted ? 'done' : 'todo' }, 'one value'),
+      )
     },
 
     deleteTask: (id: string, age = 0) => remove('task.delete', id, server.deleteTask, Date.now() - age),
 
     getHabits: (includeArchived = false, date = dateKeyFromToday()) =>
       read<OfflineHabit[]>({
-        ask: () => server.getHabits(true, date),
-        keep: (state, habits) => ({ ...state, habits }),
-        show: ({ habits }) =>
+        request: () => server.getHabits(true, date),
+        applyResponse: (state, habits) => ({ ...state, habits }),
+        toResult: ({ habits }) =>
           habits
             .filter(({ archivedAt }) => includeArchived || !archivedAt)
             .map((habit) => (habit.todayCheckinDate === date ? habit : withoutCheckin(habit))),
@@ -113,21 +115,21 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
 
     getHabitStats: (includeArchived = false, date?: string) =>
       read<HabitStats>({
-        ask: () => server.getHabitStats(includeArchived, date),
-        keep: (state, habitStats) => ({ ...state, habitStats }),
-        show: (state, answer) => answer ?? statsOf(state, includeArchived),
+        request: () => server.getHabitStats(includeArchived, date),
+        applyResponse: (state, habitStats) => ({ ...state, habitStats }),
+        toResult: (state, answer) => answer ?? statsOf(state, includeArchived),
         hasCopy: hasHabits,
-        isKnown: (state) => state.habitStats !== null || areMadeHere(state),
+        hasData: (state) => state.habitStats !== null || areCreatedHere(state),
       }),
 
     getHabitCheckinLog: (range: Parameters<ServerMembers['getHabitCheckinLog']>[0] = {}) =>
       read<HabitCheckin[]>({
-        ask: () => server.getHabitCheckinLog(range),
-        keep: (state, rows) => ({
+        request: () => server.getHabitCheckinLog(range),
+        applyResponse: (state, rows) => ({
           ...state,
           checkins: rows.reduce((checkins, row) => upsertById(checkins, row), state.checkins),
         }),
-        show: ({ checkins }) =>
+        toResult: ({ checkins }) =>
           checkins
             .filter(
               ({ checkinDate, habitArchivedAt }) =>
@@ -137,61 +139,61 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
             )
             .sort((a, b) => (a.checkinDate < b.checkinDate ? 1 : -1)),
         hasCopy: ({ checkins, queue }) => checkins.length + queue.length > 0,
-        isKnown: (state) => state.checkins.length > 0 || state.habitStats?.totalCheckins === 0 || areMadeHere(state),
+        hasData: (state) => state.checkins.length > 0 || state.habitStats?.totalCheckins === 0 || areCreatedHere(state),
       }),
 
     createHabit(data: Parameters<ServerMembers['createHabit']>[0]) {
       const op = newOp('habit.create', `local-habit:${randomUuid()}`, { data: { ...data } })
       return write<OfflineHabit>({
         op,
-        direct: () => server.createHabit({ ...data, clientKey: op.id } as typeof data),
-        follow: putHabit,
-        local: ({ habits }) => findHabit(habits, op.entityId),
+        send: () => server.createHabit({ ...data, clientKey: op.id } as typeof data),
+        applyResponse: applyHabit,
+        toLocalResult: ({ habits }) => findHabit(habits, op.entityId),
       })
     },
 
     updateHabit(id: string, data: HabitChange, base: UpdateMergeBase<HabitChange>) {
-      const change = withSteps(data)
+      const change = withWriteStamps(data)
       return write<OfflineHabit>({
-        op: newOp('habit.update', id, { data: { ...change }, ...keptBase(base) }),
-        direct: (serverId) => server.updateHabit(serverId, change, base),
-        follow: putHabit,
-        local: ({ habits }, localId) => findHabit(habits, localId),
+        op: newOp('habit.update', id, { data: { ...change }, ...toStoredBase(base) }),
+        send: (serverId) => server.updateHabit(serverId, change, base),
+        applyResponse: applyHabit,
+        toLocalResult: ({ habits }, localId) => findHabit(habits, localId),
       })
     },
 
     archiveHabit: (id: string, archived = true) =>
       write<OfflineHabit>({
         op: newOp('habit.archive', id, { archived }),
-        direct: (serverId) => server.archiveHabit(serverId, archived),
-        follow: putHabit,
-        local: ({ habits }, localId) => findHabit(habits, localId),
+        send: (serverId) => server.archiveHabit(serverId, archived),
+        applyResponse: applyHabit,
+        toLocalResult: ({ habits }, localId) => findHabit(habits, localId),
       }),
 
     deleteHabit: (id: string) => remove('habit.delete', id, (serverId) => server.deleteHabit(serverId)),
 
     checkInHabit(id: string, data: NewCheckin, base: UpdateMergeBase<NewCheckin>): Promise<HabitCheckin> {
-      const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday(), step: nextWriteStamp() }
-      let made: HabitCheckin | undefined
+      const checkinData = { ...data, checkinDate: data.checkinDate || dateKeyFromToday(), step: nextWriteStamp() }
+      let localCheckin: HabitCheckin | undefined
       return write<HabitCheckin>({
-        op: newOp('habit.checkin', id, { data: dated, ...keptBase(base) }),
-        direct: (serverId) => server.checkInHabit(serverId, dated, base),
-        follow: (state, checkin) => applyLocalCheckin(state, checkin.habitId, checkin),
-        apply(state, localId) {
-          const checkin = buildLocalCheckin(findHabit(state.habits, localId), dated)
-          made = checkin
+        op: newOp('habit.checkin', id, { data: checkinData, ...toStoredBase(base) }),
+        send: (serverId) => server.checkInHabit(serverId, checkinData, base),
+        applyResponse: (state, checkin) => applyLocalCheckin(state, checkin.habitId, checkin),
+        applyLocally(state, localId) {
+          const checkin = buildLocalCheckin(findHabit(state.habits, localId), checkinData)
+          localCheckin = checkin
           return applyLocalCheckin(state, localId, checkin)
         },
-        local: () => made as HabitCheckin,
+        toLocalResult: () => localCheckin as HabitCheckin,
       })
     },
   }
 }
 
-const keptBase = <T>(base: UpdateMergeBase<T>) => (typeof base === 'object' ? { base: { ...base } } : {})
+const toStoredBase = <T>(base: UpdateMergeBase<T>) => (typeof base === 'object' ? { base: { ...base } } : {})
 
 /** Adds write stamps, which stay the same for every retry of the change. */
-function withSteps<T extends TaskChange | HabitChange>(change: T): T {
+function withWriteStamps<T extends TaskChange | HabitChange>(change: T): T {
   return {
     ...(change.title !== undefined && { titleStep: nextWriteStamp() }),
     ...('description' in change && { descriptionStep: nextWriteStamp() }),
@@ -199,12 +201,12 @@ function withSteps<T extends TaskChange | HabitChange>(change: T): T {
   }
 }
 
-function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {
+function applyTaskUpdate(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {
   const tasks = upsertTask(state.tasks, task)
   return { ...state, tasks: generatedTask ? upsertTask(tasks, generatedTask) : tasks }
 }
 
-function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineState {
+function applyHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineState {
   return { ...state, habits: upsertById(state.habits, habit) }
 }
 

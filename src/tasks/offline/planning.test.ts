@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { DayPlan, PlanChange } from '@/api/routes/taskPlans'
 import { registerUnsentContent } from '@/offline'
 import { fetchDayPlan, saveDayPlan } from '../planning/requests'
-import { listWaitingPlans, moveCapturedTasks, sendWaitingPlans, waitingPlans } from './planning'
+import { listQueuedPlanChanges, moveCapturedTasks, openPlanQueue, sendQueuedPlanChanges } from './planning'
 
 const day = '2026-12-23'
 const planOf = (...taskIds: string[]) => ({ taskIds, focusTaskIds: [] })
@@ -32,7 +32,7 @@ beforeEach(() => {
 })
 
 it('keeps an empty merge base for a day plan that was never loaded, however often it changes', async () => {
-  expect(await fetchDayPlan(day)).toMatchObject({ answer: null, isNow: false, plan: { taskIds: [] } })
+  expect(await fetchDayPlan(day)).toMatchObject({ response: null, isFresh: false, plan: { taskIds: [] } })
   await saveDayPlan(day, planOf('a'), planOf())
   await saveDayPlan(day, planOf('a', 'b'), planOf('a'))
   expect((await fetchDayPlan(day)).plan.taskIds).toEqual(['a', 'b'])
@@ -44,9 +44,9 @@ it('keeps an empty merge base for a day plan that was never loaded, however ofte
   server.plan = { date: day, ...planOf('elsewhere') } satisfies Partial<DayPlan>
   // Merged with the plan of another device.
   expect((await fetchDayPlan(day)).plan.taskIds.sort()).toEqual(['a', 'b', 'elsewhere'])
-  await sendWaitingPlans((id) => id, vi.fn())
+  await sendQueuedPlanChanges((id) => id, vi.fn())
   expect(server.sent.at(-1)?.body).toEqual(second)
-  expect(await fetchDayPlan(day)).toMatchObject({ isNow: true, plan: planOf('elsewhere') })
+  expect(await fetchDayPlan(day)).toMatchObject({ isFresh: true, plan: planOf('elsewhere') })
 })
 
 it('shows the last saved day plan while offline', async () => {
@@ -55,19 +55,19 @@ it('shows the last saved day plan while offline', async () => {
   await fetchDayPlan(day)
   await saveDayPlan(day, planOf('a'), planOf())
   server.isDown = true
-  expect(await fetchDayPlan(day)).toMatchObject({ isNow: false, plan: planOf('a') })
+  expect(await fetchDayPlan(day)).toMatchObject({ isFresh: false, plan: planOf('a') })
 })
 
 it('moves a captured task to the personal inbox once its workspace is closed to the author', async () => {
   vi.spyOn(api, 'getWorkspaces').mockResolvedValue([])
   const moveToPersonalSpace = async (workspace: string) => moveCapturedTasks(workspace)
-  registerUnsentContent({ listPlaces: () => ['closed'], load: async () => ({ moveToPersonalSpace }) })
+  registerUnsentContent({ listContainers: () => ['closed'], load: async () => ({ moveToPersonalSpace }) })
   const body = { title: 'Prune the pears', workspaceId: 'closed', clientKey: 'capture:1' }
-  waitingPlans().save('capture:1', { method: 'POST', path: '/capture', body })
+  openPlanQueue().save('capture:1', { method: 'POST', path: '/capture', body })
   server.isDown = false
-  await sendWaitingPlans((id) => id, vi.fn())
-  await vi.waitFor(() => expect(waitingPlans().read('capture:1')).toBeNull())
-  await sendWaitingPlans((id) => id, vi.fn())
+  await sendQueuedPlanChanges((id) => id, vi.fn())
+  await vi.waitFor(() => expect(openPlanQueue().read('capture:1')).toBeNull())
+  await sendQueuedPlanChanges((id) => id, vi.fn())
   expect(server.sent.at(-1)?.body).toMatchObject({ title: 'Prune the pears', workspaceId: 'personal' })
-  expect(listWaitingPlans()).toEqual([])
+  expect(listQueuedPlanChanges()).toEqual([])
 })

@@ -19,41 +19,41 @@ export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 }
 
-export interface Planned<T> {
+export interface PlanningResponse<T> {
   /** The server's response, or the last stored one for this path; null if there is none. */
-  answer: T | null
+  response: T | null
   /** Whether the response is current and not from storage. */
-  isNow: boolean
+  isFresh: boolean
 }
 
-export async function readPlanning<T>(path: string): Promise<Planned<T>> {
+export async function readPlanning<T>(path: string): Promise<PlanningResponse<T>> {
   const workspaceId = getCurrentWorkspace()
   try {
-    const answer = await rejectIfServerOffline(readPlans<T>(path))
-    keepCopy(workspaceId, path, answer)
-    return { answer, isNow: true }
+    const response = await rejectIfServerOffline(readPlans<T>(path))
+    storeCopy(workspaceId, path, response)
+    return { response, isFresh: true }
   } catch (error) {
     if (classifyFailure(error) === 'rejected') throw error
-    const copy = readCopies(copyKey(workspaceId)).find(([known]) => known === path)
-    return { answer: copy ? (copy[1] as T) : null, isNow: false }
+    const copy = readCopies(copyKey(workspaceId)).find(([storedPath]) => storedPath === path)
+    return { response: copy ? (copy[1] as T) : null, isFresh: false }
   }
 }
 
 /** Sends a change. A saved day plan replaces the device's copy of that day. */
-export async function sendPlan<T>(change: WaitingPlan): Promise<T> {
+export async function sendPlan<T>(change: QueuedPlanChange): Promise<T> {
   const answer = await sendPlanChange<T>(change)
   if (change.method === 'PUT') {
     const { date, workspaceId } = change.body as unknown as DayPlan
-    keepCopy(workspaceId, planPaths.day(date, workspaceId), answer)
+    storeCopy(workspaceId, planPaths.day(date, workspaceId), answer)
   }
   return answer
 }
 
 const copyKey = (workspaceId: string) => `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(workspaceId)}`
 
-function keepCopy(workspaceId: string, path: string, answer: unknown): void {
+function storeCopy(workspaceId: string, path: string, answer: unknown): void {
   const key = copyKey(workspaceId)
-  const others = readCopies(key).filter(([known]) => known !== path)
+  const others = readCopies(key).filter(([storedPath]) => storedPath !== path)
   try {
     localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))
   } catch {
@@ -70,49 +70,49 @@ function readCopies(key: string): [path: string, answer: unknown][] {
   }
 }
 
-export interface WaitingPlan extends PlanChange {
+export interface QueuedPlanChange extends PlanChange {
   /** Reminders of a captured task, in minutes before it is due. */
   reminders?: readonly number[]
 }
 
-export const waitingPlans = () => openUnsentStore<WaitingPlan>('task-plans')
+export const openPlanQueue = () => openUnsentStore<QueuedPlanChange>('task-plans')
 
 /** Whether the change refers to tasks that the server hasn't created yet. */
-export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
+export const hasLocalIds = (change: QueuedPlanChange) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
 
-export const listWaitingPlans = () => waitingPlans().list()
+export const listQueuedPlanChanges = () => openPlanQueue().list()
 
 /** Moves pending captures to the personal space, but not day plans. Returns false if there were none. */
 export function moveCapturedTasks(workspace: string): boolean {
-  const captured = waitingPlans()
+  const captured = openPlanQueue()
     .list()
     .filter(({ content: { method, body } }) => method === 'POST' && body?.workspaceId === workspace)
   for (const record of captured) {
-    const { id, content: words } = record
-    const clientKey = `${words.body?.clientKey}:own`
-    const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey }
-    if (waitingPlans().save(`${id}:own`, { ...words, body })) waitingPlans().delete(id, record)
+    const { id, content: change } = record
+    const clientKey = `${change.body?.clientKey}:own`
+    const body = { ...change.body, workspaceId: personalWorkspace, noteId: null, clientKey }
+    if (openPlanQueue().save(`${id}:own`, { ...change, body })) openPlanQueue().delete(id, record)
   }
   return captured.length > 0
 }
 
 /** Sends pending changes. Call under the queue lock, after the tasks to which they refer were sent. */
-export async function sendWaitingPlans(
+export async function sendQueuedPlanChanges(
   resolveId: (id: string) => string,
-  remind: (taskId: string, offset: number) => Promise<unknown>,
+  createReminder: (taskId: string, offset: number) => Promise<unknown>,
 ): Promise<void> {
-  for (const record of waitingPlans().list()) {
-    let madeId: string | undefined
+  for (const record of openPlanQueue().list()) {
+    let createdTaskId: string | undefined
     const text = JSON.stringify(record.content).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
       resolveId(decodeURIComponent(id)),
     )
-    const change = JSON.parse(text) as WaitingPlan
+    const change = JSON.parse(text) as QueuedPlanChange
     if (isLocalEntityId(/local-task:[0-9a-f-]+/.exec(text)?.[0])) continue
     try {
       const answer = await sendPlan<{ task?: { id: string } }>(change)
       const { task } = answer ?? {}
-      madeId = task?.id
-      if (task) await Promise.allSettled((change.reminders ?? []).map((offset) => remind(task.id, offset)))
+      createdTaskId = task?.id
+      if (task) await Promise.allSettled((change.reminders ?? []).map((offset) => createReminder(task.id, offset)))
     } catch (error) {
       if (classifyFailure(error) !== 'rejected') return
       console.error('[task-offline] a plan was refused', error)
@@ -124,12 +124,12 @@ export async function sendWaitingPlans(
     }
     // A newer change may have replaced the record in the meantime.
     if (
-      waitingPlans()
+      openPlanQueue()
         .list(record.id)
         .some(({ page, savedAt: keptAt }) => page === record.page && keptAt === record.savedAt)
     ) {
-      waitingPlans().delete(record.id, record)
+      openPlanQueue().delete(record.id, record)
     }
-    if (madeId) announce('sorna:task-inbox-changed', { taskId: madeId })
+    if (createdTaskId) announce('sorna:task-inbox-changed', { taskId: createdTaskId })
   }
 }

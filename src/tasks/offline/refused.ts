@@ -2,8 +2,8 @@ import type { Task, TaskChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { afterDeletion, newOp, withDeletedTaskEdit, withPendingOps } from './changes'
 import { deletedTaskEditId } from './deletedTaskEdits'
-import type { TaskSending } from './sending'
-import { loadTaskOfflineState, resolveMappedId, type TaskScope, waitingScopes } from './state'
+import { listPendingScopes, loadTaskOfflineState, resolveMappedId, type TaskScope } from './state'
+import type { TaskSync } from './taskSync'
 import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
@@ -18,9 +18,9 @@ export interface RefusedChange {
   isOrphan: boolean
 }
 
-export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
+export function createRefusedChanges({ getScope, change, flush }: TaskSync) {
   /** The rejected changes of all spaces. */
-  const listRefused = (): RefusedChange[] => waitingScopes(scopeNow()).flatMap(listRefusedIn)
+  const listRefused = (): RefusedChange[] => listPendingScopes(getScope()).flatMap(listRefusedIn)
 
   function listRefusedIn(scope: TaskScope): RefusedChange[] {
     const { queue, tasks, habits, idMap } = loadTaskOfflineState(scope)
@@ -40,19 +40,19 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
   }
 
   function scopeOf(opId: string): TaskScope {
-    const holds = (scope: TaskScope) => loadTaskOfflineState(scope).queue.some(({ id }) => id === opId)
-    return waitingScopes(scopeNow()).find(holds) ?? scopeNow()
+    const hasChange = (scope: TaskScope) => loadTaskOfflineState(scope).queue.some(({ id }) => id === opId)
+    return listPendingScopes(getScope()).find(hasChange) ?? getScope()
   }
 
   function retry(opId: string): Promise<void> {
-    const again = (op: TaskOfflineOp) =>
+    const toRetryable = (op: TaskOfflineOp) =>
       op.isOrphan ? newOp(op.kind, op.entityId, { data: op.data ?? {} }) : { ...op, blocked: false, retryCount: 0 }
     const scope = scopeOf(opId)
     change(
       scope,
       (state) =>
         withPendingOps(
-          { ...state, queue: state.queue.map((op) => (op.id === opId ? again(op) : op)) },
+          { ...state, queue: state.queue.map((op) => (op.id === opId ? toRetryable(op) : op)) },
           scope.workspace,
         ),
       true,
@@ -61,11 +61,11 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
   }
 
   /** Keeps text that was written in a task deleted by another user. */
-  function keepOrphan(task: Task, written: TaskChange): void {
-    change(scopeNow(), (state) => ({ ...state, queue: withDeletedTaskEdit(state.queue, task, written) }), true)
+  function storeDeletedTaskEdit(task: Task, edit: TaskChange): void {
+    change(getScope(), (state) => ({ ...state, queue: withDeletedTaskEdit(state.queue, task, edit) }), true)
   }
 
-  const restoreOrphan = (taskId: string) => retry(deletedTaskEditId(taskId))
+  const restoreDeletedTask = (taskId: string) => retry(deletedTaskEditId(taskId))
 
   /** Discards a rejected change; for a creation, all dependent changes as well. */
   function discard(opId: string): void {
@@ -74,13 +74,13 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
       (state) => {
         const op = state.queue.find(({ id }) => id === opId)
         if (!op) return state
-        const left = { ...state, queue: state.queue.filter((one) => one !== op) }
-        if (!op.kind.endsWith('.create')) return left
-        return afterDeletion(left, op.kind === 'task.create' ? 'task.delete' : 'habit.delete', op.entityId).state
+        const remaining = { ...state, queue: state.queue.filter((one) => one !== op) }
+        if (!op.kind.endsWith('.create')) return remaining
+        return afterDeletion(remaining, op.kind === 'task.create' ? 'task.delete' : 'habit.delete', op.entityId).state
       },
       true,
     )
   }
 
-  return { listRefused, retry, discard, keepOrphan, restoreOrphan }
+  return { listRefused, retry, discard, storeDeletedTaskEdit, restoreDeletedTask }
 }

@@ -11,17 +11,17 @@ import { toast } from '@/shell/feedback'
 import { takeOrphanedNotes } from '../habits/habitNoteDrafts'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, remap, withoutDeletedTask, withPendingOps } from './changes'
-import { keepUpdateIn } from './closedSpaces'
+import { createUpdateEnqueuer } from './closedSpaces'
 import {
+  isBeingSent,
   isLocalEntityId,
-  isUnderWay,
+  listPendingScopes,
   loadTaskOfflineState,
   resolveMappedId,
   saveTaskOfflineState,
   type TaskOfflineState,
   type TaskScope,
   takeOverOrphanedChanges,
-  waitingScopes,
   withTaskQueueLock,
 } from './state'
 import { takeOrphanedTexts } from './taskTextDrafts'
@@ -65,8 +65,8 @@ export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurr
   return withTaskQueueLock(scope, async () => {
     if (isCurrent()) {
       takeOverOrphanedChanges(scope)
-      takeOrphanedTexts(scope.owner, keepUpdateIn(scope))
-      const keepCheckin = keepUpdateIn(scope, 'habit.checkin')
+      takeOrphanedTexts(scope.owner, createUpdateEnqueuer(scope))
+      const keepCheckin = createUpdateEnqueuer(scope, 'habit.checkin')
       takeOrphanedNotes(scope.owner, (workspace, habitId, { note, base, writer, tick }) =>
         keepCheckin(workspace, habitId, {
           data: { ...tick, note, writer, step: nextWriteStamp() },
@@ -74,7 +74,7 @@ export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurr
         }),
       )
     }
-    for (const space of waitingScopes(scope)) await replaySpace(server, space, isCurrent)
+    for (const space of listPendingScopes(scope)) await replaySpace(server, space, isCurrent)
   })
 }
 
@@ -83,33 +83,36 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
 
-  function mark(id: string, fields: Partial<TaskOfflineOp>, strict = true): void {
+  function updateOp(id: string, fields: Partial<TaskOfflineOp>, strict = true): void {
     change(
       (state) => ({ ...state, queue: state.queue.map((op) => (op.id === id ? { ...op, ...fields } : op)) }),
       strict,
     )
   }
 
-  for (let step = 0; step < maxSteps && isCurrent(); step += 1) {
+  for (let count = 0; count < maxSteps && isCurrent(); count += 1) {
     const state = loadTaskOfflineState(scope)
-    const op = state.queue.find((one, index) => !one.blocked && canBeSent(one, state) && isFirst(index, state))
+    const op = state.queue.find((one, index) => !one.blocked && canBeSent(one, state) && isFirstOfRecord(index, state))
     if (!op) return
-    mark(op.id, { sending: true, sender: 'replay', ...(op.kind.endsWith('.create') && { sent: true }) }, false)
+    updateOp(op.id, { sending: true, sender: 'replay', ...(op.kind.endsWith('.create') && { sent: true }) }, false)
     try {
-      const follow = await send(server, op, state, scope)
+      const applyResponse = await send(server, op, state, scope)
       change((fresh) =>
-        withPendingOps(follow({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
+        withPendingOps(
+          applyResponse({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }),
+          scope.workspace,
+        ),
       )
     } catch (error) {
       const message = messageOf(error, String(error || t('tasks.notSent')))
       if (isNotAboutTheChange(error)) {
-        mark(op.id, { sending: false })
+        updateOp(op.id, { sending: false })
         return
       }
       if (classifyFailure(error) !== 'rejected') {
         // Only responses count as attempts, not connection failures.
         const retryCount = op.retryCount + (statusOf(error) ? 1 : 0)
-        mark(op.id, {
+        updateOp(op.id, {
           sending: false,
           isTried: true,
           retryCount,
@@ -119,7 +122,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         return
       }
       if (await isWorkspaceClosed(scope.workspace, error)) {
-        mark(op.id, { sending: false })
+        updateOp(op.id, { sending: false })
         void leaveClosedSpaces()
         return
       }
@@ -127,30 +130,30 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         change((fresh) => withoutDeletedTask(fresh, op))
         continue
       }
-      if (isWrittenSince(error)) {
+      if (isEditedSince(error)) {
         change((fresh) => ({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }))
         toast.info(message)
         continue
       }
-      mark(op.id, { sending: false, sent: false, retryCount: op.retryCount + 1, lastError: message, blocked: true })
+      updateOp(op.id, { sending: false, sent: false, retryCount: op.retryCount + 1, lastError: message, blocked: true })
     }
   }
 }
 
 /** Whether all records that the change refers to exist on the server. */
 function canBeSent(op: TaskOfflineOp, { idMap }: TaskOfflineState): boolean {
-  const isKnown = (id: unknown) => typeof id !== 'string' || !isLocalEntityId(resolveMappedId(idMap, id))
+  const isOnServer = (id: unknown) => typeof id !== 'string' || !isLocalEntityId(resolveMappedId(idMap, id))
   if ((op.heldUntil ?? 0) > Date.now()) return false
-  return (op.kind.endsWith('.create') || isKnown(op.entityId)) && isKnown(op.data?.parentId)
+  return (op.kind.endsWith('.create') || isOnServer(op.entityId)) && isOnServer(op.data?.parentId)
 }
 
 /** Whether no earlier change to the same record is being sent. */
-function isFirst(index: number, { queue, idMap }: TaskOfflineState): boolean {
+function isFirstOfRecord(index: number, { queue, idMap }: TaskOfflineState): boolean {
   const id = resolveMappedId(idMap, queue[index]?.entityId ?? '')
-  return !queue.slice(0, index + 1).some((one) => isUnderWay(one) && resolveMappedId(idMap, one.entityId) === id)
+  return !queue.slice(0, index + 1).some((one) => isBeingSent(one) && resolveMappedId(idMap, one.entityId) === id)
 }
 
-type Follow = (state: TaskOfflineState) => TaskOfflineState
+type ApplyResponse = (state: TaskOfflineState) => TaskOfflineState
 
 /** Sends a change, and returns a function that applies the response to the copy. */
 async function send(
@@ -158,25 +161,28 @@ async function send(
   op: TaskOfflineOp,
   { idMap }: TaskOfflineState,
   scope: TaskScope,
-): Promise<Follow> {
+): Promise<ApplyResponse> {
   const id = resolveMappedId(idMap, op.entityId)
-  const withParent = ({ parentId, ...fields }: Record<string, unknown>): Record<string, unknown> =>
+  const withServerParentId = ({ parentId, ...fields }: Record<string, unknown>): Record<string, unknown> =>
     parentId === undefined ? fields : { ...fields, parentId: parentId && resolveMappedId(idMap, String(parentId)) }
-  const data = withParent(op.data ?? {})
-  const base = op.base ? withParent(op.base) : 'one value'
+  const data = withServerParentId(op.data ?? {})
+  const base = op.base ? withServerParentId(op.base) : 'one value'
   // Uses the change's own space, because another one may be open now.
-  const asNew = { ...data, clientKey: op.id, workspaceId: scope.workspace }
+  const creationData = { ...data, clientKey: op.id, workspaceId: scope.workspace }
   switch (op.kind) {
     case 'task.create': {
-      const task = await server.createTask(asNew as unknown as NewTask)
+      const task = await server.createTask(creationData as unknown as NewTask)
       // Reminders and images may have been added while the task was being sent.
       const { reminders, pictures } = loadTaskOfflineState(scope).queue.find(({ id }) => id === op.id) ?? op
       for (const offset of reminders ?? []) await server.createTaskReminder(task.id, offset)
-      for (const picture of pictures ?? []) await server.bindPicture(picture, task.id).catch(unlessGone)
-      const made = { ...task, activeReminderCount: Math.max(task.activeReminderCount ?? 0, reminders?.length ?? 0) }
+      for (const picture of pictures ?? []) await server.bindPicture(picture, task.id).catch(ignoreNotFound)
+      const createdTask = {
+        ...task,
+        activeReminderCount: Math.max(task.activeReminderCount ?? 0, reminders?.length ?? 0),
+      }
       return (state) => {
         const next = remap(state, op.entityId, task.id)
-        return { ...next, tasks: upsertTask(next.tasks, made) }
+        return { ...next, tasks: upsertTask(next.tasks, createdTask) }
       }
     }
     case 'task.update': {
@@ -187,10 +193,10 @@ async function send(
       })
     }
     case 'task.delete':
-      await server.deleteTask(id, ageOf(op)).catch(unlessGone)
+      await server.deleteTask(id, ageOf(op)).catch(ignoreNotFound)
       return (state) => state
     case 'habit.create': {
-      const habit = await server.createHabit(asNew as unknown as Parameters<ServerMembers['createHabit']>[0])
+      const habit = await server.createHabit(creationData as unknown as Parameters<ServerMembers['createHabit']>[0])
       return (state) => {
         const next = remap(state, op.entityId, habit.id)
         return { ...next, habits: upsertById(next.habits, habit) }
@@ -204,7 +210,7 @@ async function send(
       return (state) => ({ ...state, habits: upsertById(state.habits, habit) })
     }
     case 'habit.delete':
-      await server.deleteHabit(id).catch(unlessGone)
+      await server.deleteHabit(id).catch(ignoreNotFound)
       return (state) => state
     case 'habit.checkin': {
       const checkin = await server.checkInHabit(id, data as unknown as NewCheckin, base)
@@ -217,8 +223,8 @@ async function send(
 export const ageOf = ({ queuedAt }: Pick<TaskOfflineOp, 'queuedAt'>) => Math.max(0, Date.now() - queuedAt)
 
 /** The task was edited by another user after its deletion was requested, and is therefore kept. */
-export const isWrittenSince = (error: unknown) => codeOf(error) === 'TASK_WRITTEN'
+export const isEditedSince = (error: unknown) => codeOf(error) === 'TASK_WRITTEN'
 
-export function unlessGone(error: unknown): void {
+export function ignoreNotFound(error: unknown): void {
   if (statusOf(error) !== 404) throw error
 }

@@ -2,37 +2,37 @@ import { classifyFailure } from '@/api/failures'
 import { t } from '@/i18n'
 import { pageId } from '@/offline'
 import { taskOffline } from './install'
-import { holdsLocalIds, sendPlan, type WaitingPlan, waitingPlans } from './planning'
+import { hasLocalIds, openPlanQueue, type QueuedPlanChange, sendPlan } from './planning'
 import '../texts'
 
 /**
  * Sends a change or queues it. A later change with the same `id` replaces a pending one and keeps its merge base.
- * `meanwhile`: the result if the change is queued.
+ * `resultIfQueued`: the result if the change is queued.
  */
-export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile: T): Promise<T> {
-  const { base, writer } = waitingPlans().read(id)?.body ?? {}
-  const waiting = base ? { ...change, body: { ...change.body, base, writer } } : change
-  const others = waitingPlans()
+export async function sendOrQueuePlanChange<T>(id: string, change: QueuedPlanChange, resultIfQueued: T): Promise<T> {
+  const { base, writer } = openPlanQueue().read(id)?.body ?? {}
+  const queuedChange = base ? { ...change, body: { ...change.body, base, writer } } : change
+  const otherPagesRecords = openPlanQueue()
     .list(id)
     .filter(({ page }) => page !== pageId)
   try {
     // Stored first, because the page may be closed before the response.
-    const isKept = waitingPlans().save(id, waiting)
-    const mustWait = holdsLocalIds(waiting) || others.length > 0
-    if (mustWait && !isKept) throw new Error(t('tasks.storageFull'))
+    const isStored = openPlanQueue().save(id, queuedChange)
+    const mustWait = hasLocalIds(queuedChange) || otherPagesRecords.length > 0
+    if (mustWait && !isStored) throw new Error(t('tasks.storageFull'))
     if (!mustWait) {
-      const answer = await sendPlan<T>(waiting)
-      waitingPlans().delete(id)
+      const answer = await sendPlan<T>(queuedChange)
+      openPlanQueue().delete(id)
       return answer
     }
   } catch (error) {
     if (classifyFailure(error) === 'rejected') {
-      waitingPlans().delete(id)
+      openPlanQueue().delete(id)
       throw error
     }
-    if (!waitingPlans().read(id)) throw error
+    if (!openPlanQueue().read(id)) throw error
   }
   // Starts retrying until the server is reachable.
   void taskOffline()?.then(({ flush }) => flush())
-  return meanwhile
+  return resultIfQueued
 }

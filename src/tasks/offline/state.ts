@@ -9,8 +9,8 @@ import {
   emptyRecord,
   mergeWindowRecords,
   type PendingOps,
-  recordAfter,
   type TaskOfflineOp,
+  updateWindowRecord,
   type WindowRecord,
 } from './windowRecords'
 import '../texts'
@@ -52,7 +52,7 @@ export interface TaskScope {
 type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
 
 /** Marks a change that this page is sending. It stays stored, because the page may be closed before the response. */
-export const underWay = { sending: true, sender: pageId } as const
+export const sendingFields = { sending: true, sender: pageId } as const
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'
 /** Maximum characters of a copy, so that local storage has room for drafts and pending changes of notes. */
@@ -70,12 +70,12 @@ const emptyState: TaskOfflineState = {
   updatedAt: 0,
 }
 
-const copyMembers = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as const
+const copyFields = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as const
 /** Caches the parsed state, because parsing thousands of tasks is slow. The state is never mutated. */
 let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | null = null
 
 /** Whether an open window is sending the change. */
-export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
+export function isBeingSent({ sending, sender }: TaskOfflineOp): boolean {
   return !!sending && (sender === pageId || isOtherPageOpen(sender))
 }
 
@@ -93,55 +93,59 @@ export function getTaskOfflineUserId(): string {
 }
 
 export function scopeKey({ server, user, workspace }: TaskScope): string {
-  return [server || 'same-origin', user, workspace || personalWorkspace].map(part).join(':')
+  return [server || 'same-origin', user, workspace || personalWorkspace].map(encodeKeyPart).join(':')
 }
 
 /** Runs `work` under a lock shared by all windows, so that sending and moving pending changes never overlap. */
 export const withTaskQueueLock = <T>(scope: TaskScope, work: () => Promise<T>) =>
   withWindowLock(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, work)
 
-const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
+const encodeKeyPart = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
 
 /** Takes over pending changes of closed windows. Requires the queue lock. */
 export function takeOverOrphanedChanges(scope: TaskScope): void {
-  const store = shelfOf(scope)
-  for (const left of store.listOrphaned()) {
-    const own = store.read(left.id) ?? emptyRecord
-    const { ops, done, idMap } = left.content
+  const store = openStore(scope)
+  for (const orphaned of store.listOrphaned()) {
+    const ownRecord = store.read(orphaned.id) ?? emptyRecord
+    const { ops, done, idMap } = orphaned.content
     // Id mappings are only needed while another open page may use the local ids.
     const isNeeded = ops.length > 0 || done.length > 0 || areOtherPagesOpen()
-    const joined = { ops: [...own.ops, ...ops], done: [...own.done, ...done], idMap: { ...own.idMap, ...idMap } }
-    if (!isNeeded || store.save(left.id, joined)) store.delete(left.id, left)
+    const merged = {
+      ops: [...ownRecord.ops, ...ops],
+      done: [...ownRecord.done, ...done],
+      idMap: { ...ownRecord.idMap, ...idMap },
+    }
+    if (!isNeeded || store.save(orphaned.id, merged)) store.delete(orphaned.id, orphaned)
   }
 }
 
-const shelfOf = ({ owner }: TaskScope) => openUnsentStore<WindowRecord>('tasks', () => owner)
+const openStore = ({ owner }: TaskScope) => openUnsentStore<WindowRecord>('tasks', () => owner)
 
 /** All spaces of this user with pending changes. */
-export function waitingScopes(scope: TaskScope): TaskScope[] {
+export function listPendingScopes(scope: TaskScope): TaskScope[] {
   const owner = scopeKey(scope).replace(/[^:]*$/, '')
   const keys = Object.keys(localStorage)
   const former = [prefix, formerPrefix].flatMap((start) =>
     keys.filter((key) => key.startsWith(start + owner)).map((key) => key.slice(start.length + owner.length)),
   )
-  const kept = shelfOf(scope).list()
-  return [...new Set([...former.map(decodeURIComponent), ...kept.map(({ id }) => id)])]
+  const records = openStore(scope).list()
+  return [...new Set([...former.map(decodeURIComponent), ...records.map(({ id }) => id)])]
     .map((workspace) => ({ ...scope, workspace }))
-    .filter((found) => loadTaskOfflineState(found).queue.length > 0)
+    .filter((candidate) => loadTaskOfflineState(candidate).queue.length > 0)
 }
 
 export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   try {
     const key = scopeKey(scope)
-    const place = localStorage.getItem(prefix + key) === null ? formerPrefix + key : prefix + key
-    const copyText = localStorage.getItem(place)
-    const known = lastRead?.key === key && lastRead.copyText === copyText ? lastRead : undefined
-    if (!known && copyText?.includes('"queue":[')) takeOverQueue(scope, place)
-    const records = recordsOf(scope)
+    const storageKey = localStorage.getItem(prefix + key) === null ? formerPrefix + key : prefix + key
+    const copyText = localStorage.getItem(storageKey)
+    const cached = lastRead?.key === key && lastRead.copyText === copyText ? lastRead : undefined
+    if (!cached && copyText?.includes('"queue":[')) takeOverQueue(scope, storageKey)
+    const records = readRecords(scope)
     const isSame =
-      records.length === known?.records.length && records.every((one, index) => one === known.records[index])
-    if (known && isSame) return known.state
-    const copy = known?.state ?? JSON.parse(copyText ?? '{}')
+      records.length === cached?.records.length && records.every((one, index) => one === cached.records[index])
+    if (cached && isSame) return cached.state
+    const copy = cached?.state ?? JSON.parse(copyText ?? '{}')
     const state: TaskOfflineState = { ...emptyState, ...copy, ...mergeWindowRecords(records) }
     for (const name of ['tasks', 'habits', 'checkins'] as const) {
       if (!Array.isArray(state[name])) Object.assign(state, { [name]: [] })
@@ -153,37 +157,37 @@ export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   }
 }
 
-function recordsOf(scope: TaskScope): WindowRecord[] {
-  return shelfOf(scope)
+function readRecords(scope: TaskScope): WindowRecord[] {
+  return openStore(scope)
     .list(scope.workspace)
-    .map(({ content: words }) => words)
+    .map(({ content: record }) => record)
 }
 
 /**
  * Moves a queue that another client version has stored together with the tasks. Checked at each read, because a page with
  * that version may still be open.
  */
-function takeOverQueue(scope: TaskScope, place: string): void {
-  const text = localStorage.getItem(place)
+function takeOverQueue(scope: TaskScope, storageKey: string): void {
+  const text = localStorage.getItem(storageKey)
   if (text === null) return
   const { queue, idMap, ...copy } = JSON.parse(text) as Partial<TaskOfflineState>
   if (!Array.isArray(queue)) return
-  const before = mergeWindowRecords(recordsOf(scope))
-  const known = new Set(before.queue.map(({ id }) => id))
-  const added = queue.filter(({ id }) => !known.has(id))
+  const before = mergeWindowRecords(readRecords(scope))
+  const knownIds = new Set(before.queue.map(({ id }) => id))
+  const added = queue.filter(({ id }) => !knownIds.has(id))
   const after = { queue: [...before.queue, ...added], idMap: { ...idMap, ...before.idMap } }
-  if (!keepChanges(scope, before, after)) return
-  localStorage.setItem(place, JSON.stringify(copy))
+  if (!storeChanges(scope, before, after)) return
+  localStorage.setItem(storageKey, JSON.stringify(copy))
 }
 
 /** Stores pending changes. Returns false if the storage is full. */
-function keepChanges(scope: TaskScope, before: PendingOps, after: PendingOps): boolean {
-  const store = shelfOf(scope)
+function storeChanges(scope: TaskScope, before: PendingOps, after: PendingOps): boolean {
+  const store = openStore(scope)
   const records = store.list(scope.workspace)
-  const own = records.find(({ page }) => page === pageId)?.content ?? emptyRecord
-  const others = records.flatMap(({ page, content: words }) => (page === pageId ? [] : words))
-  const next = recordAfter(own, others, before, after)
-  if (JSON.stringify(next) === JSON.stringify(own)) return true
+  const ownRecord = records.find(({ page }) => page === pageId)?.content ?? emptyRecord
+  const others = records.flatMap(({ page, content: record }) => (page === pageId ? [] : record))
+  const next = updateWindowRecord(ownRecord, others, before, after)
+  if (JSON.stringify(next) === JSON.stringify(ownRecord)) return true
   if (JSON.stringify(next) !== JSON.stringify(emptyRecord)) return store.save(scope.workspace, next)
   store.delete(scope.workspace)
   return true
@@ -196,21 +200,21 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   const { queue, idMap, ...copy } = changed
   const updatedAt = Date.now()
   // Pending changes are small and change often, tasks are large and change rarely: they are stored separately.
-  if (!keepChanges(scope, before, { queue, idMap }) && strict) {
+  if (!storeChanges(scope, before, { queue, idMap }) && strict) {
     throw new Error(t(typeof localStorage === 'undefined' ? 'tasks.noStorage' : 'tasks.storageFull'))
   }
   try {
-    const isChanged = before.updatedAt === 0 || copyMembers.some((name) => changed[name] !== before[name])
+    const isChanged = before.updatedAt === 0 || copyFields.some((name) => changed[name] !== before[name])
     if (isChanged) storeCopy(key, { ...copy, version: 2, updatedAt })
     localStorage.removeItem(formerPrefix + key)
-    const records = recordsOf(scope)
+    const records = readRecords(scope)
     const state: TaskOfflineState = { ...changed, version: 2, updatedAt, ...mergeWindowRecords(records) }
     lastRead = { key, copyText: localStorage.getItem(prefix + key), records, state }
   } catch (error) {
     // No data is lost: the server has all of it.
     console.error('[task-offline] cache write failed', error)
   }
-  const pending = queue.filter((op) => !isUnderWay(op)).length
+  const pending = queue.filter((op) => !isBeingSent(op)).length
   const blocked = queue.filter(({ blocked }) => blocked).length
   announce('sorna:task-offline-state-changed', { pending, blocked, updatedAt })
 }
@@ -218,7 +222,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
 const withoutDone = <T extends Copy>(copy: T): T => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
 
 /** Reductions of the copy, tried in order until it fits: each keeps less of the completed tasks. */
-const sizes: readonly ((copy: Copy) => Copy)[] = [
+const reductions: readonly ((copy: Copy) => Copy)[] = [
   (copy) => copy,
   (copy) => ({ ...copy, tasks: copy.tasks.map((task) => (isDone(task) ? { ...task, description: '' } : task)) }),
   withoutDone,
@@ -237,8 +241,8 @@ export function shrinkTaskCopies(): void {
 function storeCopy(key: string, copy: Copy): void {
   const isAllOpen = !copy.tasks.some(isDone)
   let text = ''
-  for (const size of isAllOpen ? sizes.slice(0, 1) : sizes) {
-    text = JSON.stringify(size(copy))
+  for (const reduceCopy of isAllOpen ? reductions.slice(0, 1) : reductions) {
+    text = JSON.stringify(reduceCopy(copy))
     if (text.length <= maxCopyLength) break
   }
   // Skips unchanged copies, because writing thousands of tasks is slow.
@@ -255,12 +259,12 @@ const withoutTime = (text: string) => text.slice(0, text.lastIndexOf('"updatedAt
 
 export function resolveMappedId(idMap: Record<string, string>, id: string): string {
   const seen = new Set<string>()
-  let at = id
-  for (let next = idMap[at]; next && !seen.has(at); next = idMap[at]) {
-    seen.add(at)
-    at = next
+  let mappedId = id
+  for (let next = idMap[mappedId]; next && !seen.has(mappedId); next = idMap[mappedId]) {
+    seen.add(mappedId)
+    mappedId = next
   }
-  return at
+  return mappedId
 }
 
 /** Whether the id was assigned on this device, before the server created the record. */

@@ -14,22 +14,22 @@ export interface SubtaskDraft {
   parentId: string
 }
 
-export const taskDraft = openTyped('task-line', '', (text) => [text])
-export const subtaskDrafts = openTyped<readonly SubtaskDraft[]>('task-child-lines', [], (lines) =>
+export const taskDraft = openDraftStore('task-line', '', (text) => [text])
+export const subtaskDrafts = openDraftStore<readonly SubtaskDraft[]>('task-child-lines', [], (lines) =>
   lines.map(({ text }) => text),
 )
 
 /** Opens a store of drafts with an observable value per space. */
-function openTyped<T>(name: string, nothing: T, textsOf: (draft: T) => string[]) {
+function openDraftStore<T>(name: string, emptyDraft: T, textsOf: (draft: T) => string[]) {
   const hasText = (draft: T) => textsOf(draft).some(Boolean)
   const values = new Map<string, ObservableValue<T>>()
 
-  function shown(space = getCurrentWorkspace() || personalWorkspace): ObservableValue<T> {
+  function getDraft(space = getCurrentWorkspace() || personalWorkspace): ObservableValue<T> {
     const scope = getOfflineScope()
     const store = openUnsentStore<T>(name, () => scope)
-    const known = values.get(`${scope} ${space}`)
-    const value = known ?? createObservableValue(store.read(space) ?? nothing)
-    if (!known) {
+    const existing = values.get(`${scope} ${space}`)
+    const value = existing ?? createObservableValue(store.read(space) ?? emptyDraft)
+    if (!existing) {
       values.set(`${scope} ${space}`, value)
       value.subscribe(() => {
         if (hasText(value.get())) store.save(space, value.get())
@@ -37,13 +37,13 @@ function openTyped<T>(name: string, nothing: T, textsOf: (draft: T) => string[])
       })
     }
     // Takes over the draft of a closed window.
-    if (!hasText(value.get()) && store.listOrphaned(space).findLast((left) => store.takeOver(left))) {
-      value.set(store.read(space) ?? nothing)
+    if (!hasText(value.get()) && store.listOrphaned(space).findLast((record) => store.takeOver(record))) {
+      value.set(store.read(space) ?? emptyDraft)
     }
     return value
   }
 
-  const { takeOut } = openLeft<T>(
+  const { drain } = openAbandonedDrafts<T>(
     name,
     ({ id }) => id,
     (draft) =>
@@ -51,38 +51,42 @@ function openTyped<T>(name: string, nothing: T, textsOf: (draft: T) => string[])
         .filter(Boolean)
         .map((title) => ({ title })),
   )
-  return Object.assign(shown, {
-    takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void) {
-      takeOut(space, store)
-      values.get(`${getOfflineScope()} ${space}`)?.set(nothing)
+  return Object.assign(getDraft, {
+    drain(space: string, store: (tasks: TaskOfflineOp[]) => void) {
+      drain(space, store)
+      values.get(`${getOfflineScope()} ${space}`)?.set(emptyDraft)
     },
   })
 }
 
 /** Drafts of the quick capture dialog. */
-export const captureDrafts = openLeft<{ workspaceId?: string; title: string; description: string }>(
+export const captureDrafts = openAbandonedDrafts<{ workspaceId?: string; title: string; description: string }>(
   'task-captures',
-  ({ content: words }) => words.workspaceId ?? personalWorkspace,
+  ({ content: draft }) => draft.workspaceId ?? personalWorkspace,
   ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
 )
 
 /** Drafts that can no longer be continued in their space. Excludes those of other open windows. */
-function openLeft<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (draft: T) => object[]) {
+function openAbandonedDrafts<T>(
+  name: string,
+  spaceOf: (record: UnsentRecord<T>) => string,
+  fieldsOf: (draft: T) => object[],
+) {
   const unsentStore = openUnsentStore<T>(name)
   const list = () => unsentStore.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
   return {
     /** Passes the drafts of a space to `store`, and then deletes them here. */
-    takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
-      const found = list().filter((record) => spaceOf(record) === space)
+    drain(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
+      const records = list().filter((record) => spaceOf(record) === space)
       store(
-        found.flatMap(({ content: draft, page, savedAt: keptAt }) =>
+        records.flatMap(({ content: draft, page, savedAt: keptAt }) =>
           fieldsOf(draft).map((fields, index) => {
             const id = `${name}:${page}:${keptAt}:${index}`
             return newOp('task.create', `local-task:${randomUuid()}`, { id, data: { ...fields } })
           }),
         ),
       )
-      for (const record of found) unsentStore.delete(record.id, record)
+      for (const record of records) unsentStore.delete(record.id, record)
     },
   }
 }

@@ -19,8 +19,8 @@ export interface TaskTextDraft {
 /** A draft of this page that was moved elsewhere: its field shows the server's text again. */
 export const transferredTextDraft = createObservableValue<Pick<TaskTextDraft, 'taskId' | 'field'> | null>(null)
 
-export function saveTaskTextDraft(typed: Omit<TaskTextDraft, 'workspace'>): void {
-  store().save(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || personalWorkspace })
+export function saveTaskTextDraft(draft: Omit<TaskTextDraft, 'workspace'>): void {
+  store().save(keyOf(draft), { ...draft, workspace: getCurrentWorkspace() || personalWorkspace })
 }
 
 const store = (owner?: string) =>
@@ -37,29 +37,29 @@ export const toTaskChange = ({
 }: Pick<TaskTextDraft, 'field' | 'text' | 'writer' | 'step'>) =>
   ({ [field]: text, [`${field}Step`]: step, writer }) as TaskChange
 
-export const readTaskTextDraft = (typed: Pick<TaskTextDraft, 'taskId' | 'field'>) => store().read(keyOf(typed))
+export const readTaskTextDraft = (draft: Pick<TaskTextDraft, 'taskId' | 'field'>) => store().read(keyOf(draft))
 
-export function dropTaskTextDraft(typed: Pick<TaskTextDraft, 'taskId' | 'field'>): void {
-  store().delete(keyOf(typed))
+export function dropTaskTextDraft(draft: Pick<TaskTextDraft, 'taskId' | 'field'>): void {
+  store().delete(keyOf(draft))
 }
 
 /**
- * Passes drafts of closed windows to `keep`, which queues them as changes. `closedSpace`: a space that is no longer
+ * Passes drafts of closed windows to `queueChange`, which queues them as changes. `closedSpace`: a space that is no longer
  * accessible, from which drafts of this window are taken as well.
  */
 export function takeOrphanedTexts(
   owner: string,
-  keep: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'base' | 'name'>) => void,
+  queueChange: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'base' | 'name'>) => void,
   closedSpace?: string,
 ): void {
-  const isOver = ({ page, content: words }: UnsentRecord<TaskTextDraft>) =>
-    page === pageId && words.workspace === closedSpace
-  for (const left of [...store(owner).listOrphaned(), ...store(owner).list().filter(isOver)]) {
-    const { taskId, name, workspace, field, text, base } = left.content
+  const isOfClosedSpace = ({ page, content: draft }: UnsentRecord<TaskTextDraft>) =>
+    page === pageId && draft.workspace === closedSpace
+  for (const record of [...store(owner).listOrphaned(), ...store(owner).list().filter(isOfClosedSpace)]) {
+    const { taskId, name, workspace, field, text, base } = record.content
     if (text !== base && (field !== 'title' || text.trim())) {
-      keep(workspace, taskId, { name, data: { ...toTaskChange(left.content) }, base: { [field]: base } })
+      queueChange(workspace, taskId, { name, data: { ...toTaskChange(record.content) }, base: { [field]: base } })
     }
-    store(owner).delete(left.id, left)
-    if (isOver(left)) transferredTextDraft.set({ taskId, field })
+    store(owner).delete(record.id, record)
+    if (isOfClosedSpace(record)) transferredTextDraft.set({ taskId, field })
   }
 }

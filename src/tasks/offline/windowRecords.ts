@@ -3,14 +3,14 @@
  * contain the same change, the latest version is used; a change sent by one window is removed for all.
  */
 
-interface KeptOp extends TaskOfflineOp {
+interface StoredOp extends TaskOfflineOp {
   /** Sort key in the merged queue, and the time in ms when this version was written. */
   place: number
   formedAt: number
 }
 
 export interface WindowRecord {
-  ops: KeptOp[]
+  ops: StoredOp[]
   /** Ids of completed changes that other records may still contain. */
   done: string[]
   /** Maps local ids to server ids. */
@@ -37,7 +37,7 @@ export interface TaskOfflineOp {
   /** A local id if the record was created on this device. */
   entityId: string
   data?: Record<string, unknown>
-  /** The merge base (`src/api/changed.ts`), kept from the first edit. Missing for changes that aren't merged. */
+  /** The merge base (`src/api/updateBody.ts`), kept from the first edit. Missing for changes that aren't merged. */
   base?: Record<string, unknown>
   /** Sent without a response: the server may have applied it. */
   isTried?: boolean
@@ -68,10 +68,10 @@ export const emptyRecord: WindowRecord = { ops: [], done: [], idMap: {} }
 
 export function mergeWindowRecords(records: readonly WindowRecord[]): PendingOps {
   const done = new Set(records.flatMap(({ done }) => done))
-  const latest = new Map<string, KeptOp>()
+  const latest = new Map<string, StoredOp>()
   for (const op of records.flatMap(({ ops }) => ops)) {
-    const known = latest.get(op.id)
-    if (!done.has(op.id) && (!known || op.formedAt > known.formedAt)) latest.set(op.id, op)
+    const current = latest.get(op.id)
+    if (!done.has(op.id) && (!current || op.formedAt > current.formedAt)) latest.set(op.id, op)
   }
   return {
     queue: [...latest.values()].sort((a, b) => a.place - b.place),
@@ -80,28 +80,30 @@ export function mergeWindowRecords(records: readonly WindowRecord[]): PendingOps
 }
 
 /** This window's record after a change to the combined state. `others`: the records of the other windows. */
-export function recordAfter(
+export function updateWindowRecord(
   own: WindowRecord,
   others: readonly WindowRecord[],
   before: PendingOps,
   after: PendingOps,
 ): WindowRecord {
-  const known = new Map(before.queue.map((op) => [op.id, op as KeptOp]))
-  const kept = new Set(own.ops)
-  const left = new Set(after.queue.map(({ id }) => id))
-  const elsewhere = new Set(others.flatMap(({ ops }) => ops.map(({ id }) => id)))
-  const removed = before.queue.flatMap(({ id }) => (left.has(id) ? [] : id))
-  let last = Math.max(0, ...before.queue.map((op) => (op as KeptOp).place))
-  const ops = after.queue.flatMap((op): KeptOp[] => {
-    const former = known.get(op.id)
-    if (former === op) return kept.has(former) ? [former] : []
-    last = former ? last : Math.max(Date.now(), last + 1)
-    return [{ ...op, place: former?.place ?? last, formedAt: Math.max(Date.now(), (former?.formedAt ?? 0) + 1) }]
+  const previousOps = new Map(before.queue.map((op) => [op.id, op as StoredOp]))
+  const ownOps = new Set(own.ops)
+  const remainingIds = new Set(after.queue.map(({ id }) => id))
+  const idsInOtherRecords = new Set(others.flatMap(({ ops }) => ops.map(({ id }) => id)))
+  const removed = before.queue.flatMap(({ id }) => (remainingIds.has(id) ? [] : id))
+  let lastPlace = Math.max(0, ...before.queue.map((op) => (op as StoredOp).place))
+  const ops = after.queue.flatMap((op): StoredOp[] => {
+    const previous = previousOps.get(op.id)
+    if (previous === op) return ownOps.has(previous) ? [previous] : []
+    lastPlace = previous ? lastPlace : Math.max(Date.now(), lastPlace + 1)
+    return [
+      { ...op, place: previous?.place ?? lastPlace, formedAt: Math.max(Date.now(), (previous?.formedAt ?? 0) + 1) },
+    ]
   })
   const isNew = ([local, id]: [string, string]) => before.idMap[local] !== id
   return {
     ops,
-    done: [...new Set([...own.done, ...removed])].filter((id) => elsewhere.has(id)),
+    done: [...new Set([...own.done, ...removed])].filter((id) => idsInOtherRecords.has(id)),
     idMap: { ...own.idMap, ...Object.fromEntries(Object.entries(after.idMap).filter(isNew)) },
   }
 }

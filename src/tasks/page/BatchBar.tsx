@@ -15,8 +15,8 @@ interface BatchBarProps {
 
 export function BatchBar({ chosenIds, rows, onChoose, onComplete, onDelete }: BatchBarProps) {
   const { t } = useTranslation()
-  const isNone = chosenIds.size === 0
-  const areAll = chosenIds.size === rows.length && !isNone
+  const isEmpty = chosenIds.size === 0
+  const areAllChosen = chosenIds.size === rows.length && !isEmpty
   return (
     <>
       <span className="whitespace-nowrap px-2 text-tertiary">
@@ -25,15 +25,15 @@ export function BatchBar({ chosenIds, rows, onChoose, onComplete, onDelete }: Ba
       <Button
         size="sm"
         variant="ghost"
-        onClick={() => onChoose(new Set(areAll ? [] : rows.map(({ node }) => node.id)))}
+        onClick={() => onChoose(new Set(areAllChosen ? [] : rows.map(({ node }) => node.id)))}
       >
-        {t(areAll ? 'tasks.deselectAll' : 'tasks.selectAll')}
+        {t(areAllChosen ? 'tasks.deselectAll' : 'tasks.selectAll')}
       </Button>
       <Button
         size="sm"
         variant="ghost"
         icon={<CircleCheck />}
-        disabled={isNone}
+        disabled={isEmpty}
         title={t('tasks.batchComplete')}
         onClick={() => onComplete([...chosenIds])}
       >
@@ -43,7 +43,7 @@ export function BatchBar({ chosenIds, rows, onChoose, onComplete, onDelete }: Ba
         size="sm"
         variant="ghost"
         icon={<Trash2 />}
-        disabled={isNone}
+        disabled={isEmpty}
         title={t('tasks.batchDelete')}
         onClick={() => onDelete([...chosenIds])}
       >

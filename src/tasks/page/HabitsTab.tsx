@@ -20,22 +20,24 @@ const filters = ['active', 'archived', 'all'] as const
 export function HabitsTab({ store }: { store: Habits }) {
   const { t } = useTranslation()
   const [filter, setFilter] = useState<(typeof filters)[number]>('active')
-  const [typed, keepTyped] = usePersistedDraft<string>('new-habit', getCurrentWorkspace())
-  const title = typed ?? ''
+  const [draft, storeDraft] = usePersistedDraft<string>('new-habit', getCurrentWorkspace())
+  const title = draft ?? ''
   const latestTitle = useLatest(title)
   const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
-  const shown = store.habits.filter(({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'))
+  const shownHabits = store.habits.filter(
+    ({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'),
+  )
 
   const create = async () => {
     const name = title.trim()
     if (!name) return
-    keepTyped(null)
-    if (!(await store.create(name))) keepTyped([name, latestTitle.current].filter(Boolean).join(' '))
+    storeDraft(null)
+    if (!(await store.create(name))) storeDraft([name, latestTitle.current].filter(Boolean).join(' '))
   }
   return (
     <>
-      <PageHeader isBelowAnother title={t('habits.title')} detail={t('habits.summary')} className="max-md:hidden" />
+      <PageHeader isSubheader title={t('habits.title')} detail={t('habits.summary')} className="max-md:hidden" />
       <div className="w-full max-w-3xl space-y-4 p-4 md:px-6 md:pt-2">
         <HabitStatsStrip stats={store.stats} />
         {mayWrite && (
@@ -44,7 +46,7 @@ export function HabitsTab({ store }: { store: Habits }) {
               value={title}
               placeholder={t('habits.createPlaceholder')}
               aria-label={t('habits.createPlaceholder')}
-              onChange={(event) => keepTyped(event.target.value)}
+              onChange={(event) => storeDraft(event.target.value)}
               onKeyDown={(event) => void (event.key === 'Enter' && !isComposing(event.nativeEvent) && create())}
             />
             <Button disabled={!title.trim()} onClick={create}>
@@ -59,9 +61,9 @@ export function HabitsTab({ store }: { store: Habits }) {
           options={filters.map((value) => ({ value, label: t(`habits.filters.${value}`) }))}
           onChange={setFilter}
         />
-        {shown.length === 0 && store.state === 'ready' && <EmptyState title={t('habits.empty')} />}
+        {shownHabits.length === 0 && store.state === 'ready' && <EmptyState title={t('habits.empty')} />}
         {store.state === 'loading' && <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />}
-        {shown.length === 0 && store.state === 'failed' && (
+        {shownHabits.length === 0 && store.state === 'failed' && (
           <EmptyState
             failed
             title={t('habits.loadFailed')}
@@ -73,7 +75,7 @@ export function HabitsTab({ store }: { store: Habits }) {
           />
         )}
         <ul className="divide-y divide-line">
-          {shown.map((habit) => (
+          {shownHabits.map((habit) => (
             <li key={habit.id} data-sorna-habit-row>
               <HabitRow
                 habit={habit}

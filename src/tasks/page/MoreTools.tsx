@@ -12,16 +12,16 @@ import '../texts'
 
 interface MoreToolsProps {
   /** The number of today's and missed reminders. */
-  badge: number
+  reminderCount: number
   onTemplates(): void
   onReminders(): void
 }
 
-export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
+export function MoreTools({ reminderCount, onTemplates, onReminders }: MoreToolsProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const { CalendarFeedPanel, CalendarExportTargetsPanel } = planningScreens
-  const choose = (action: () => void) => () => {
+  const closeAndRun = (action: () => void) => () => {
     setOpen(false)
     action()
   }
@@ -36,17 +36,17 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
         trigger={
           <Button variant="ghost" icon={<Wrench />} className="h-10">
             <span className="max-md:sr-only">{t('tasks.moreTools')}</span>
-            {badge > 0 && <Badge>{badge}</Badge>}
+            {reminderCount > 0 && <Badge>{reminderCount}</Badge>}
             <ChevronDown className="size-3.5 text-faint" />
           </Button>
         }
         className="w-56"
       >
-        <button type="button" onClick={choose(onTemplates)} className="ui-menu-item w-full">
+        <button type="button" onClick={closeAndRun(onTemplates)} className="ui-menu-item w-full">
           <LayoutTemplate />
           {t('tasks.templates.button')}
         </button>
-        <button type="button" onClick={choose(onReminders)} className="ui-menu-item w-full">
+        <button type="button" onClick={closeAndRun(onReminders)} className="ui-menu-item w-full">
           <Bell />
           {t('tasks.reminderCenter.open')}
         </button>
@@ -59,11 +59,17 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
 }
 
 /** On phones, switches between list, board and calendar. Stays visible while the toolbar scrolls. */
-export function NextViewKind({ viewKind, onChange }: { viewKind: TaskViewKind; onChange(kind: TaskViewKind): void }) {
+export function NextViewKindButton({
+  viewKind,
+  onChange,
+}: {
+  viewKind: TaskViewKind
+  onChange(kind: TaskViewKind): void
+}) {
   const { t } = useTranslation()
-  const round = viewKinds.filter(({ value }) => value !== 'timeline')
-  const at = round.findIndex(({ value }) => value === viewKind)
-  const next = round[(at + 1) % round.length]
+  const phoneViewKinds = viewKinds.filter(({ value }) => value !== 'timeline')
+  const currentIndex = phoneViewKinds.findIndex(({ value }) => value === viewKind)
+  const next = phoneViewKinds[(currentIndex + 1) % phoneViewKinds.length]
   if (!next) return null
   const Icon = next.icon
   return (

@@ -51,7 +51,7 @@ export function StatsTab({ tasks, taskStats, hasFailed, onRetry, projects, habit
   const { TaskStatsPage } = planningScreens
   return (
     <>
-      <PageHeader isBelowAnother title={t('stats.title')} detail={t('stats.subtitle')} className="max-md:hidden" />
+      <PageHeader isSubheader title={t('stats.title')} detail={t('stats.subtitle')} className="max-md:hidden" />
       <div className="p-4 md:px-6 md:pt-0">
         <p className="pb-4 text-sm text-tertiary">{t('stats.summaryHint')}</p>
         {!taskStats && hasFailed ? (

@@ -9,6 +9,8 @@ export function TaskCenterHost() {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   useEffect(() => on('sorna:workspace-changed', () => setWorkspaceId(getCurrentWorkspace())), [])
   return (
-    <TaskSmartViewShell key={workspaceId}>{(openedId) => <TaskCenterPage openedId={openedId} />}</TaskSmartViewShell>
+    <TaskSmartViewShell key={workspaceId}>
+      {(initialTaskId) => <TaskCenterPage initialTaskId={initialTaskId} />}
+    </TaskSmartViewShell>
   )
 }

@@ -17,7 +17,7 @@ import { ProjectChip } from '../projects/ProjectPickerSheet'
 import { useTaskProjects } from '../projects/useTaskProjects'
 import { BatchBar } from './BatchBar'
 import { HabitsTab } from './HabitsTab'
-import { MoreTools, NextViewKind } from './MoreTools'
+import { MoreTools, NextViewKindButton } from './MoreTools'
 import { type TaskTab, taskFilters } from './navigation'
 import { planningScreens } from './planningScreens'
 import { StatsTab } from './StatsTab'
@@ -25,6 +25,7 @@ import { type TaskDialog, TaskDialogs } from './TaskDialogs'
 import { TaskListBody } from './TaskListBody'
 import { TaskListHead } from './TaskListHead'
 import { TaskNavigation, TaskStrip } from './TaskNavigation'
+import { useFieldShortcuts } from './useFieldShortcuts'
 import { useHabits } from './useHabits'
 import { useNewTasks } from './useNewTasks'
 import { useReminderCount } from './useReminderCount'
@@ -32,61 +33,60 @@ import { useShownTasks } from './useShownTasks'
 import { useTaskActions } from './useTaskActions'
 import { useTaskList } from './useTaskList'
 import { useTaskView } from './useTaskView'
-import { useTypingKeys } from './useTypingKeys'
 import '../texts'
 
 const { TaskInbox, MyDay, TaskTimePlanner } = planningScreens
 
-/** Tasks of the current space and the planning screens. `openedId`: the task to open at first. */
-export function TaskCenterPage({ openedId = null }: { openedId?: string | null }) {
+/** Tasks of the current space and the planning screens. `initialTaskId`: the task to open at first. */
+export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: string | null }) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const mayWrite = useMayWriteInSpace()
   const now = useNow()
   const [isFullscreen, setFullscreen] = useState(false)
   const [dialog, setDialog] = useState<TaskDialog | null>(null)
-  const input = useRef<HTMLInputElement>(null)
+  const taskInput = useRef<HTMLInputElement>(null)
   const searchField = useRef<HTMLInputElement>(null)
 
   const projects = useTaskProjects()
   const { selectedProjectId } = projects
-  const view = useTaskView(projects, openedId)
+  const view = useTaskView(projects, initialTaskId)
   const { tab, filter, viewKind, search, setSearch, openId, setOpenId, chosenIds, setChosenIds } = view
   const reminders = useReminderCount()
   const list = useTaskList(() => {
     void projects.refreshCounts()
     void reminders.reload()
-  }, view.takeNewIds)
+  }, view.applyServerIds)
   const { tasks, dependencies } = list
-  const shown = useShownTasks(tasks, view, selectedProjectId, now)
-  const actions = useTaskActions(list, view, shown)
-  const { typed, setTyped, addTyped, addChild } = useNewTasks(list, view, selectedProjectId, input)
+  const shownTasks = useShownTasks(tasks, view, selectedProjectId, now)
+  const actions = useTaskActions(list, view, shownTasks)
+  const { draft, setDraft, addFromDraft, addChild } = useNewTasks(list, view, selectedProjectId, taskInput)
   const habits = useHabits()
-  const areTasksKnown = tasks.length > 0 || list.state === 'ready'
+  const areTasksLoaded = tasks.length > 0 || list.state === 'ready'
   const stats = useMemo(() => computeTaskStats(tasks, now), [tasks, now])
 
   const isListShown = tab === 'tasks'
-  const listedTask = openId ? tasks.find(({ id }) => id === view.idOf(openId)) : undefined
+  const listedTask = openId ? tasks.find(({ id }) => id === view.toServerId(openId)) : undefined
   // Another user may delete the task while it is being edited.
-  const [lastOpen, setLastOpen] = useState(listedTask)
-  if (listedTask && listedTask !== lastOpen) setLastOpen(listedTask)
-  const openTask = listedTask ?? (openId && lastOpen?.id === view.idOf(openId) ? lastOpen : undefined)
+  const [lastOpenTask, setLastOpenTask] = useState(listedTask)
+  if (listedTask && listedTask !== lastOpenTask) setLastOpenTask(listedTask)
+  const openTask = listedTask ?? (openId && lastOpenTask?.id === view.toServerId(openId) ? lastOpenTask : undefined)
   // Each press of Escape or Back closes one of these, in this order.
-  const steps = [
-    { isOn: isListShown && chosenIds !== null, end: () => setChosenIds(null) },
-    { isOn: isListShown && openTask !== undefined, end: () => setOpenId(null) },
-    { isOn: isListShown && search !== '', end: () => setSearch('') },
-    { isOn: isFullscreen, end: () => setFullscreen(false) },
+  const layers = [
+    { isOpen: isListShown && chosenIds !== null, close: () => setChosenIds(null) },
+    { isOpen: isListShown && openTask !== undefined, close: () => setOpenId(null) },
+    { isOpen: isListShown && search !== '', close: () => setSearch('') },
+    { isOpen: isFullscreen, close: () => setFullscreen(false) },
   ]
-  const nextStep = steps.find(({ isOn }) => isOn)
-  useLayer(nextStep !== undefined, () => nextStep?.end(), 'page')
-  useTypingKeys({ n: input, '/': searchField }, isListShown)
+  const topLayer = layers.find(({ isOpen }) => isOpen)
+  useLayer(topLayer !== undefined, () => topLayer?.close(), 'page')
+  useFieldShortcuts({ n: taskInput, '/': searchField }, isListShown)
 
-  const navigation = {
+  const navigationProps = {
     tab,
     filter,
-    hasProject: selectedProjectId !== null,
-    stats: areTasksKnown ? stats : undefined,
+    isProjectSelected: selectedProjectId !== null,
+    stats: areTasksLoaded ? stats : undefined,
     openHabits:
       habits.state === 'ready'
         ? habits.habits.filter((habit) => habit.canManage !== false && !habit.archivedAt && !habit.todayStatus).length
@@ -103,11 +103,11 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
     await projects.deleteProject(id)
     await list.reload()
   }
-  const panel = { initiallyExpanded: true, standalone: true }
-  const plan = { ...panel, list, idOf: view.idOf }
+  const panelProps = { initiallyExpanded: true, standalone: true }
+  const planProps = { ...panelProps, list, toServerId: view.toServerId }
   const moreTools = (
     <MoreTools
-      badge={reminders.count}
+      reminderCount={reminders.count}
       onTemplates={() => setDialog('templates')}
       onReminders={() => setDialog('reminders')}
     />
@@ -115,7 +115,7 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
   const batchBar = chosenIds && (
     <BatchBar
       chosenIds={chosenIds}
-      rows={shown.rows}
+      rows={shownTasks.rows}
       onChoose={setChosenIds}
       onComplete={actions.complete}
       onDelete={actions.remove}
@@ -128,7 +128,7 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
         isFullscreen ? 'fixed inset-0 z-drawer' : 'relative',
       )}
     >
-      <TaskNavigation {...navigation}>
+      <TaskNavigation {...navigationProps}>
         <ProjectList
           store={{ ...projects, deleteProject }}
           isActive={({ id }) => tab === 'tasks' && id === selectedProjectId}
@@ -136,11 +136,11 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
         />
       </TaskNavigation>
       <div className="flex min-w-0 flex-1 flex-col">
-        <TaskStrip {...navigation}>
+        <TaskStrip {...navigationProps}>
           {isListShown && (
             <>
               <ProjectChip {...projects} onPress={() => setDialog('projects')} />
-              <NextViewKind viewKind={viewKind} onChange={view.setViewKind} />
+              <NextViewKindButton viewKind={viewKind} onChange={view.setViewKind} />
             </>
           )}
         </TaskStrip>
@@ -149,7 +149,7 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
             <TaskListHead
               view={view}
               title={title}
-              detail={areTasksKnown && t('tasks.visibleTaskCount', { count: shown.listed.length })}
+              detail={areTasksLoaded && t('tasks.visibleTaskCount', { count: shownTasks.listedTasks.length })}
               isFullscreen={isFullscreen}
               onFullscreen={setFullscreen}
               batchBar={batchBar}
@@ -172,18 +172,20 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
                 {isPhone && moreTools}
               </div>
               <div className="flex flex-wrap items-start gap-2">
-                {mayWrite && <TaskInput value={typed} onChange={setTyped} onSubmit={addTyped} inputRef={input} />}
+                {mayWrite && (
+                  <TaskInput value={draft} onChange={setDraft} onSubmit={addFromDraft} inputRef={taskInput} />
+                )}
                 {!isPhone && moreTools}
               </div>
             </div>
             <TaskListBody
               list={list}
               view={view}
-              shown={shown}
+              shownTasks={shownTasks}
               actions={actions}
               projects={projects.projects}
               isPhone={isPhone}
-              onStart={mayWrite ? () => input.current?.focus() : undefined}
+              onStart={mayWrite ? () => taskInput.current?.focus() : undefined}
               onAddChild={addChild}
             />
             {isPhone && batchBar && (
@@ -195,14 +197,14 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
         )}
         {!isListShown && (
           <div className="min-h-0 flex-1 overflow-y-auto">
-            {tab === 'inbox' && <TaskInbox {...panel} onTaskMutated={() => void list.reload()} />}
-            {tab === 'my-day' && <MyDay {...plan} />}
-            {tab === 'planner' && <TaskTimePlanner {...plan} />}
+            {tab === 'inbox' && <TaskInbox {...panelProps} onTaskMutated={() => void list.reload()} />}
+            {tab === 'my-day' && <MyDay {...planProps} />}
+            {tab === 'planner' && <TaskTimePlanner {...planProps} />}
             {tab === 'habits' && <HabitsTab store={habits} />}
             {tab === 'stats' && (
               <StatsTab
                 tasks={tasks}
-                taskStats={areTasksKnown ? stats : undefined}
+                taskStats={areTasksLoaded ? stats : undefined}
                 hasFailed={list.state === 'failed'}
                 onRetry={() => void list.reload()}
                 projects={projects.projects}
@@ -221,7 +223,7 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
           dependencies={dependencies}
           onClose={() => setOpenId(null)}
           onUpdate={(id, fields, base) => {
-            view.touch(id)
+            view.keepListed(id)
             return list.update(id, fields, { base })
           }}
           onDelete={(id) => void actions.remove([id])}
@@ -247,7 +249,7 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
         onProject={showProject}
         onTemplateApplied={() => void list.reload()}
         onRemindersSeen={() => void reminders.reload()}
-        onReminderChanged={(taskId) => void list.follow([taskId])}
+        onReminderChanged={(taskId) => void list.loadChanged([taskId])}
         onOpenTask={actions.open}
       />
     </div>

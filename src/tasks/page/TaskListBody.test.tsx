@@ -11,7 +11,7 @@ it('suggests creating a first task only if there are no tasks at all', async () 
     const props = {
       list: { tasks, dependencies: [], state: 'ready' },
       view: { filter, viewKind: 'list', search: '' },
-      shown: { listed: [], rows: [], isTree: false },
+      shownTasks: { listedTasks: [], rows: [], isTree: false },
       onStart: () => {},
     } as unknown as Parameters<typeof TaskListBody>[0]
     const { container, unmount } = render(<TaskListBody {...props} />)

@@ -17,7 +17,7 @@ import '../texts'
 interface TaskListBodyProps {
   list: TaskList
   view: TaskView
-  shown: ShownTasks
+  shownTasks: ShownTasks
   actions: TaskActions
   projects: readonly TaskProject[]
   isPhone: boolean
@@ -32,7 +32,7 @@ const { TaskKanbanBoard, TaskMonthCalendar, TaskGanttView } = planningScreens
 export function TaskListBody({
   list,
   view,
-  shown,
+  shownTasks,
   actions,
   projects,
   isPhone,
@@ -42,18 +42,21 @@ export function TaskListBody({
   const { t } = useTranslation()
   const { tasks, dependencies } = list
   const { filter, viewKind, search, isSortedByDue } = view
-  const { listed, rows, isTree } = shown
-  const ordered = useMemo(() => (isSortedByDue ? [...listed].sort(compareTasksByDue) : listed), [listed, isSortedByDue])
+  const { listedTasks, rows, isTree } = shownTasks
+  const ordered = useMemo(
+    () => (isSortedByDue ? [...listedTasks].sort(compareTasksByDue) : listedTasks),
+    [listedTasks, isSortedByDue],
+  )
 
-  const isWaiting = tasks.length === 0
-  if (isWaiting && list.state === 'loading') {
+  const hasNoTasks = tasks.length === 0
+  if (hasNoTasks && list.state === 'loading') {
     return (
       <div className="grid flex-1 place-items-center text-tertiary">
         <Spinner label={t('common.loading')} className="size-5" />
       </div>
     )
   }
-  if (isWaiting && list.state === 'failed') {
+  if (hasNoTasks && list.state === 'failed') {
     return (
       <EmptyState
         failed
@@ -67,7 +70,7 @@ export function TaskListBody({
     )
   }
   if (viewKind === 'calendar') {
-    return <TaskMonthCalendar tasks={ordered} onSelect={actions.press} onMoveTaskDate={actions.moveToDay} />
+    return <TaskMonthCalendar tasks={ordered} onSelect={actions.openOrSelect} onMoveTaskDate={actions.moveToDay} />
   }
   if (viewKind === 'timeline') {
     return (
@@ -75,12 +78,12 @@ export function TaskListBody({
         tasks={ordered}
         projects={projects}
         dependencies={dependencies}
-        onSelect={actions.press}
+        onSelect={actions.openOrSelect}
         onUpdateTaskDateRange={(id, fields) => void list.update(id, fields, { failure: t('tasks.toast.updateFailed') })}
       />
     )
   }
-  if (listed.length === 0) {
+  if (listedTasks.length === 0) {
     if (search.trim()) return <TaskEmptyState type="no-search" compact onAction={() => view.setSearch('')} />
     // Only suggests a first task if the space has no tasks at all.
     const title = tasks.length > 0 ? t(`tasks.empty.among.${filter}`) : undefined
@@ -94,7 +97,7 @@ export function TaskListBody({
     )
   }
   if (viewKind === 'board') {
-    return <TaskKanbanBoard tasks={ordered} onSelect={actions.press} onStatusChange={actions.moveToStatus} />
+    return <TaskKanbanBoard tasks={ordered} onSelect={actions.openOrSelect} onStatusChange={actions.moveToStatus} />
   }
   return (
     <TaskRows
@@ -103,16 +106,16 @@ export function TaskListBody({
       expandedIds={view.expandedIds}
       allTasks={tasks}
       dependencies={dependencies}
-      openId={view.openId && view.idOf(view.openId)}
-      idOf={view.idOf}
+      openId={view.openId && view.toServerId(view.openId)}
+      toServerId={view.toServerId}
       chosenIds={view.chosenIds}
       isSortedByDue={isSortedByDue}
       isPhone={isPhone}
       onToggle={actions.toggle}
-      onPress={actions.press}
+      onPress={actions.openOrSelect}
       onOpen={actions.open}
       onRemove={(id) => void actions.remove([id])}
-      onExpand={view.expand}
+      onExpand={view.toggleExpanded}
       onAddChild={onAddChild}
       onReorder={list.reorder}
     />

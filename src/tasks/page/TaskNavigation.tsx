@@ -9,7 +9,7 @@ import '../texts'
 interface TaskNavigationProps {
   tab: TaskTab
   filter: TaskFilter
-  hasProject: boolean
+  isProjectSelected: boolean
   /** Missing until the tasks are loaded. */
   stats?: TaskStats
   /** The number of habits without a check-in today. */
@@ -22,7 +22,7 @@ interface TaskNavigationProps {
 
 export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
   const { t } = useTranslation()
-  const { tab, filter, hasProject, stats, openHabits, onFilter, onTab } = props
+  const { tab, filter, isProjectSelected, stats, openHabits, onFilter, onTab } = props
   return (
     <nav
       aria-label={t('tasks.title')}
@@ -43,7 +43,7 @@ export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
             label={t(labelKey)}
             count={stats?.[count]}
             isUrgent={value === 'overdue' && !!stats?.overdue}
-            active={tab === 'tasks' && filter === value && !hasProject}
+            active={tab === 'tasks' && filter === value && !isProjectSelected}
             onPress={() => onFilter(value)}
           />
         ))}
@@ -98,19 +98,19 @@ function Row({ icon: Icon, label, count, isUrgent, active, onPress }: RowProps) 
 export function TaskStrip({ children, ...props }: TaskNavigationProps) {
   const { t } = useTranslation()
   const { tab, filter, stats, openHabits, onFilter, onTab } = props
-  const pill = (isActive: boolean) =>
+  const pillClass = (isActive: boolean) =>
     clsx(
       'flex h-10 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
       isActive ? 'border-transparent bg-active font-medium text-accent-strong' : 'border-line text-secondary',
     )
   // Tertiary text has too little contrast on the background of the active item.
-  const number = (isActive: boolean) => clsx('tabular-nums', !isActive && 'text-tertiary')
+  const countClass = (isActive: boolean) => clsx('tabular-nums', !isActive && 'text-tertiary')
   return (
     <nav
       aria-label={t('tasks.title')}
       className="flex shrink-0 items-center gap-1.5 overflow-x-auto px-3 py-2 [scrollbar-width:none] md:hidden"
     >
-      <button type="button" onClick={() => onTab('inbox')} className={pill(tab === 'inbox')}>
+      <button type="button" onClick={() => onTab('inbox')} className={pillClass(tab === 'inbox')}>
         {t(inboxTab.labelKey)}
       </button>
       {taskFilters.map(({ value, labelKey, count }) => (
@@ -119,16 +119,16 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
           type="button"
           aria-current={tab === 'tasks' && filter === value ? 'page' : undefined}
           onClick={() => onFilter(value)}
-          className={pill(tab === 'tasks' && filter === value)}
+          className={pillClass(tab === 'tasks' && filter === value)}
         >
           {t(labelKey)}
-          <span className={number(tab === 'tasks' && filter === value)}>{stats?.[count]}</span>
+          <span className={countClass(tab === 'tasks' && filter === value)}>{stats?.[count]}</span>
         </button>
       ))}
       {planTabs.map(({ value, labelKey }) => (
-        <button key={value} type="button" onClick={() => onTab(value)} className={pill(tab === value)}>
+        <button key={value} type="button" onClick={() => onTab(value)} className={pillClass(tab === value)}>
           {t(labelKey)}
-          {value === 'habits' && !!openHabits && <span className={number(tab === value)}>{openHabits}</span>}
+          {value === 'habits' && !!openHabits && <span className={countClass(tab === value)}>{openHabits}</span>}
         </button>
       ))}
       {children}

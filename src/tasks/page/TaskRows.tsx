@@ -22,7 +22,7 @@ interface TaskRowsProps {
   dependencies: readonly TaskDependency[]
   openId: string | null
   /** Returns the server id for a task created offline, once it is known. */
-  idOf(id: string): string
+  toServerId(id: string): string
   /** null: multi-selection is off. */
   chosenIds: ReadonlySet<string> | null
   isSortedByDue: boolean
@@ -40,46 +40,46 @@ type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; depth: number
 
 /** The virtualized rows of the list, with inputs for new subtasks. */
 export function TaskRows(props: TaskRowsProps) {
-  const { rows, isTree, expandedIds, allTasks, dependencies, openId, idOf, chosenIds, isSortedByDue } = props
+  const { rows, isTree, expandedIds, allTasks, dependencies, openId, toServerId, chosenIds, isSortedByDue } = props
   const scroller = useRef<HTMLDivElement>(null)
   /** The list may also be narrow next to an open task. */
   const isNarrow = useIsNarrow(scroller, 600) || props.isPhone
   const mayWrite = useMayWriteInSpace()
-  const [typed] = useState(() => subtaskDrafts())
+  const [drafts] = useState(() => subtaskDrafts())
   // Excludes the text, so that typing doesn't render the rows again.
-  const fields = useSyncExternalStore(typed.subscribe, () =>
-    typed
+  const fieldKeys = useSyncExternalStore(drafts.subscribe, () =>
+    drafts
       .get()
       .map(({ parentId, id }) => `${parentId} ${id}`)
       .join('\n'),
   )
-  const wantedField = useRef<string | null>(null)
-  const [dragged, setDragged] = useState<string | null>(null)
-  const [target, setTarget] = useState<string | null>(null)
-  const latest = useLatest({ ...props, dragged })
+  const fieldToFocus = useRef<string | null>(null)
+  const [draggedId, setDraggedId] = useState<string | null>(null)
+  const [targetId, setTargetId] = useState<string | null>(null)
+  const latest = useLatest({ ...props, draggedId })
   const isCreatorShown = getCurrentWorkspace() !== personalWorkspace
   const tasksById = useMemo(() => new Map(allTasks.map((task) => [task.id, task])), [allTasks])
 
   const entries = useMemo(() => {
-    const fieldOf = new Map(
-      fields.split('\n').map((field) => {
+    const fieldIds = new Map(
+      fieldKeys.split('\n').map((field) => {
         const [parentId = '', id = ''] = field.split(' ')
-        return [idOf(parentId), id]
+        return [toServerId(parentId), id]
       }),
     )
     return rows.flatMap((row): Entry[] => {
       const entry: Entry = { kind: 'task', row }
-      const id = fieldOf.get(row.node.id)
+      const id = fieldIds.get(row.node.id)
       return id ? [entry, { kind: 'input', depth: row.depth, id }] : [entry]
     })
-  }, [rows, fields, idOf])
+  }, [rows, fieldKeys, toServerId])
 
   // Expands the ancestors of restored subtask drafts.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once
   useEffect(() => {
-    const parents = typed.get().flatMap(({ parentId }) => tasksById.get(parentId) ?? [])
-    const above = parents.flatMap((parent) => listTaskAncestors(parent, tasksById, Number.POSITIVE_INFINITY))
-    for (const { id } of above) props.onExpand(id, true)
+    const parents = drafts.get().flatMap(({ parentId }) => tasksById.get(parentId) ?? [])
+    const ancestors = parents.flatMap((parent) => listTaskAncestors(parent, tasksById, Number.POSITIVE_INFINITY))
+    for (const { id } of ancestors) props.onExpand(id, true)
   }, [])
 
   const ancestorsOf = useCallback(
@@ -100,48 +100,48 @@ export function TaskRows(props: TaskRowsProps) {
   const actions = useMemo<TaskRowActions>(
     () => ({
       toggle: (id) => latest.current.onToggle(id),
-      press: (task) => latest.current.onPress(task),
+      openOrSelect: (task) => latest.current.onPress(task),
       openById: (id) => latest.current.onOpen(id),
       remove: (id) => latest.current.onRemove(id),
       toggleExpanded: (id) => latest.current.onExpand(id),
       addChild: (id) => {
-        const isOfTask = ({ parentId }: { parentId: string }) => latest.current.idOf(parentId) === id
+        const isOfTask = ({ parentId }: { parentId: string }) => latest.current.toServerId(parentId) === id
         // Recreates an existing field, so that it gets the focus.
-        const field = { id: randomUuid(), parentId: id, text: typed.get().find(isOfTask)?.text ?? '' }
-        wantedField.current = field.id
-        typed.set([...typed.get().filter((one) => !isOfTask(one)), field])
+        const field = { id: randomUuid(), parentId: id, text: drafts.get().find(isOfTask)?.text ?? '' }
+        fieldToFocus.current = field.id
+        drafts.set([...drafts.get().filter((one) => !isOfTask(one)), field])
         latest.current.onExpand(id, true)
       },
       startDrag: (event, id) => {
         event.dataTransfer.effectAllowed = 'move'
-        setDragged(id)
+        setDraggedId(id)
       },
       dragOver: (event, id) => {
-        if (!latest.current.dragged) return
+        if (!latest.current.draggedId) return
         event.preventDefault()
-        setTarget(id)
+        setTargetId(id)
       },
       drop: (event: DragEvent, id) => {
         event.preventDefault()
-        const siblings = siblingsAfterDrop(latest.current.allTasks, latest.current.dragged, id)
+        const siblings = siblingsAfterDrop(latest.current.allTasks, latest.current.draggedId, id)
         if (siblings) latest.current.onReorder(siblings)
       },
       endDrag: () => {
-        setDragged(null)
-        setTarget(null)
+        setDraggedId(null)
+        setTargetId(null)
       },
     }),
-    [typed],
+    [drafts],
   )
 
-  const kept = entries.flatMap(({ kind }, index) => (kind === 'input' ? index : []))
+  const inputIndexes = entries.flatMap(({ kind }, index) => (kind === 'input' ? index : []))
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10">
       <VirtualRows
         count={entries.length}
         rowHeight={heightOf}
         scroller={scroller}
-        kept={kept}
+        alwaysRendered={inputIndexes}
         row={(index) => {
           const entry = entries[index]
           if (!entry) return null
@@ -149,11 +149,11 @@ export function TaskRows(props: TaskRowsProps) {
             return (
               <ChildTaskInput
                 key={entry.id}
-                id={entry.id}
-                typed={typed}
-                wanted={wantedField}
+                draftId={entry.id}
+                drafts={drafts}
+                focusRequest={fieldToFocus}
                 indent={isTree ? 24 + taskIndent(entry.depth + 1, isNarrow) : 40}
-                onSubmit={(title, id) => props.onAddChild(title, idOf(id))}
+                onSubmit={(title, id) => props.onAddChild(title, toServerId(id))}
               />
             )
           }
@@ -169,7 +169,7 @@ export function TaskRows(props: TaskRowsProps) {
               isBlocked={!isDone(node) && isTaskBlocked(node.id, dependencies, allTasks)}
               open={openId === node.id}
               isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
-              isDropTarget={target === node.id && dragged !== node.id}
+              isDropTarget={targetId === node.id && draggedId !== node.id}
               isDraggable={mayWrite && !chosenIds && !isSortedByDue && !isMobileAgent()}
               isCreatorShown={isCreatorShown}
               isNarrow={isNarrow}

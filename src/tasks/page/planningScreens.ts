@@ -23,5 +23,5 @@ export const planningScreens = {
 export async function loadPlanningScreens(): Promise<void> {
   for (const screen of Object.values(planningScreens)) await screen.load()
   await import('../capture/TaskCaptureDialog')
-  await (await taskOffline())?.readAhead()
+  await (await taskOffline())?.prefetch()
 }

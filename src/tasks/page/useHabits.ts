@@ -5,7 +5,7 @@ import type { CheckinStatus, Habit, HabitStats } from '@/api/routes/habits'
 import { t } from '@/i18n'
 import { useToday } from '@/lib/clock'
 import { dateKeyFromToday } from '@/lib/dateKeys'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import type { HabitNoteDraft } from '../habits/habitNoteDrafts'
@@ -19,7 +19,7 @@ export function useHabits() {
   const [habits, setHabits] = useState<readonly Habit[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const [stats, setStats] = useState<HabitStats | null>(null)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   const today = useToday()
 
   const reloadStats = useCallback(async () => {
@@ -29,20 +29,20 @@ export function useHabits() {
 
   /** Resolves to false if the habits may be outdated. */
   const reload = useCallback(async (): Promise<boolean> => {
-    const isLatest = ask()
-    let isRead = false
+    const isLatest = beginRequest()
+    let isLoaded = false
     try {
       const loaded = await api.getHabits(true, dateKeyFromToday())
       if (isLatest()) setHabits(loaded)
       setState('ready')
-      isRead = true
+      isLoaded = true
     } catch (error) {
       console.error('Failed to load habits:', error)
       setState((before) => (before === 'ready' ? before : 'failed'))
     }
     await reloadStats()
-    return isRead
-  }, [reloadStats, ask])
+    return isLoaded
+  }, [reloadStats, beginRequest])
 
   // Reloads at midnight, because today's check-ins are reset.
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads every day
@@ -50,16 +50,16 @@ export function useHabits() {
   useEffect(() => followList('habits', reload), [reload])
 
   const actions = useMemo(() => {
-    const checkinsOf = new Map<string, ReturnType<typeof latest>>()
+    const checkinRequests = new Map<string, ReturnType<typeof trackLatestRequest>>()
     /** Starts a check-in. A note may be sent before the response to its check-in. */
     const beginCheckin = (habitId: string) => {
-      const begin = checkinsOf.get(habitId) ?? latest()
-      checkinsOf.set(habitId, begin)
+      const begin = checkinRequests.get(habitId) ?? trackLatestRequest()
+      checkinRequests.set(habitId, begin)
       return begin()
     }
     /** Applies a change, and ignores responses to requests that were sent before it. */
-    const settle = (change: (habits: readonly Habit[]) => Habit[]) => {
-      ask()
+    const applyChange = (change: (habits: readonly Habit[]) => Habit[]) => {
+      beginRequest()
       setHabits(change)
       void reloadStats()
     }
@@ -67,7 +67,7 @@ export function useHabits() {
       create: async (title: string): Promise<boolean> => {
         try {
           const habit = await api.createHabit({ title })
-          settle((known) => upsertById(known, habit))
+          applyChange((known) => upsertById(known, habit))
           return true
         } catch (error) {
           console.error('Failed to create habit:', error)
@@ -75,20 +75,20 @@ export function useHabits() {
           return false
         }
       },
-      checkIn: async (habit: Habit, status: CheckinStatus, note: string, typed?: HabitNoteDraft) => {
+      checkIn: async (habit: Habit, status: CheckinStatus, note: string, draft?: HabitNoteDraft) => {
         const checkinDate = dateKeyFromToday()
-        const put = (today: Partial<Habit>) =>
+        const showCheckin = (today: Partial<Habit>) =>
           setHabits((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))
         const { todayStatus, todayNote, todayCheckinDate } = habit
-        const base = { ...(todayStatus && { status: todayStatus }), note: typed?.base ?? todayNote ?? '' }
-        ask()
+        const base = { ...(todayStatus && { status: todayStatus }), note: draft?.base ?? todayNote ?? '' }
+        beginRequest()
         const isLatest = beginCheckin(habit.id)
         // Shows the check-in before the server responds.
-        put({ todayStatus: status, todayNote: note, todayCheckinDate: checkinDate })
+        showCheckin({ todayStatus: status, todayNote: note, todayCheckinDate: checkinDate })
         try {
-          const writer = typed && { writer: typed.writer }
+          const writer = draft && { writer: draft.writer }
           const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate, ...writer }, base)
-          settle((known) =>
+          applyChange((known) =>
             known.map((one) =>
               one.id === habit.id && isLatest()
                 ? {
@@ -101,7 +101,7 @@ export function useHabits() {
             ),
           )
         } catch (error) {
-          if (isLatest()) put({ todayStatus, todayNote, todayCheckinDate })
+          if (isLatest()) showCheckin({ todayStatus, todayNote, todayCheckinDate })
           else void reload()
           throw error
         }
@@ -109,7 +109,7 @@ export function useHabits() {
       },
       archive: async (habit: Habit, archived: boolean) => {
         const changed = await api.archiveHabit(habit.id, archived)
-        settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
+        applyChange((known) => known.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
         toast.success(t(archived ? 'habits.toast.archived' : 'habits.toast.unarchived'))
       },
       /** Asks for confirmation, because the habit's history is deleted as well. */
@@ -122,11 +122,11 @@ export function useHabits() {
         })
         if (!isAgreed) return
         await api.deleteHabit(habit.id)
-        settle((known) => known.filter(({ id }) => id !== habit.id))
+        applyChange((known) => known.filter(({ id }) => id !== habit.id))
         toast.success(t('habits.toast.deleted'))
       },
     }
-  }, [reload, reloadStats, ask])
+  }, [reload, reloadStats, beginRequest])
 
   return { habits, state, stats, reload, ...actions }
 }

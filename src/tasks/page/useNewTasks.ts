@@ -9,65 +9,70 @@ import type { TaskView } from './useTaskView'
 /** Creates tasks in the current list from the page's input fields. */
 export function useNewTasks(
   list: TaskList,
-  { filter, touch, idOf }: TaskView,
+  { filter, keepListed, toServerId }: TaskView,
   selectedProjectId: string | null,
-  field: RefObject<HTMLInputElement | null>,
+  titleField: RefObject<HTMLInputElement | null>,
 ) {
-  const [typed, setTyped] = useTaskDraft()
-  const [children] = useState(() => subtaskDrafts())
+  const [draft, setDraft] = useTaskDraft()
+  const [subtaskDraftStore] = useState(() => subtaskDrafts())
   const { tasks, state } = list
 
   // The draft of a subtask becomes a top-level draft if its parent is deleted.
   useEffect(() => {
-    const lines = children.get()
-    if (lines.length === 0 || state !== 'ready') return
+    const drafts = subtaskDraftStore.get()
+    if (drafts.length === 0 || state !== 'ready') return
     const ids = new Set(tasks.map(({ id }) => id))
-    const now = lines.map((line) => ({ ...line, parentId: idOf(line.parentId) }))
-    const left = now.filter(({ parentId }) => ids.has(parentId))
-    if (left.length < lines.length || left.some(({ parentId }, index) => parentId !== lines[index]?.parentId)) {
-      children.set(left)
+    const updatedDrafts = drafts.map((line) => ({ ...line, parentId: toServerId(line.parentId) }))
+    const remaining = updatedDrafts.filter(({ parentId }) => ids.has(parentId))
+    if (
+      remaining.length < drafts.length ||
+      remaining.some(({ parentId }, index) => parentId !== drafts[index]?.parentId)
+    ) {
+      subtaskDraftStore.set(remaining)
     }
-    const words = now.flatMap(({ parentId, text }) => (ids.has(parentId) || !text.trim() ? [] : text))
-    if (words.length === 0) return
-    setTyped((before) => [before, ...words].filter(Boolean).reduce((one, other) => mergeOrphanedTexts(one, other, ' ')))
-    if (document.activeElement === document.body) field.current?.focus()
-  }, [tasks, state, idOf, children, setTyped, field])
+    const orphanedTexts = updatedDrafts.flatMap(({ parentId, text }) => (ids.has(parentId) || !text.trim() ? [] : text))
+    if (orphanedTexts.length === 0) return
+    setDraft((before) =>
+      [before, ...orphanedTexts].filter(Boolean).reduce((one, other) => mergeOrphanedTexts(one, other, ' ')),
+    )
+    if (document.activeElement === document.body) titleField.current?.focus()
+  }, [tasks, state, toServerId, subtaskDraftStore, setDraft, titleField])
 
-  const addTyped = async (pictureIds: readonly string[]): Promise<boolean> => {
-    const text = typed.trim()
+  const addFromDraft = async (pictureIds: readonly string[]): Promise<boolean> => {
+    const text = draft.trim()
     if (!text) return false
     // Cleared at once, so that pressing Enter twice creates one task and the user can continue typing.
-    setTyped('')
-    const parse = parseQuickCapture(text)
-    const isMade = await list.create(
+    setDraft('')
+    const parsed = parseQuickCapture(text)
+    const isCreated = await list.create(
       {
-        title: parse.cleanTitle || text,
+        title: parsed.cleanTitle || text,
         ...(selectedProjectId && { projectId: selectedProjectId }),
         ...quickAddViewDefaults(filter),
-        ...toTaskCreatePatch(parse),
+        ...toTaskCreatePatch(parsed),
       },
       {
-        reminders: parse.reminderOffsets,
-        pictures: [...new Set([...pictureIds, ...picturesIn(text)])],
-        onShown: touch,
+        reminders: parsed.reminderOffsets,
+        pictures: [...new Set([...pictureIds, ...findPictureIds(text)])],
+        onShown: keepListed,
       },
     )
-    if (!isMade) setTyped((before) => [text, before].filter(Boolean).join(' '))
-    return isMade
+    if (!isCreated) setDraft((before) => [text, before].filter(Boolean).join(' '))
+    return isCreated
   }
 
   const addChild = async (title: string, parentId: string): Promise<boolean> => {
-    const parse = parseQuickCapture(title)
+    const parsed = parseQuickCapture(title)
     const projectId = list.tasks.find(({ id }) => id === parentId)?.projectId ?? selectedProjectId
     return list.create(
-      { title: parse.cleanTitle || title, parentId, ...(projectId && { projectId }), ...toTaskCreatePatch(parse) },
-      { reminders: parse.reminderOffsets, onShown: touch },
+      { title: parsed.cleanTitle || title, parentId, ...(projectId && { projectId }), ...toTaskCreatePatch(parsed) },
+      { reminders: parsed.reminderOffsets, onShown: keepListed },
     )
   }
 
-  return { typed, setTyped, addTyped, addChild }
+  return { draft, setDraft, addFromDraft, addChild }
 }
 
 /** Ids of the images in the text. A restored draft only contains the text. */
-const picturesIn = (text: string) =>
+const findPictureIds = (text: string) =>
   [...text.matchAll(/\/api\/task-attachments\/([\w-]+)/g)].flatMap(([, id]) => id ?? [])

@@ -2,19 +2,19 @@ import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { followList } from '@/api/followList'
 import { useToday } from '@/lib/clock'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 
 /** The number of today's and missed reminders. Reloaded after each change to tasks. */
 export function useReminderCount() {
   const [count, setCount] = useState(0)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   const today = useToday()
   const reload = useCallback(async (): Promise<boolean> => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     const overview = await api.getReminderOverview(7).catch(() => null)
     if (overview && isLatest()) setCount(overview.missed.length + overview.today.length)
     return overview !== null
-  }, [ask])
+  }, [beginRequest])
 
   useEffect(() => followList('reminders', reload), [reload])
 

@@ -16,45 +16,45 @@ export type ShownTasks = ReturnType<typeof useShownTasks>
 /** The tasks that match filter, project and search, and their list rows. */
 export function useShownTasks(
   tasks: readonly Task[],
-  { filter, viewKind, search, touchedIds, expandedIds, isSortedByDue, setChosenIds }: TaskView,
+  { filter, viewKind, search, keptListedIds, expandedIds, isSortedByDue, setChosenIds }: TaskView,
   projectId: string | null,
   now: string,
 ) {
-  const listed = useMemo(() => {
+  const listedTasks = useMemo(() => {
     const query = search.trim().toLowerCase()
     return tasks.filter(
       (task) =>
-        (matchesTaskFilter(task, filter, now) || touchedIds.has(task.id)) &&
+        (matchesTaskFilter(task, filter, now) || keptListedIds.has(task.id)) &&
         (!projectId || task.projectId === projectId) &&
         (!query || `${task.title}\n${task.description ?? ''}`.toLowerCase().includes(query)),
     )
-  }, [tasks, filter, search, projectId, touchedIds, now])
+  }, [tasks, filter, search, projectId, keptListedIds, now])
 
   const isTree = filter === 'all' && viewKind === 'list' && !search.trim()
   const compareRoots = isSortedByDue ? compareTasksByDue : undefined
   const tree = useMemo(
-    () => (isTree ? buildTaskTree(orderForTree(listed, compareRoots)) : []),
-    [isTree, listed, compareRoots],
+    () => (isTree ? buildTaskTree(orderForTree(listedTasks, compareRoots)) : []),
+    [isTree, listedTasks, compareRoots],
   )
 
   const rows = useMemo<VisibleTask[]>(() => {
     if (isTree) return flattenVisibleTaskTree(tree, expandedIds)
-    return orderTasksIncompleteFirst(listed, compareRoots).map((task) => ({
+    return orderTasksIncompleteFirst(listedTasks, compareRoots).map((task) => ({
       node: { ...task, children: [] },
       depth: 0,
       isLastChild: true,
     }))
-  }, [isTree, tree, listed, expandedIds, compareRoots])
+  }, [isTree, tree, listedTasks, expandedIds, compareRoots])
 
   // Deselects tasks that are no longer listed.
   useEffect(() => {
     setChosenIds((before) => {
       if (!before) return before
-      const shown = new Set(rows.map(({ node }) => node.id))
-      const left = [...before].filter((id) => shown.has(id))
-      return left.length === before.size ? before : new Set(left)
+      const shownIds = new Set(rows.map(({ node }) => node.id))
+      const remaining = [...before].filter((id) => shownIds.has(id))
+      return remaining.length === before.size ? before : new Set(remaining)
     })
   }, [rows, setChosenIds])
 
-  return { listed, rows, isTree }
+  return { listedTasks, rows, isTree }
 }

@@ -16,7 +16,7 @@ it.each([
   const task = { id: 'a', startDate: '2026-03-05T09:00', dueDate: '2026-03-09', dueAt: '2026-03-09T15:00' } as Task
   const update = vi.fn()
   const list = { tasks: [task], update } as unknown as TaskList
-  const actions = useTaskActions(list, { touch: vi.fn() } as unknown as TaskView, {} as ShownTasks)
+  const actions = useTaskActions(list, { keepListed: vi.fn() } as unknown as TaskView, {} as ShownTasks)
   actions.moveToDay('a', day)
   expect(update.mock.lastCall?.[1]).toEqual(expected)
 })

@@ -3,9 +3,9 @@ import { useObservableValue } from '@/lib/observableValue'
 import { taskDraft } from '../offline/taskDrafts'
 
 export function useTaskDraft() {
-  const [line] = useState(() => taskDraft())
-  const [setTyped] = useState(() => (next: string | ((text: string) => string)) => {
-    line.set(typeof next === 'string' ? next : next(line.get()))
+  const [draft] = useState(() => taskDraft())
+  const [setDraft] = useState(() => (next: string | ((text: string) => string)) => {
+    draft.set(typeof next === 'string' ? next : next(draft.get()))
   })
-  return [useObservableValue(line), setTyped] as const
+  return [useObservableValue(draft), setDraft] as const
 }

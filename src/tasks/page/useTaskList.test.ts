@@ -61,8 +61,11 @@ it('creates a task in the space where it was typed, even if the user switches wh
   vi.spyOn(api, 'getTaskDependencies').mockResolvedValue([])
   const { result, unmount } = renderHook(() => useTaskList(vi.fn(), vi.fn()))
   await waitFor(() => expect(result.current.state).toBe('ready'))
-  const makeTask = vi.fn(() => ({ task: null, isSent: Promise.resolve({ id: getCurrentWorkspace() } as Task) }))
-  offline.load = async () => ({ extras: { makeTask } })
+  const createOptimisticTask = vi.fn(() => ({
+    task: null,
+    serverTask: Promise.resolve({ id: getCurrentWorkspace() } as Task),
+  }))
+  offline.load = async () => ({ newTaskMembers: { createOptimisticTask } })
   setCurrentWorkspace('garden')
   const onShown = vi.fn()
   const created = result.current.create({ title: 'Water the roses' }, { reminders: [], onShown })

@@ -20,11 +20,11 @@ export function useTaskView(
   const [chosenIds, setChosenIds] = useState<ReadonlySet<string> | null>(null)
   const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(new Set())
   /** Tasks created or changed since the filter was selected. They stay listed until another one is selected. */
-  const [touchedIds, setTouchedIds] = useState<ReadonlySet<string>>(new Set())
+  const [keptListedIds, setKeptListedIds] = useState<ReadonlySet<string>>(new Set())
   /** Maps local ids to server ids, so that an open panel stays open when its task gets a server id. */
-  const [idOf, setIdOf] = useState<(id: string) => string>(() => (id: string) => id)
+  const [toServerId, setToServerId] = useState<(id: string) => string>(() => (id: string) => id)
 
-  const touch = useCallback((id: string) => setTouchedIds((before) => new Set([...before, id])), [])
+  const keepListed = useCallback((id: string) => setKeptListedIds((before) => new Set([...before, id])), [])
 
   const show = (next: { tab?: TaskTab; filter?: TaskFilter; projectId?: string | null }) => {
     setTab(next.tab ?? 'tasks')
@@ -33,18 +33,18 @@ export function useTaskView(
     setOpenId(null)
     setSearch('')
     setChosenIds(null)
-    setTouchedIds(new Set())
+    setKeptListedIds(new Set())
   }
 
-  const takeNewIds = (next: (id: string) => string) => {
-    const withNew = (ids: ReadonlySet<string>) => new Set([...ids].map(next))
-    setIdOf(() => next)
-    setExpandedIds(withNew)
-    setTouchedIds(withNew)
-    setChosenIds((before) => before && withNew(before))
+  const applyServerIds = (next: (id: string) => string) => {
+    const toServerIds = (ids: ReadonlySet<string>) => new Set([...ids].map(next))
+    setToServerId(() => next)
+    setExpandedIds(toServerIds)
+    setKeptListedIds(toServerIds)
+    setChosenIds((before) => before && toServerIds(before))
   }
 
-  const expand = (id: string, isExpanded?: boolean) => {
+  const toggleExpanded = (id: string, isExpanded?: boolean) => {
     setExpandedIds((before) => {
       const others = [...before].filter((one) => one !== id)
       return new Set((isExpanded ?? !before.has(id)) ? [...others, id] : others)
@@ -63,13 +63,13 @@ export function useTaskView(
     setSortedByDue,
     openId,
     setOpenId,
-    idOf,
-    takeNewIds,
+    toServerId,
+    applyServerIds,
     chosenIds,
     setChosenIds,
     expandedIds,
-    expand,
-    touchedIds,
-    touch,
+    toggleExpanded,
+    keptListedIds,
+    keepListed,
   }
 }

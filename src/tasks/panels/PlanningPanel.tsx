@@ -3,7 +3,7 @@ import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useState } from 'react'
 import { PageHeader } from '@/shell/PageHeader'
 import type { TaskList } from '../page/useTaskList'
-import { readFlag, writeFlag } from './expanded'
+import { readFlag, writeFlag } from './storedFlag'
 
 export interface PlanningPanelProps {
   initiallyExpanded?: boolean
@@ -12,19 +12,21 @@ export interface PlanningPanelProps {
 }
 
 /** Props of panels that use the page's live task list. */
-export interface PlanProps extends PlanningPanelProps {
+export interface TaskListPanelProps extends PlanningPanelProps {
   list: TaskList
   /** Returns the server id of a task created offline, or `id` itself if there is none yet. */
-  idOf(id: string): string
+  toServerId(id: string): string
 }
 
 /** Whether a panel is expanded; stored unless it is shown as a full page. */
 export function useExpanded(
   key: `sorna-${string}-expanded`,
   { initiallyExpanded, standalone }: PlanningPanelProps,
-  isExpandedAtFirst: boolean,
+  isExpandedByDefault: boolean,
 ) {
-  const [isExpanded, setExpanded] = useState(() => standalone || initiallyExpanded || readFlag(key, isExpandedAtFirst))
+  const [isExpanded, setExpanded] = useState(
+    () => standalone || initiallyExpanded || readFlag(key, isExpandedByDefault),
+  )
   const toggle = useCallback(() => {
     if (!standalone) setExpanded((before) => !before)
   }, [standalone])
@@ -61,8 +63,8 @@ export function PlanningPanel({
   onToggle,
   children,
 }: FrameProps) {
-  const body = useId()
-  const sign = (
+  const bodyId = useId()
+  const iconElement = (
     <span aria-hidden className="relative mr-1.5 shrink-0 text-tertiary [&>svg]:size-[18px]">
       {icon}
     </span>
@@ -70,7 +72,7 @@ export function PlanningPanel({
   return (
     <section className={clsx('@container flex flex-col', standalone ? 'min-h-full' : 'border-line border-b')}>
       {standalone ? (
-        <PageHeader isBelowAnother start={sign} title={title} detail={detail}>
+        <PageHeader isSubheader start={iconElement} title={title} detail={detail}>
           {actions}
         </PageHeader>
       ) : (
@@ -78,11 +80,11 @@ export function PlanningPanel({
           <button
             type="button"
             aria-expanded={isExpanded}
-            aria-controls={body}
+            aria-controls={bodyId}
             onClick={onToggle}
             className="flex min-w-0 flex-1 items-center gap-1 text-left"
           >
-            {sign}
+            {iconElement}
             <span className="shrink-0 font-semibold">{title}</span>
             {detail && <span className="ml-1.5 min-w-0 flex-1 truncate text-secondary">{detail}</span>}
             <ChevronDown
@@ -93,7 +95,7 @@ export function PlanningPanel({
         </header>
       )}
       {isExpanded && (
-        <div id={body} className="flex flex-1 flex-col">
+        <div id={bodyId} className="flex flex-1 flex-col">
           {subtitle && <p className="-mt-1.5 px-6 pb-4 text-tertiary max-md:hidden">{subtitle}</p>}
           {children}
         </div>

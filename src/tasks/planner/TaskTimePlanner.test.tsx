@@ -17,7 +17,7 @@ const blockOf = (id: string): PlannedBlock => ({
   estimatedMinutes: null,
 })
 vi.mock('../planning/requests', () => ({
-  listTimeBlocks: async () => ({ answer: { blocks: ['Seeds', 'Fence', 'Gate'].map(blockOf) }, isNow: true }),
+  listTimeBlocks: async () => ({ response: { blocks: ['Seeds', 'Fence', 'Gate'].map(blockOf) }, isFresh: true }),
 }))
 
 startI18n()
@@ -25,7 +25,7 @@ startI18n()
 it('shows changes by others, but keeps the edited time block and the selected task', async () => {
   const taskOf = (id: string, title = id) => ({ id, title, priority: 2, isCompleted: 0 }) as Task
   const screenOf = (tasks: Task[]) => (
-    <TaskTimePlanner standalone list={{ tasks, state: 'ready' } as unknown as TaskList} idOf={(id) => id} />
+    <TaskTimePlanner standalone list={{ tasks, state: 'ready' } as unknown as TaskList} toServerId={(id) => id} />
   )
   const { rerender, unmount } = render(screenOf(['Seeds', 'Fence', 'Gate'].map((id) => taskOf(id))))
   const hours = () => screen.queryAllByRole('listitem').map(({ textContent }) => textContent)
@@ -45,7 +45,7 @@ it('switches to the new day when left open overnight', async () => {
   vi.useFakeTimers({ now: new Date(2025, 5, 11, 15), toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const { findByText } = render(
-    <TaskTimePlanner standalone list={{ tasks: [], state: 'ready' } as unknown as TaskList} idOf={(id) => id} />,
+    <TaskTimePlanner standalone list={{ tasks: [], state: 'ready' } as unknown as TaskList} toServerId={(id) => id} />,
   )
   await findByText(/Jun 11/)
   vi.setSystemTime(new Date(2025, 5, 12, 8))

@@ -13,10 +13,10 @@ import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
@@ -24,10 +24,11 @@ import { DateField } from '../detail/DateField'
 import { useDateInput } from '../detail/useDateInput'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
-import { PlanningPanel, type PlanProps, useExpanded } from '../panels/PlanningPanel'
+import { PlanningPanel, type TaskListPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   addMinutesToIso,
+  clipToDay,
   dayOfInstant,
   dayRangeIso,
   findOverlappingBlocks,
@@ -40,26 +41,25 @@ import {
   PLANNER_BLOCK_LENGTHS,
   PLANNER_DAY_CAPACITY_MINUTES,
   PLANNER_ESTIMATE_PRESETS,
-  withinDay,
 } from '../planning/planner'
 import { listTimeBlocks } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
 import './texts'
 
-const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
-const marks: Record<number, string> = { 3: '● ', 2: '• ' }
+const chipClass = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
+const priorityPrefixes: Record<number, string> = { 3: '● ', 2: '• ' }
 
 /** Plans time blocks for tasks and shows how full the day is. Planning doesn't change the dates of tasks. */
-export function TaskTimePlanner(props: PlanProps) {
-  const { list, idOf, standalone } = props
+export function TaskTimePlanner(props: TaskListPanelProps) {
+  const { list, toServerId, standalone } = props
   const { tasks } = list
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
   const { isExpanded, toggle } = useExpanded('sorna-task-time-planner-expanded', props, false)
   const [day, setDay] = useState(firstPlannedDay)
-  const [stored, setStored] = useState<readonly PlannedBlock[]>([])
+  const [storedBlocks, setStoredBlocks] = useState<readonly PlannedBlock[]>([])
   /** false: the day was never loaded on this device, so its content is unknown. */
-  const [isRead, setRead] = useState(false)
+  const [isDayLoaded, setDayLoaded] = useState(false)
   const loadedDay = useRef('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
@@ -67,19 +67,19 @@ export function TaskTimePlanner(props: PlanProps) {
   /** null: the tasks aren't loaded yet. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [start, setStart] = useState(() => nextHalfHourStart())
-  const [length, setLength] = useState(30)
+  const [durationMinutes, setDurationMinutes] = useState(30)
   const [editedId, setEditedId] = useState<string | null>(null)
-  const { run, changed } = useFreshLoad()
+  const { loadFresh, markChanged } = useFreshLoad()
   /** Time blocks are personal, but a task's estimate is shared and needs write access. */
   const mayWrite = useMayWriteInSpace()
   const shownDay = useLatest(day)
 
   // Switches to the new day when left open overnight.
   const today = useToday()
-  const [openedOn, setOpenedOn] = useState(today)
-  if (openedOn !== today) {
-    setOpenedOn(today)
-    if (day === openedOn && editedId === null) {
+  const [lastToday, setLastToday] = useState(today)
+  if (lastToday !== today) {
+    setLastToday(today)
+    if (day === lastToday && editedId === null) {
       setDay(firstPlannedDay())
       setStart(nextHalfHourStart())
     }
@@ -89,27 +89,27 @@ export function TaskTimePlanner(props: PlanProps) {
   if (selectedId === null && list.state === 'ready') setSelectedId(tasks.find((task) => !isDone(task))?.id ?? '')
 
   const load = useCallback(
-    async (isVisible: boolean): Promise<boolean> => {
-      if (isVisible) setLoading(true)
-      let isNow = false
+    async (isForeground: boolean): Promise<boolean> => {
+      if (isForeground) setLoading(true)
+      let isFresh = false
       try {
-        const answer = await run(() => listTimeBlocks(dayRangeIso(day)))
+        const answer = await loadFresh(() => listTimeBlocks(dayRangeIso(day)))
         if (!answer) return true
-        isNow = answer.value.isNow
+        isFresh = answer.value.isFresh
         // Keeps the shown blocks while the server can't be reached.
-        if (isNow || loadedDay.current !== day) {
-          setStored(answer.value.answer?.blocks ?? [])
-          setRead(answer.value.answer !== null)
+        if (isFresh || loadedDay.current !== day) {
+          setStoredBlocks(answer.value.response?.blocks ?? [])
+          setDayLoaded(answer.value.response !== null)
           loadedDay.current = day
         }
       } catch (error) {
         console.error('[TaskTimePlanner] load failed', error)
-        if (isVisible) toast.error(t('timePlanner.loadFailed'))
+        if (isForeground) toast.error(t('timePlanner.loadFailed'))
       }
       setLoading(false)
-      return isNow
+      return isFresh
     },
-    [run, day, t],
+    [loadFresh, day, t],
   )
 
   /** Loads changes from other devices, but not while a block is being edited. */
@@ -137,47 +137,47 @@ export function TaskTimePlanner(props: PlanProps) {
     return tasks.filter((task) => !isDone(task)).sort((a, b) => b.priority - a.priority || due(a).localeCompare(due(b)))
   }, [tasks])
 
-  const selected = candidates.find(({ id }) => selectedId && id === idOf(selectedId))
+  const selected = candidates.find(({ id }) => selectedId && id === toServerId(selectedId))
   const blocks = useMemo(() => {
-    const known = new Map(tasks.map((task) => [task.id, task]))
-    return stored.flatMap((block): PlannedBlock | [] => {
-      const task = known.get(block.taskId)
+    const tasksById = new Map(tasks.map((task) => [task.id, task]))
+    return storedBlocks.flatMap((block): PlannedBlock | [] => {
+      const task = tasksById.get(block.taskId)
       if (!task) return list.state === 'ready' && block.id !== editedId ? [] : block
       const { title, isCompleted, estimatedMinutes = null } = task
       return { ...block, taskTitle: title, isCompleted, estimatedMinutes }
     })
-  }, [stored, tasks, list.state, editedId])
-  const overlapping = useMemo(() => findOverlappingBlocks(blocks), [blocks])
-  const todays = useMemo(() => withinDay(blocks, day), [blocks, day])
-  const scheduled = todays.reduce((sum, block) => sum + minutesBetween(block.startAt, block.endAt), 0)
-  const occupied = occupiedMinutes(todays)
-  const isOver = scheduled > PLANNER_DAY_CAPACITY_MINUTES
-  const percent = Math.min(100, Math.round((scheduled / PLANNER_DAY_CAPACITY_MINUTES) * 100))
+  }, [storedBlocks, tasks, list.state, editedId])
+  const overlappingIds = useMemo(() => findOverlappingBlocks(blocks), [blocks])
+  const dayBlocks = useMemo(() => clipToDay(blocks, day), [blocks, day])
+  const scheduledMinutes = dayBlocks.reduce((sum, block) => sum + minutesBetween(block.startAt, block.endAt), 0)
+  const coveredMinutes = occupiedMinutes(dayBlocks)
+  const isOverCapacity = scheduledMinutes > PLANNER_DAY_CAPACITY_MINUTES
+  const percent = Math.min(100, Math.round((scheduledMinutes / PLANNER_DAY_CAPACITY_MINUTES) * 100))
 
   const select = (id: string) => {
     setSelectedId(id)
     const minutes = tasks.find((task) => task.id === id)?.estimatedMinutes
-    if (minutes) setLength(minutes)
+    if (minutes) setDurationMinutes(minutes)
   }
 
-  const hours = (from: string, minutes: number, onDay = day) => {
-    const startAt = localDateTimeToIso(onDay, from)
+  const toTimeRange = (startTime: string, minutes: number, onDay = day) => {
+    const startAt = localDateTimeToIso(onDay, startTime)
     return { startAt, endAt: addMinutesToIso(startAt, minutes), timeZone: timeZone() }
   }
 
   /** Sends a change to the day's blocks and reports the result. */
-  const change = async (send: () => Promise<void>, message: string, failure: TextIn<'timePlanner'>) => {
-    changed()
+  const change = async (send: () => Promise<void>, logMessage: string, failureKey: TextIn<'timePlanner'>) => {
+    markChanged()
     try {
       await send()
       setSavedCount((before) => before + 1)
     } catch (error) {
-      console.error(`[TaskTimePlanner] ${message}`, error)
-      toast.error(refusalText(error, t(`timePlanner.${failure}`)))
+      console.error(`[TaskTimePlanner] ${logMessage}`, error)
+      toast.error(refusalText(error, t(`timePlanner.${failureKey}`)))
       // The server may have applied the change despite the error.
       if (!editedId) void load(false)
     }
-    changed()
+    markChanged()
   }
 
   const schedule = async () => {
@@ -185,9 +185,9 @@ export function TaskTimePlanner(props: PlanProps) {
     setSaving(true)
     await change(
       async () => {
-        const block = await createTimeBlock({ taskId: selected.id, ...hours(start, length) })
+        const block = await createTimeBlock({ taskId: selected.id, ...toTimeRange(start, durationMinutes) })
         if (shownDay.current !== day) return
-        setStored((before) => byStart([...before.filter(({ id }) => id !== block.id), block]))
+        setStoredBlocks((before) => sortByStart([...before.filter(({ id }) => id !== block.id), block]))
         setStart(formatClockTime(block.endAt))
         // After a block that ends past midnight, the next one belongs to the next day.
         setDay(dayOfInstant(block.endAt))
@@ -198,17 +198,17 @@ export function TaskTimePlanner(props: PlanProps) {
     setSaving(false)
   }
 
-  /** `opened`: the block as it was when editing started. */
-  const adjust = async (opened: PlannedBlock, from: string, minutes: number) => {
+  /** `original`: the block as it was when editing started. */
+  const updateBlock = async (original: PlannedBlock, startTime: string, minutes: number) => {
     if (isSaving) return
     setSaving(true)
-    const { id, startAt, endAt } = opened
+    const { id, startAt, endAt } = original
     const onDay = dayOfInstant(startAt)
-    const base = hours(formatClockTime(startAt), minutesBetween(startAt, endAt), onDay)
+    const base = toTimeRange(formatClockTime(startAt), minutesBetween(startAt, endAt), onDay)
     await change(
       async () => {
-        const block = await updateTimeBlock(id, hours(from, minutes, onDay), base)
-        setStored((before) => byStart(before.map((one) => (one.id === id ? block : one))))
+        const block = await updateTimeBlock(id, toTimeRange(startTime, minutes, onDay), base)
+        setStoredBlocks((before) => sortByStart(before.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },
       'update block failed',
@@ -221,16 +221,16 @@ export function TaskTimePlanner(props: PlanProps) {
     change(
       async () => {
         await deleteTimeBlock(id)
-        setStored((before) => before.filter((one) => one.id !== id))
+        setStoredBlocks((before) => before.filter((one) => one.id !== id))
         setEditedId((before) => (before === id ? null : before))
       },
       'delete block failed',
       'deleteFailed',
     )
 
-  const estimate = (minutes: number | null) => {
+  const setEstimate = (minutes: number | null) => {
     if (!selected) return
-    if (minutes !== null) setLength(minutes)
+    if (minutes !== null) setDurationMinutes(minutes)
     void list.update(selected.id, { estimatedMinutes: minutes })
   }
   return (
@@ -244,15 +244,17 @@ export function TaskTimePlanner(props: PlanProps) {
       onToggle={toggle}
       actions={
         <span className="flex shrink-0 gap-2 text-sm tabular-nums max-md:hidden">
-          {(isRead || blocks.length > 0) && (
-            <span className={clsx(chip, isOver ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}>
-              {`${t('timePlanner.capacity')} ${format(scheduled)} / 8h`}
+          {(isDayLoaded || blocks.length > 0) && (
+            <span
+              className={clsx(chipClass, isOverCapacity ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}
+            >
+              {`${t('timePlanner.capacity')} ${format(scheduledMinutes)} / 8h`}
             </span>
           )}
-          {overlapping.size > 0 && (
-            <span className={clsx(chip, 'bg-warning-muted text-warning')}>
+          {overlappingIds.size > 0 && (
+            <span className={clsx(chipClass, 'bg-warning-muted text-warning')}>
               <TriangleAlert className="size-3" />
-              {`${t('timePlanner.conflicts')} ${overlapping.size}`}
+              {`${t('timePlanner.conflicts')} ${overlappingIds.size}`}
             </span>
           )}
         </span>
@@ -314,7 +316,7 @@ export function TaskTimePlanner(props: PlanProps) {
                   </option>
                   {candidates.map((task) => (
                     <option key={task.id} value={task.id}>
-                      {`${marks[task.priority] ?? ''}${titleText(task.title)}`}
+                      {`${priorityPrefixes[task.priority] ?? ''}${titleText(task.title)}`}
                     </option>
                   ))}
                 </select>
@@ -324,7 +326,7 @@ export function TaskTimePlanner(props: PlanProps) {
               <p className="flex items-baseline justify-between pb-1.5 text-sm text-tertiary">
                 {t('timePlanner.estimate')}
                 {selected?.estimatedMinutes && mayWrite ? (
-                  <button type="button" onClick={() => estimate(null)} className="text-accent-strong">
+                  <button type="button" onClick={() => setEstimate(null)} className="text-accent-strong">
                     {t('timePlanner.clearEstimate')}
                   </button>
                 ) : null}
@@ -336,7 +338,7 @@ export function TaskTimePlanner(props: PlanProps) {
                     type="button"
                     disabled={!selected || !mayWrite}
                     aria-pressed={selected?.estimatedMinutes === minutes}
-                    onClick={() => estimate(minutes)}
+                    onClick={() => setEstimate(minutes)}
                     className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-50 aria-pressed:bg-active aria-pressed:text-accent-strong"
                   >
                     {format(minutes)}
@@ -344,8 +346,13 @@ export function TaskTimePlanner(props: PlanProps) {
                 ))}
               </div>
             </div>
-            <HoursFields start={start} length={length} onStart={setStart} onLength={setLength} />
-            <Button disabled={!selected || !start} busy={isSaving} onClick={firstClick(schedule)} className="w-full">
+            <StartAndDurationFields
+              start={start}
+              durationMinutes={durationMinutes}
+              onStartChange={setStart}
+              onDurationChange={setDurationMinutes}
+            />
+            <Button disabled={!selected || !start} busy={isSaving} onClick={onFirstClick(schedule)} className="w-full">
               {t('timePlanner.add')}
             </Button>
           </div>
@@ -353,31 +360,31 @@ export function TaskTimePlanner(props: PlanProps) {
             <div className="flex flex-wrap items-center gap-x-2 pb-2 text-sm text-tertiary tabular-nums">
               <h2 className="font-semibold text-md text-primary">{t('timePlanner.scheduled')}</h2>
               <p className="flex-1 whitespace-nowrap">
-                {(isRead || blocks.length > 0) &&
-                  `${format(scheduled)} · ${blocks.length} ${t('timePlanner.blocks', { count: blocks.length })}`}
-                {occupied !== scheduled && ` · ${t('timePlanner.occupied')} ${format(occupied)}`}
+                {(isDayLoaded || blocks.length > 0) &&
+                  `${format(scheduledMinutes)} · ${blocks.length} ${t('timePlanner.blocks', { count: blocks.length })}`}
+                {coveredMinutes !== scheduledMinutes && ` · ${t('timePlanner.occupied')} ${format(coveredMinutes)}`}
               </p>
               <p className="flex items-center gap-1.5 text-quaternary text-xs">
                 0h
-                <Meter percent={percent} isOver={isOver} className="w-30" />
+                <Meter percent={percent} isOverLimit={isOverCapacity} className="w-30" />
                 8h
               </p>
             </div>
-            {isOver && <Warning>{t('timePlanner.overCapacity')}</Warning>}
-            {overlapping.size > 0 && <Warning>{t('timePlanner.conflictHint')}</Warning>}
-            {blocks.length === 0 && isRead && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
-            {blocks.length === 0 && !isRead && <EmptyState failed title={t('timePlanner.loadFailed')} />}
+            {isOverCapacity && <Warning>{t('timePlanner.overCapacity')}</Warning>}
+            {overlappingIds.size > 0 && <Warning>{t('timePlanner.conflictHint')}</Warning>}
+            {blocks.length === 0 && isDayLoaded && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
+            {blocks.length === 0 && !isDayLoaded && <EmptyState failed title={t('timePlanner.loadFailed')} />}
             <ul className={clsx('divide-y divide-line', !standalone && 'max-h-80 overflow-y-auto')}>
               {blocks.map((block) => (
                 <li key={block.id}>
                   <BlockCard
                     block={block}
                     day={day}
-                    isOverlapping={overlapping.has(block.id)}
-                    isEdited={editedId === block.id}
+                    isOverlapping={overlappingIds.has(block.id)}
+                    isEditing={editedId === block.id}
                     isSaving={isSaving}
-                    onEdit={(isEdited) => setEditedId(isEdited ? block.id : null)}
-                    onSave={(opened, from, minutes) => void adjust(opened, from, minutes)}
+                    onEdit={(isEditing) => setEditedId(isEditing ? block.id : null)}
+                    onSave={(original, startTime, minutes) => void updateBlock(original, startTime, minutes)}
                     onDelete={() => void remove(block.id)}
                   />
                 </li>
@@ -390,7 +397,7 @@ export function TaskTimePlanner(props: PlanProps) {
   )
 }
 
-function byStart(blocks: readonly PlannedBlock[]): PlannedBlock[] {
+function sortByStart(blocks: readonly PlannedBlock[]): PlannedBlock[] {
   return [...blocks].sort((a, b) => (a.startAt < b.startAt ? -1 : Number(a.startAt > b.startAt)))
 }
 
@@ -420,18 +427,18 @@ function Warning({ children }: { children: ReactNode }) {
   )
 }
 
-interface HoursFieldsProps {
+interface StartAndDurationProps {
   start: string
-  length: number
-  onStart(value: string): void
-  onLength(minutes: number): void
+  durationMinutes: number
+  onStartChange(value: string): void
+  onDurationChange(minutes: number): void
 }
 
-function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
+function StartAndDurationFields({ start, durationMinutes, onStartChange, onDurationChange }: StartAndDurationProps) {
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
-  const startField = useDateInput('time', start, onStart)
-  const lengths = [...new Set<number>([...PLANNER_BLOCK_LENGTHS, length])].sort((a, b) => a - b)
+  const startField = useDateInput('time', start, onStartChange)
+  const durations = [...new Set<number>([...PLANNER_BLOCK_LENGTHS, durationMinutes])].sort((a, b) => a - b)
   return (
     <div className="flex gap-3">
       <Field label={t('timePlanner.start')}>{(id) => <Input id={id} {...startField} />}</Field>
@@ -439,12 +446,12 @@ function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
         {(id) => (
           <Select
             id={id}
-            value={String(length)}
-            options={lengths.map((minutes) => ({
+            value={String(durationMinutes)}
+            options={durations.map((minutes) => ({
               value: String(minutes),
               label: formatDurationMinutes(minutes, isChinese),
             }))}
-            onValueChange={(value) => onLength(Number(value))}
+            onValueChange={(value) => onDurationChange(Number(value))}
             className="w-full"
           />
         )}
@@ -457,27 +464,27 @@ interface BlockCardProps {
   block: PlannedBlock
   day: string
   isOverlapping: boolean
-  isEdited: boolean
+  isEditing: boolean
   isSaving: boolean
-  onEdit(isEdited: boolean): void
-  onSave(opened: PlannedBlock, start: string, minutes: number): void
+  onEdit(isEditing: boolean): void
+  onSave(original: PlannedBlock, start: string, minutes: number): void
   onDelete(): void
 }
 
 /** A time block, with its start time emphasized at the left edge. */
 function BlockCard(props: BlockCardProps) {
-  const { block, day, isOverlapping, isEdited, onEdit, onDelete } = props
+  const { block, day, isOverlapping, isEditing, onEdit, onDelete } = props
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
-  const pencil = useRef<HTMLButtonElement>(null)
+  const editButton = useRef<HTMLButtonElement>(null)
   const isCompleted = !!block.isCompleted
   const minutes = minutesBetween(block.startAt, block.endAt)
-  const wasEdited = useRef(isEdited)
+  const wasEditing = useRef(isEditing)
   useEffect(() => {
     // Returns the focus to the edit button when the fields are removed.
-    if (wasEdited.current && !isEdited && document.activeElement === document.body) pencil.current?.focus()
-    wasEdited.current = isEdited
-  }, [isEdited])
+    if (wasEditing.current && !isEditing && document.activeElement === document.body) editButton.current?.focus()
+    wasEditing.current = isEditing
+  }, [isEditing])
   return (
     <div
       className={clsx(
@@ -487,7 +494,7 @@ function BlockCard(props: BlockCardProps) {
         isCompleted && 'opacity-60',
       )}
     >
-      {isEdited ? (
+      {isEditing ? (
         <BlockEditor {...props} minutes={minutes} onCancel={() => onEdit(false)} />
       ) : (
         <>
@@ -519,10 +526,10 @@ function BlockCard(props: BlockCardProps) {
               )}
             </p>
           </div>
-          <IconButton ref={pencil} label={t('timePlanner.edit')} onClick={() => onEdit(true)}>
+          <IconButton ref={editButton} label={t('timePlanner.edit')} onClick={() => onEdit(true)}>
             <Pencil />
           </IconButton>
-          <IconButton label={t('common.delete')} onClick={firstClick(onDelete)}>
+          <IconButton label={t('common.delete')} onClick={onFirstClick(onDelete)}>
             <Trash2 />
           </IconButton>
         </>
@@ -538,9 +545,9 @@ interface BlockEditorProps extends Pick<BlockCardProps, 'block' | 'isSaving' | '
 
 function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditorProps) {
   const { t } = useTranslation()
-  const [opened] = useState(block)
+  const [original] = useState(block)
   const [start, setStart] = useState(() => formatClockTime(block.startAt))
-  const [length, setLength] = useState(minutes)
+  const [durationMinutes, setDurationMinutes] = useState(minutes)
   const form = useRef<HTMLFormElement>(null)
   useLayer(true, onCancel, 'page')
   useEffect(() => form.current?.querySelector('input')?.focus(), [])
@@ -549,12 +556,17 @@ function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditor
       ref={form}
       onSubmit={(event) => {
         event.preventDefault()
-        if (start && !isSaving) onSave(opened, start, length)
+        if (start && !isSaving) onSave(original, start, durationMinutes)
       }}
       className="flex min-w-0 flex-1 flex-wrap items-end gap-3"
     >
       <p className="min-w-40 flex-1 truncate pb-2 font-medium text-md">{titleText(block.taskTitle)}</p>
-      <HoursFields start={start} length={length} onStart={setStart} onLength={setLength} />
+      <StartAndDurationFields
+        start={start}
+        durationMinutes={durationMinutes}
+        onStartChange={setStart}
+        onDurationChange={setDurationMinutes}
+      />
       <span className="ml-auto flex gap-1 pb-1">
         <Button size="sm" variant="ghost" onClick={onCancel}>
           {t('common.cancel')}

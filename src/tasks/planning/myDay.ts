@@ -22,11 +22,11 @@ export function normalizeDayPlanIds(
   const planned = unique(taskIds)
     .filter((id) => !knownIds || knownIds.has(id))
     .slice(0, maxPlannedTasks)
-  const isPlanned = new Set(planned)
+  const plannedSet = new Set(planned)
   return {
     taskIds: planned,
     focusTaskIds: unique(focusIds)
-      .filter((id) => isPlanned.has(id))
+      .filter((id) => plannedSet.has(id))
       .slice(0, maxFocusTasks),
   }
 }
@@ -53,8 +53,8 @@ const startsOn = (task: Task, day: string) => !isDone(task) && taskDatePart(task
 /** Focus tasks first, completed ones last, otherwise as planned. */
 export function orderDayPlanTasks(tasks: readonly Task[], plan: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>): Task[] {
   const byId = new Map(tasks.map((task) => [task.id, task]))
-  const hasFocus = new Set(plan.focusTaskIds)
+  const focusIds = new Set(plan.focusTaskIds)
   return plan.taskIds
     .flatMap((id) => byId.get(id) ?? [])
-    .sort((a, b) => Number(hasFocus.has(b.id)) - Number(hasFocus.has(a.id)) || Number(isDone(a)) - Number(isDone(b)))
+    .sort((a, b) => Number(focusIds.has(b.id)) - Number(focusIds.has(a.id)) || Number(isDone(a)) - Number(isDone(b)))
 }

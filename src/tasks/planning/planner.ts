@@ -1,5 +1,5 @@
 import type { TimeBlock } from '@/api/routes/taskPlans'
-import { addDaysToDateKey, clockOf, parseLocalDateKey, toDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, parseLocalDateKey, toDateKey, toLocalTime } from '@/lib/dateKeys'
 
 export const PLANNER_ESTIMATE_PRESETS = [15, 30, 45, 60, 90, 120, 180] as const
 export const PLANNER_BLOCK_LENGTHS = [...PLANNER_ESTIMATE_PRESETS, 240] as const
@@ -14,12 +14,12 @@ export function dayRangeIso(day: string): { from: string; to: string } {
 export const dayOfInstant = (instant: string) => toDateKey(new Date(instant))
 
 /** The parts of the blocks on this day. A block across midnight belongs to both days. */
-export function withinDay<T extends Pick<TimeBlock, 'startAt' | 'endAt'>>(blocks: readonly T[], day: string): T[] {
+export function clipToDay<T extends Pick<TimeBlock, 'startAt' | 'endAt'>>(blocks: readonly T[], day: string): T[] {
   const { from, to } = dayRangeIso(day)
-  function within(instant: string): string {
+  function clampToDay(instant: string): string {
     return new Date(Math.min(Date.parse(to), Math.max(Date.parse(from), Date.parse(instant)))).toISOString()
   }
-  return blocks.map((block) => ({ ...block, startAt: within(block.startAt), endAt: within(block.endAt) }))
+  return blocks.map((block) => ({ ...block, startAt: clampToDay(block.startAt), endAt: clampToDay(block.endAt) }))
 }
 
 export function localDateTimeToIso(day: string, time: string): string {
@@ -36,12 +36,12 @@ export function minutesBetween(from: string, to: string): number {
 }
 
 export function formatDurationMinutes(minutes: number, isChinese = true): string {
-  const whole = Math.max(0, Math.round(minutes))
-  const hours = Math.floor(whole / 60)
-  const rest = whole % 60
+  const totalMinutes = Math.max(0, Math.round(minutes))
+  const hours = Math.floor(totalMinutes / 60)
+  const restMinutes = totalMinutes % 60
   const parts = [
     hours > 0 && `${hours}${isChinese ? ' 小时' : 'h'}`,
-    (rest > 0 || hours === 0) && `${rest}${isChinese ? ' 分钟' : 'm'}`,
+    (restMinutes > 0 || hours === 0) && `${restMinutes}${isChinese ? ' 分钟' : 'm'}`,
   ]
   return parts.filter(Boolean).join(' ')
 }
@@ -65,18 +65,18 @@ export function nextHalfHourStart(now = new Date()): string {
   return formatClockTime(next.toISOString())
 }
 
-export const formatClockTime = (instant: string) => clockOf(new Date(instant))
+export const formatClockTime = (instant: string) => toLocalTime(new Date(instant))
 
 export function occupiedMinutes(blocks: readonly Pick<TimeBlock, 'startAt' | 'endAt'>[]): number {
-  let covered = 0
-  let until = Number.NEGATIVE_INFINITY
+  let coveredMs = 0
+  let coveredUntil = Number.NEGATIVE_INFINITY
   const ranges = blocks
     .map(({ startAt, endAt }) => [Date.parse(startAt), Date.parse(endAt)] as const)
     .filter(([start, end]) => end > start)
     .sort(([a], [b]) => a - b)
   for (const [start, end] of ranges) {
-    covered += Math.max(0, end - Math.max(start, until))
-    until = Math.max(until, end)
+    coveredMs += Math.max(0, end - Math.max(start, coveredUntil))
+    coveredUntil = Math.max(coveredUntil, end)
   }
-  return Math.round(covered / 60_000)
+  return Math.round(coveredMs / 60_000)
 }

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
 import { isTaskOverdue } from '../model/filter'
 import { normalizeDayPlanIds, orderDayPlanTasks, suggestMyDayTasks } from './myDay'
-import { findOverlappingBlocks, formatDurationMinutes, nextHalfHourStart, withinDay } from './planner'
+import { clipToDay, findOverlappingBlocks, formatDurationMinutes, nextHalfHourStart } from './planner'
 import { parseDateValue } from './stats'
 import { buildDependencyConnectorPoints, resizeGanttTask } from './timeline'
 
@@ -70,8 +70,8 @@ describe('planning', () => {
   it('splits a block across midnight between both days', () => {
     const at = (day: number, hours: number) => new Date(2024, 4, day, hours).toISOString()
     const night = [{ startAt: at(6, 23), endAt: at(7, 1) }]
-    expect(withinDay(night, '2024-05-06')).toEqual([{ startAt: at(6, 23), endAt: at(7, 0) }])
-    expect(withinDay(night, '2024-05-07')).toEqual([{ startAt: at(7, 0), endAt: at(7, 1) }])
+    expect(clipToDay(night, '2024-05-06')).toEqual([{ startAt: at(6, 23), endAt: at(7, 0) }])
+    expect(clipToDay(night, '2024-05-07')).toEqual([{ startAt: at(7, 0), endAt: at(7, 1) }])
   })
 
   it('formats and suggests times', () => {

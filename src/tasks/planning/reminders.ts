@@ -16,11 +16,11 @@ export function formatReminderOffsetLabel(offset: number, translate: Translate):
   return translate('tasks.reminderCenter.hoursBefore', { hours })
 }
 
-const later = (milliseconds: number) => () => new Date(Date.now() + milliseconds).toISOString()
+const fromNow = (milliseconds: number) => () => new Date(Date.now() + milliseconds).toISOString()
 
 export const SNOOZE_PRESETS = [
-  { key: '10min', label: 'tasks.reminderCenter.snooze10min', compute: later(600_000) },
-  { key: '1hour', label: 'tasks.reminderCenter.snooze1hour', compute: later(3_600_000) },
+  { key: '10min', label: 'tasks.reminderCenter.snooze10min', compute: fromNow(600_000) },
+  { key: '1hour', label: 'tasks.reminderCenter.snooze1hour', compute: fromNow(3_600_000) },
   { key: 'tomorrow', label: 'tasks.reminderCenter.snoozeTomorrow', compute: tomorrowMorning },
 ] as const
 

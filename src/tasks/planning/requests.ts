@@ -3,32 +3,32 @@ import { getCurrentWorkspace } from '@/api/session'
 import { nextWriteStamp } from '@/api/writeStamps'
 import { mergeChange } from '@/lib/mergeChange'
 import { randomUuid } from '@/lib/randomUuid'
-import { listWaitingPlans, type Planned, readPlanning } from '../offline/planning'
-import { sendPlanning } from '../offline/sendPlanning'
+import { listQueuedPlanChanges, type PlanningResponse, readPlanning } from '../offline/planning'
+import { sendOrQueuePlanChange } from '../offline/sendPlanning'
 import { emptyDayPlan } from './myDay'
 
-type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
+type PlanTaskIds = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 
 /** The stored or loaded plan, with the changes that still wait for the server merged into it. */
-export async function fetchDayPlan(date: string): Promise<Planned<DayPlan> & { plan: DayPlan }> {
+export async function fetchDayPlan(date: string): Promise<PlanningResponse<DayPlan> & { plan: DayPlan }> {
   const id = dayPlanId(date)
-  const read = await readPlanning<DayPlan>(planPaths.day(date))
-  const plan = { ...(read.answer ?? emptyDayPlan(date)) }
-  for (const { content: words } of listWaitingPlans().filter((waiting) => waiting.id === id)) {
-    const { taskIds, focusTaskIds, base } = words.body as unknown as Ids & { base?: Ids }
+  const result = await readPlanning<DayPlan>(planPaths.day(date))
+  const plan = { ...(result.response ?? emptyDayPlan(date)) }
+  for (const { content: request } of listQueuedPlanChanges().filter((change) => change.id === id)) {
+    const { taskIds, focusTaskIds, base } = request.body as unknown as PlanTaskIds & { base?: PlanTaskIds }
     Object.assign(plan, mergeChange({ taskIds, focusTaskIds, base }, { ...plan }))
   }
-  return { ...read, plan }
+  return { ...result, plan }
 }
 
 const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 
 /** `base`: the plan before the change, as the merge base. */
-export function saveDayPlan(date: string, { taskIds, focusTaskIds }: Ids, base: Ids): Promise<DayPlan> {
+export function saveDayPlan(date: string, { taskIds, focusTaskIds }: PlanTaskIds, base: PlanTaskIds): Promise<DayPlan> {
   const plan = { date, taskIds, focusTaskIds, workspaceId: getCurrentWorkspace() }
   const change: DayPlanChange = { ...plan, step: nextWriteStamp(), writer: randomUuid() }
-  return sendPlanning(dayPlanId(date), planChanges.saveDay(change, base), { ...plan, updatedAt: null })
+  return sendOrQueuePlanChange(dayPlanId(date), planChanges.saveDay(change, base), { ...plan, updatedAt: null })
 }
 
 export const listTimeBlocks = (range: { from: string; to: string }) =>
-  readPlanning<{ blocks: PlannedBlock[] }>(planPaths.hours(range))
+  readPlanning<{ blocks: PlannedBlock[] }>(planPaths.timeBlocks(range))

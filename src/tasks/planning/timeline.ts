@@ -1,33 +1,33 @@
 import type { Task } from '@/api/routes/tasks'
 import { composeDueAt, taskDatePart, taskDueDay, taskTimePart, withTimeOf } from '../model/fields'
 
-type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
+type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 /** For a task with a due time, `dueDate` and `dueAt` must change together. */
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
 
 export const timelineRowHeight = 32
 /** The distance between the end of a bar and the bend of its arrow, in percent of the chart's width. */
-const elbow = 8
+const arrowBendDistance = 8
 
-export const getGanttStartDay = (task: Dates) => taskDatePart(task.startDate) || taskDueDay(task)
+export const getGanttStartDay = (task: TaskDates) => taskDatePart(task.startDate) || taskDueDay(task)
 
-export const getGanttEndDay = (task: Dates) => taskDueDay(task) || taskDatePart(task.startDate) || null
+export const getGanttEndDay = (task: TaskDates) => taskDueDay(task) || taskDatePart(task.startDate) || null
 
-export const hasGanttDates = (task: Dates) => getGanttStartDay(task) !== null
+export const hasGanttDates = (task: TaskDates) => getGanttStartDay(task) !== null
 
 /** Sets start and due day, and keeps the times of day. */
-export function movedDates(task: Dates, from: string, to: string): MovedDates {
+export function moveDates(task: TaskDates, from: string, to: string): MovedDates {
   const dueAt = composeDueAt(to, taskTimePart(task.dueAt))
   return { startDate: withTimeOf(task.startDate, from), dueDate: to, ...(dueAt && { dueAt }) }
 }
 
 /** null: the task would end before it starts. */
-export function resizeGanttTask(task: Dates, edge: 'start' | 'end', day: string): MovedDates | null {
+export function resizeGanttTask(task: TaskDates, edge: 'start' | 'end', day: string): MovedDates | null {
   const start = getGanttStartDay(task)
   const end = getGanttEndDay(task)
   if (!start && !end) return null
   const [from, to] = edge === 'start' ? [day, end ?? day] : [start ?? day, day]
-  return from > to ? null : movedDates(task, from, to)
+  return from > to ? null : moveDates(task, from, to)
 }
 
 /** `left` and `width` are in percent of the chart's width. */
@@ -48,5 +48,5 @@ export function buildDependencyConnectorPoints(from: TimelineBar, to: TimelineBa
   const start = { x: from.left + from.width, y: center(from) }
   const end = { x: to.left, y: center(to) }
   if (Math.abs(start.y - end.y) < 1) return [start, end]
-  return [start, { x: start.x + elbow, y: start.y }, { x: start.x + elbow, y: end.y }, end]
+  return [start, { x: start.x + arrowBendDistance, y: start.y }, { x: start.x + arrowBendDistance, y: end.y }, end]
 }

@@ -16,15 +16,15 @@ type ProjectFields = Pick<TaskProject, 'name' | 'color'>
 interface ProjectDialogProps {
   project: TaskProject
   onClose(): void
-  onSave(fields: ProjectFields, opened: ProjectFields): Promise<void>
+  onSave(fields: ProjectFields, original: ProjectFields): Promise<void>
 }
 
 export function ProjectDialog({ project, onClose, onSave }: ProjectDialogProps) {
   const { t } = useTranslation()
-  const [opened] = useState<ProjectFields>({ name: project.name, color: project.color || projectColors[0] })
-  const [name, setName] = useState(opened.name)
-  const [color, setColor] = useState(opened.color)
-  const save = () => name.trim() && onSave({ name: name.trim(), color }, opened)
+  const [original] = useState<ProjectFields>({ name: project.name, color: project.color || projectColors[0] })
+  const [name, setName] = useState(original.name)
+  const [color, setColor] = useState(original.color)
+  const save = () => name.trim() && onSave({ name: name.trim(), color }, original)
   return (
     <Dialog
       open

@@ -9,7 +9,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Menu, MenuItem } from '@/ui/Menu'
-import { useReturnFromField } from '@/ui/returnFocus'
+import { useReturnFocusFromField } from '@/ui/returnFocus'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { ProjectDialog } from './ProjectDialog'
 import { type TaskProjects, useNewProject } from './useTaskProjects'
@@ -25,16 +25,16 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const [isAdding, setAdding] = useState(false)
-  const [edited, setEdited] = useState<TaskProject | null>(null)
+  const [editedProject, setEditedProject] = useState<TaskProject | null>(null)
 
   const remove = async (project: TaskProject) => {
-    const isAgreed = await showConfirmDialog({
+    const isConfirmed = await showConfirmDialog({
       title: t('tasks.deleteProject'),
       description: t('tasks.deleteProjectConfirm'),
       confirmText: t('common.delete'),
       danger: true,
     })
-    if (isAgreed) await store.deleteProject(project.id)
+    if (isConfirmed) await store.deleteProject(project.id)
   }
   return (
     <section aria-label={t('tasks.projects')}>
@@ -78,7 +78,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
                 </IconButton>
               }
             >
-              <MenuItem icon={<Pencil />} onSelect={() => setEdited(project)}>
+              <MenuItem icon={<Pencil />} onSelect={() => setEditedProject(project)}>
                 {t('tasks.projectName')}
               </MenuItem>
               <MenuItem icon={<Trash2 />} danger onSelect={() => void remove(project)}>
@@ -88,13 +88,13 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
           )}
         </div>
       ))}
-      {edited && (
+      {editedProject && (
         <ProjectDialog
-          key={edited.id}
-          project={edited}
-          onClose={() => setEdited(null)}
-          onSave={async (fields, opened) => {
-            if (await store.updateProject(edited.id, fields, opened)) setEdited(null)
+          key={editedProject.id}
+          project={editedProject}
+          onClose={() => setEditedProject(null)}
+          onSave={async (fields, original) => {
+            if (await store.updateProject(editedProject.id, fields, original)) setEditedProject(null)
           }}
         />
       )}
@@ -106,7 +106,7 @@ function NewProjectField({ store, onClose }: { store: TaskProjects; onClose(): v
   const { t } = useTranslation()
   const [name, setName] = useState('')
   const { isBusy, create } = useNewProject(store)
-  useReturnFromField()
+  useReturnFocusFromField()
   return (
     <Input
       {...useFieldLayer(true, onClose)}

@@ -61,11 +61,11 @@ export function ProjectPickerSheet({
     if (await create(name)) onClose()
   }
 
-  const row = (isSelected: boolean) =>
+  const rowClass = (isSelected: boolean) =>
     clsx('ui-row h-10 w-full gap-3 px-2', isSelected && 'bg-active text-accent-strong')
   return (
     <Dialog open onOpenChange={onClose} size="sm" title={t('tasks.projects')}>
-      <button type="button" onClick={() => choose(null)} className={row(selectedProjectId === null)}>
+      <button type="button" onClick={() => choose(null)} className={rowClass(selectedProjectId === null)}>
         <Layers className="size-4 text-faint" />
         {t('tasks.allTasks')}
       </button>
@@ -74,7 +74,7 @@ export function ProjectPickerSheet({
           key={project.id}
           type="button"
           onClick={() => choose(project.id)}
-          className={row(project.id === selectedProjectId)}
+          className={rowClass(project.id === selectedProjectId)}
         >
           <Folder style={{ color: project.color }} className="size-4 shrink-0" />
           <span className="min-w-0 flex-1 truncate text-left">{project.name}</span>

@@ -28,12 +28,12 @@ export function useTaskProjects() {
 
   const actions = useMemo(() => {
     /** Reports a failure to the user and resolves to undefined. */
-    const attempt = async <T>(what: 'load' | 'create' | 'update' | 'delete', work: () => Promise<T>) => {
+    const attempt = async <T>(operation: 'load' | 'create' | 'update' | 'delete', request: () => Promise<T>) => {
       try {
-        return await work()
+        return await request()
       } catch (error) {
-        console.error(`Failed to ${what} project:`, error)
-        toast.error(refusalText(error, t(`tasks.projectFailed.${what}`)))
+        console.error(`Failed to ${operation} project:`, error)
+        toast.error(refusalText(error, t(`tasks.projectFailed.${operation}`)))
         return undefined
       }
     }
@@ -58,8 +58,8 @@ export function useTaskProjects() {
         else void actions.refreshCounts()
         return project !== undefined
       },
-      updateProject: async (id: string, fields: TaskProjectChange, opened: TaskProjectChange) => {
-        const project = await attempt('update', () => api.updateTaskProject(id, fields, opened))
+      updateProject: async (id: string, fields: TaskProjectChange, original: TaskProjectChange) => {
+        const project = await attempt('update', () => api.updateTaskProject(id, fields, original))
         if (project) setProjects((before) => before.map((one) => (one.id === id ? project : one)))
         return project
       },
@@ -92,9 +92,9 @@ export function useNewProject({ createProject }: Pick<TaskProjects, 'createProje
   const create = async (name: string): Promise<boolean> => {
     if (isBusy || !name.trim()) return false
     setBusy(true)
-    const isMade = await createProject(name.trim())
+    const isCreated = await createProject(name.trim())
     setBusy(false)
-    return isMade
+    return isCreated
   }
 
   return { isBusy, create }

@@ -29,8 +29,8 @@ interface ReminderCenterProps {
   onChanged(taskId: string): void
 }
 
-const icons = { missed: BellRing, today: AlarmClock, upcoming: CalendarClock, disabled: BellOff }
-const tones = { missed: 'danger', today: 'warning', upcoming: 'plain', disabled: 'plain' } as const
+const groupIcons = { missed: BellRing, today: AlarmClock, upcoming: CalendarClock, disabled: BellOff }
+const groupTones = { missed: 'danger', today: 'warning', upcoming: 'plain', disabled: 'plain' } as const
 
 export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: ReminderCenterProps) {
   const { t } = useTranslation()
@@ -38,26 +38,26 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
   const [hasFailed, setFailed] = useState(false)
   const [isLoading, setLoading] = useState(true)
   const [busyId, setBusyId] = useState<string | null>(null)
-  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
-  const { run, changed } = useFreshLoad()
+  const [collapsedGroups, setCollapsedGroups] = useState<ReadonlySet<string>>(new Set())
+  const { loadFresh, markChanged } = useFreshLoad()
 
   /** Resolves to false if the reminders may be outdated. */
   const load = useCallback(async (): Promise<boolean> => {
     setLoading(true)
     setFailed(false)
-    let isRead = false
+    let isLoaded = false
     try {
-      const answer = await run(() => api.getReminderOverview(7))
+      const answer = await loadFresh(() => api.getReminderOverview(7))
       if (!answer) return true
       setOverview(answer.value)
-      isRead = true
+      isLoaded = true
     } catch (error) {
       console.error('[tasks] failed to load reminders:', error)
       setFailed(true)
     }
     setLoading(false)
-    return isRead
-  }, [run])
+    return isLoaded
+  }, [loadFresh])
 
   useEffect(() => {
     if (!open) return undefined
@@ -67,10 +67,10 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
 
   const change = async (reminder: ReminderOverviewItem, fields: ReminderChange) => {
     setBusyId(reminder.reminderId)
-    changed()
+    markChanged()
     try {
       await api.updateTaskReminder(reminder.reminderId, fields, 'one value')
-      changed()
+      markChanged()
       onChanged(reminder.taskId)
       void load()
     } catch (error) {
@@ -80,14 +80,14 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
     setBusyId(null)
   }
 
-  const goTo = (taskId: string) => {
+  const openTask = (taskId: string) => {
     onClose()
     onSelectTask(taskId)
   }
 
-  const urgent = overview ? overview.missed.length + overview.today.length : 0
+  const urgentCount = overview ? overview.missed.length + overview.today.length : 0
   const isEmpty = overview && REMINDER_CENTER_GROUPS.every((group) => overview[group].length === 0)
-  const refresh = (
+  const refreshButton = (
     <Button size="sm" variant="outline" busy={isLoading} onClick={load}>
       {t(hasFailed ? 'tasks.reminderCenter.retry' : 'tasks.reminderCenter.refresh')}
     </Button>
@@ -100,7 +100,7 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
       title={
         <span className="flex items-center gap-2">
           {t('tasks.reminderCenter.title')}
-          {urgent > 0 && <Badge tone="warning">{urgent}</Badge>}
+          {urgentCount > 0 && <Badge tone="warning">{urgentCount}</Badge>}
         </span>
       }
     >
@@ -113,7 +113,7 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
         </IconButton>
       </div>
       {hasFailed ? (
-        <EmptyState failed title={t('tasks.reminderCenter.loadFailed')} action={refresh} />
+        <EmptyState failed title={t('tasks.reminderCenter.loadFailed')} action={refreshButton} />
       ) : !overview ? (
         <div className="grid h-40 place-items-center text-tertiary">
           <Spinner />
@@ -123,27 +123,29 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
           icon={<Bell />}
           title={t('tasks.reminderCenter.emptyTitle')}
           description={t('tasks.reminderCenter.emptyDescription')}
-          action={refresh}
+          action={refreshButton}
         />
       ) : (
         REMINDER_CENTER_GROUPS.map((group) => {
-          const Icon = icons[group]
+          const Icon = groupIcons[group]
           const reminders = overview[group]
-          const isOpen = !collapsed.has(group)
+          const isOpen = !collapsedGroups.has(group)
           return (
             <section key={group} className="pb-2">
               <button
                 type="button"
                 aria-expanded={isOpen}
                 onClick={() =>
-                  setCollapsed(new Set(isOpen ? [...collapsed, group] : [...collapsed].filter((one) => one !== group)))
+                  setCollapsedGroups(
+                    new Set(isOpen ? [...collapsedGroups, group] : [...collapsedGroups].filter((one) => one !== group)),
+                  )
                 }
                 className="flex h-9 w-full items-center gap-2 rounded-button text-left font-medium hover:bg-hover"
               >
                 <ChevronDown className={clsx('size-3.5 text-faint', !isOpen && '-rotate-90')} />
                 <Icon aria-hidden className="size-4 text-tertiary" />
                 {t(`tasks.reminderCenter.${group}`)}
-                <Badge tone={reminders.length > 0 ? tones[group] : 'plain'}>{reminders.length}</Badge>
+                <Badge tone={reminders.length > 0 ? groupTones[group] : 'plain'}>{reminders.length}</Badge>
               </button>
               {isOpen && reminders.length === 0 && (
                 <p className="py-1 pl-6 text-tertiary">{t('tasks.reminderCenter.empty')}</p>
@@ -153,9 +155,9 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
                   <ReminderLine
                     key={reminder.reminderId}
                     reminder={reminder}
-                    isOff={group === 'disabled'}
+                    isDisabled={group === 'disabled'}
                     busy={busyId === reminder.reminderId}
-                    onGo={() => goTo(reminder.taskId)}
+                    onOpenTask={() => openTask(reminder.taskId)}
                     onChange={(fields) => void change(reminder, fields)}
                   />
                 ))}
@@ -169,13 +171,13 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
 
 interface ReminderLineProps {
   reminder: ReminderOverviewItem
-  isOff: boolean
+  isDisabled: boolean
   busy: boolean
-  onGo(): void
+  onOpenTask(): void
   onChange(fields: ReminderChange): void
 }
 
-function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLineProps) {
+function ReminderLine({ reminder, isDisabled, busy, onOpenTask, onChange }: ReminderLineProps) {
   const { t } = useTranslation()
   const { snoozedUntil, reminderAt, dueAt, dueDate, offsetMinutes, enabled } = reminder
   // Due times are in local time, the other times in UTC.
@@ -189,7 +191,7 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
   ].filter(Boolean)
   return (
     <div className="flex items-center gap-1 rounded-button pl-6 hover:bg-hover">
-      <button type="button" onClick={onGo} className="min-w-0 flex-1 py-1.5 text-left">
+      <button type="button" onClick={onOpenTask} className="min-w-0 flex-1 py-1.5 text-left">
         <span className="block truncate">{titleText(reminder.taskTitle)}</span>
         <span className="block truncate text-sm text-tertiary">{details.join(' · ')}</span>
       </button>
@@ -201,8 +203,8 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
           </IconButton>
         }
       >
-        <MenuItem onSelect={onGo}>{t('tasks.reminderCenter.goToTask')}</MenuItem>
-        {!isOff && (
+        <MenuItem onSelect={onOpenTask}>{t('tasks.reminderCenter.goToTask')}</MenuItem>
+        {!isDisabled && (
           <MenuSub label={t('tasks.reminderCenter.snooze')}>
             {SNOOZE_PRESETS.map(({ key, label, compute }) => (
               <MenuItem key={key} onSelect={() => onChange({ enabled: true, snoozedUntil: compute() })}>
@@ -211,10 +213,10 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
             ))}
           </MenuSub>
         )}
-        {!isOff && (
+        {!isDisabled && (
           <MenuItem onSelect={() => onChange({ enabled: false })}>{t('tasks.reminderCenter.disableReminder')}</MenuItem>
         )}
-        {isOff && enabled !== 1 && (
+        {isDisabled && enabled !== 1 && (
           <MenuItem onSelect={() => onChange({ enabled: true })}>{t('tasks.reminderCenter.enableReminder')}</MenuItem>
         )}
       </Menu>
@@ -225,7 +227,7 @@ function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLinePro
 function NotificationStrip() {
   const { t } = useTranslation()
   const [state, setState] = useState(notificationState)
-  const ask = async () => {
+  const requestPermission = async () => {
     if (state === 'unsupported') {
       toast.info(t('tasks.reminder.noPermission'))
       return
@@ -233,16 +235,18 @@ function NotificationStrip() {
     setState(await Notification.requestPermission().catch(() => state as NotificationPermission))
   }
 
-  const said = {
+  const statusKeys = {
     desktop: 'tasks.reminderCenter.desktopNotificationEnabled',
     granted: 'tasks.reminderCenter.permissionEnabled',
     denied: 'tasks.reminderCenter.permissionDenied',
   } as const
   if (state === 'desktop' || state === 'granted' || state === 'denied') {
-    return <p className={clsx('text-sm', state === 'denied' ? 'text-danger' : 'text-success')}>{t(said[state])}</p>
+    return (
+      <p className={clsx('text-sm', state === 'denied' ? 'text-danger' : 'text-success')}>{t(statusKeys[state])}</p>
+    )
   }
   return (
-    <Button size="sm" variant="outline" onClick={ask}>
+    <Button size="sm" variant="outline" onClick={requestPermission}>
       {t('tasks.reminderCenter.enableNotification')}
     </Button>
   )

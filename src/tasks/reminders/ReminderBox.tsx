@@ -22,10 +22,10 @@ interface ReminderBoxProps {
   onCountChange(taskId: string, count: number): void
 }
 
-const parts = [
-  { name: 'days', most: 366, unit: 'tasks.reminder.daysUnit' },
-  { name: 'hours', most: 23, unit: 'tasks.reminder.hoursUnit' },
-  { name: 'minutes', most: 59, unit: 'tasks.reminder.minutesUnit' },
+const offsetFields = [
+  { name: 'days', max: 366, unit: 'tasks.reminder.daysUnit' },
+  { name: 'hours', max: 23, unit: 'tasks.reminder.hoursUnit' },
+  { name: 'minutes', max: 59, unit: 'tasks.reminder.minutesUnit' },
 ] as const
 
 export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
@@ -34,42 +34,42 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const [hasFailed, setFailed] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const taskId = task.id
-  const { run, changed } = useFreshLoad()
+  const { loadFresh, markChanged } = useFreshLoad()
 
-  const show = useCallback(
+  const applyReminders = useCallback(
     (next: TaskReminder[]) => {
       setReminders(next)
-      onCountChange(taskId, countOf(next))
+      onCountChange(taskId, countEnabled(next))
     },
     [taskId, onCountChange],
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new callback for the count must not reload the reminders
   const load = useCallback(async (): Promise<boolean> => {
-    const answer = await run(() => api.getTaskReminders(taskId)).catch(() => null)
+    const answer = await loadFresh(() => api.getTaskReminders(taskId)).catch(() => null)
     setFailed(answer === null)
-    if (answer) show(answer.value)
+    if (answer) applyReminders(answer.value)
     return answer !== null
-  }, [taskId, run])
+  }, [taskId, loadFresh])
 
   useEffect(() => void load(), [load])
   useEffect(() => followList('reminders', load), [load])
   // The reminder center can change reminders, too.
-  const isStale = reminders !== null && countOf(reminders) !== task.activeReminderCount
+  const isStale = reminders !== null && countEnabled(reminders) !== task.activeReminderCount
   useEffect(() => {
     if (isStale) void load()
   }, [isStale, load])
 
-  const attempt = async (next: TaskReminder[], send: () => Promise<unknown>) => {
+  const changeReminders = async (next: TaskReminder[], send: () => Promise<unknown>) => {
     const before = list
-    changed()
-    show(next)
+    markChanged()
+    applyReminders(next)
     try {
       await send()
-      changed()
+      markChanged()
     } catch (error) {
       toast.error(refusalText(error, t('tasks.toast.updateFailed')))
-      show(before)
+      applyReminders(before)
       await load()
     }
   }
@@ -77,8 +77,8 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const add = async (minutes: number) => {
     try {
       const reminder = await api.createTaskReminder(taskId, minutes)
-      changed()
-      show([...(reminders ?? []), reminder].sort((a, b) => a.offsetMinutes - b.offsetMinutes))
+      markChanged()
+      applyReminders([...(reminders ?? []), reminder].sort((a, b) => a.offsetMinutes - b.offsetMinutes))
       setAdding(false)
     } catch (error) {
       console.error('Failed to create reminder:', error)
@@ -115,26 +115,26 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
           )}
           <ul className="space-y-1 empty:hidden">
             {list.map((reminder) => {
-              const isOn = !!reminder.enabled
+              const isEnabled = !!reminder.enabled
               const others = list.filter((one) => one !== reminder)
               const label = describeReminderOffset(reminder.offsetMinutes, t)
               return (
                 <li key={reminder.id} className="flex h-7 items-center gap-2">
                   <IconButton
-                    label={t(isOn ? 'tasks.reminder.disableReminder' : 'tasks.reminder.enableReminder')}
+                    label={t(isEnabled ? 'tasks.reminder.disableReminder' : 'tasks.reminder.enableReminder')}
                     onClick={() =>
-                      void attempt(
-                        list.map((one) => (one === reminder ? { ...one, enabled: isOn ? 0 : 1 } : one)),
-                        () => api.updateTaskReminder(reminder.id, { enabled: !isOn }, 'one value'),
+                      void changeReminders(
+                        list.map((one) => (one === reminder ? { ...one, enabled: isEnabled ? 0 : 1 } : one)),
+                        () => api.updateTaskReminder(reminder.id, { enabled: !isEnabled }, 'one value'),
                       )
                     }
                   >
-                    {isOn ? <Bell /> : <BellOff />}
+                    {isEnabled ? <Bell /> : <BellOff />}
                   </IconButton>
-                  <span className={clsx('flex-1', !isOn && 'text-tertiary line-through')}>{label}</span>
+                  <span className={clsx('flex-1', !isEnabled && 'text-tertiary line-through')}>{label}</span>
                   <IconButton
                     label={t('common.delete')}
-                    onClick={() => void attempt(others, () => api.deleteTaskReminder(reminder.id))}
+                    onClick={() => void changeReminders(others, () => api.deleteTaskReminder(reminder.id))}
                   >
                     <X />
                   </IconButton>
@@ -143,8 +143,8 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
             })}
           </ul>
           {isAdding ? (
-            <NewReminder
-              taken={list.map(({ offsetMinutes }) => offsetMinutes)}
+            <NewReminderForm
+              existingOffsets={list.map(({ offsetMinutes }) => offsetMinutes)}
               onAdd={add}
               onCancel={() => setAdding(false)}
             />
@@ -159,19 +159,19 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   )
 }
 
-const countOf = (reminders: readonly TaskReminder[]) => reminders.filter(({ enabled }) => !!enabled).length
+const countEnabled = (reminders: readonly TaskReminder[]) => reminders.filter(({ enabled }) => !!enabled).length
 
-interface NewReminderProps {
-  taken: readonly number[]
+interface NewReminderFormProps {
+  existingOffsets: readonly number[]
   onAdd(minutes: number): void
   onCancel(): void
 }
 
-function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
+function NewReminderForm({ existingOffsets, onAdd, onCancel }: NewReminderFormProps) {
   const { t } = useTranslation()
-  const [custom, setCustom] = useState({ days: 0, hours: 0, minutes: 10 })
-  const minutes = customOffsetMinutes(custom.days, custom.hours, custom.minutes)
-  const isTaken = minutes !== null && taken.includes(minutes)
+  const [customOffset, setCustomOffset] = useState({ days: 0, hours: 0, minutes: 10 })
+  const minutes = customOffsetMinutes(customOffset.days, customOffset.hours, customOffset.minutes)
+  const isDuplicate = minutes !== null && existingOffsets.includes(minutes)
   return (
     <div className="space-y-2 rounded-card border border-line p-2">
       <div className="flex flex-wrap gap-1">
@@ -180,7 +180,7 @@ function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
             key={preset.minutes}
             size="sm"
             variant="outline"
-            disabled={taken.includes(preset.minutes)}
+            disabled={existingOffsets.includes(preset.minutes)}
             onClick={() => onAdd(preset.minutes)}
           >
             {t(preset.labelKey)}
@@ -188,24 +188,27 @@ function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
         ))}
       </div>
       <div className="flex flex-wrap items-center gap-1.5 text-sm text-tertiary">
-        {parts.map(({ name, most, unit }) => (
+        {offsetFields.map(({ name, max, unit }) => (
           <span key={name} className="flex items-center gap-1">
             <Input
               type="number"
               min={0}
-              max={most}
-              value={String(custom[name])}
+              max={max}
+              value={String(customOffset[name])}
               aria-label={t(unit)}
               onChange={(event) =>
-                setCustom({ ...custom, [name]: clamp(Number.parseInt(event.target.value, 10) || 0, 0, most) })
+                setCustomOffset({
+                  ...customOffset,
+                  [name]: clamp(Number.parseInt(event.target.value, 10) || 0, 0, max),
+                })
               }
               className="w-14"
             />
             {t(unit)}
           </span>
         ))}
-        <Button size="sm" disabled={minutes === null || isTaken} onClick={() => minutes !== null && onAdd(minutes)}>
-          {t(isTaken ? 'tasks.reminder.alreadyExists' : 'tasks.reminder.addCustom')}
+        <Button size="sm" disabled={minutes === null || isDuplicate} onClick={() => minutes !== null && onAdd(minutes)}>
+          {t(isDuplicate ? 'tasks.reminder.alreadyExists' : 'tasks.reminder.addCustom')}
         </Button>
         <Button size="sm" variant="ghost" onClick={onCancel}>
           {t('common.cancel')}

@@ -7,9 +7,9 @@ import { getOfflineScope, withWindowLock } from '@/offline'
 import { canNotify } from './notifications'
 
 const firstDelay = 3000
-const pollEvery = 30_000
+const pollInterval = 30_000
 /** Milliseconds until other windows can read what this one has written to local storage. */
-const writtenDelay = 1000
+const storageDelay = 1000
 
 /**
  * Checks for due reminders twice a minute on every page. A lock and a stored timestamp are shared by all windows, so that
@@ -20,15 +20,15 @@ export function ReminderWatch(): null {
     /** Hidden pages only check if they may show system notifications. */
     const poll = () => {
       if (!getAuthToken() || (document.visibilityState === 'hidden' && !canNotify())) return
-      withWindowLock('sorna-task-reminders', ask).catch((error) =>
+      withWindowLock('sorna-task-reminders', checkReminders).catch((error) =>
         console.warn('[tasks] reminders not asked for', error),
       )
     }
-    const first = setTimeout(poll, firstDelay)
-    const timer = setInterval(poll, pollEvery)
+    const firstTimer = setTimeout(poll, firstDelay)
+    const timer = setInterval(poll, pollInterval)
     document.addEventListener('visibilitychange', poll)
     return () => {
-      clearTimeout(first)
+      clearTimeout(firstTimer)
       clearInterval(timer)
       document.removeEventListener('visibilitychange', poll)
     }
@@ -36,7 +36,7 @@ export function ReminderWatch(): null {
   return null
 }
 
-async function ask(): Promise<void> {
+async function checkReminders(): Promise<void> {
   const key = `sorna-task-reminders-since:${getOfflineScope()}`
   const since = Number(readLocalStorage(key)) || Date.now()
   const answer = await api.getRecentReminders(since).catch(() => null)
@@ -44,5 +44,5 @@ async function ask(): Promise<void> {
   if (!answer) return
   if (answer.reminders?.length) (await import('./notifyReminders')).notifyReminders(answer.reminders)
   writeLocalStorage(key, String(answer.now ?? Date.now()))
-  await wait(writtenDelay)
+  await wait(storageDelay)
 }

@@ -5,7 +5,7 @@ import { titleText } from '../rows/titleParts'
 import { showTaskNotification } from './notifications'
 import '../texts'
 
-const kinds = {
+const textsByType = {
   task_reminder: ['⏰', 'taskReminder'],
   dependency_ready: ['✅', 'dependencyReady'],
   overdue_daily: ['⚠️', 'overdueDaily'],
@@ -13,47 +13,50 @@ const kinds = {
 
 /** If more reminders are due, they are summarized in one notification. */
 const maxAtOnce = 3
-const noticeShownFor = 15_000
+const toastDuration = 15_000
 
 export function notifyReminders(notices: readonly ReminderNotice[]): void {
-  const fresh = withoutRepeats(notices)
-  if (fresh.length > maxAtOnce) {
-    const titles = [...new Set(fresh.map(({ taskTitle }) => titleText(taskTitle)))]
-    const more = titles.length > maxAtOnce ? ' …' : ''
-    void say(
+  const newNotices = takeNewNotices(notices)
+  if (newNotices.length > maxAtOnce) {
+    const titles = [...new Set(newNotices.map(({ taskTitle }) => titleText(taskTitle)))]
+    const ellipsis = titles.length > maxAtOnce ? ' …' : ''
+    void notifyUser(
       `⏰ ${t('tasks.notifications.severalTitle', { count: titles.length })}`,
-      titles.slice(0, maxAtOnce).join(' · ') + more,
+      titles.slice(0, maxAtOnce).join(' · ') + ellipsis,
     )
     return
   }
-  for (const { type = 'task_reminder', taskTitle } of fresh) {
-    const [sign, key] = kinds[type] ?? kinds.task_reminder
-    function part(name: 'Title' | 'Body'): string {
-      return t(`tasks.notifications.${key}${name}` as TextKey, { taskTitle: titleText(taskTitle) })
+  for (const { type = 'task_reminder', taskTitle } of newNotices) {
+    const [icon, textKey] = textsByType[type] ?? textsByType.task_reminder
+    function translate(name: 'Title' | 'Body'): string {
+      return t(`tasks.notifications.${textKey}${name}` as TextKey, { taskTitle: titleText(taskTitle) })
     }
-    void say(`${sign} ${part('Title')}`, part('Body'))
+    void notifyUser(`${icon} ${translate('Title')}`, translate('Body'))
   }
 }
 
 /** Returns and remembers those not shown yet. Only the latest daily reminder of an overdue task is returned. */
-function withoutRepeats(notices: readonly ReminderNotice[]): ReminderNotice[] {
-  const told = notified()
-  const latest = new Map<string, ReminderNotice>()
+function takeNewNotices(notices: readonly ReminderNotice[]): ReminderNotice[] {
+  const notifiedIds = getNotifiedIds()
+  const latestNotices = new Map<string, ReminderNotice>()
   for (const notice of notices) {
-    if (told.has(notice.reminderId)) continue
-    told.add(notice.reminderId)
-    latest.set(notice.type === 'overdue_daily' ? notice.reminderId.replace(/@.*/, '') : notice.reminderId, notice)
+    if (notifiedIds.has(notice.reminderId)) continue
+    notifiedIds.add(notice.reminderId)
+    latestNotices.set(
+      notice.type === 'overdue_daily' ? notice.reminderId.replace(/@.*/, '') : notice.reminderId,
+      notice,
+    )
   }
-  return [...latest.values()]
+  return [...latestNotices.values()]
 }
 
 /** Shows a system notification, or a toast if that isn't possible. */
-async function say(title: string, body: string): Promise<void> {
-  if (!(await showTaskNotification(title, body))) toast.info(`${title}: ${body}`, noticeShownFor)
+async function notifyUser(title: string, body: string): Promise<void> {
+  if (!(await showTaskNotification(title, body))) toast.info(`${title}: ${body}`, toastDuration)
 }
 
-function notified(): Set<string> {
-  const page = window as unknown as { __sorna_notified_set__?: Set<string> }
-  page.__sorna_notified_set__ ??= new Set()
-  return page.__sorna_notified_set__
+function getNotifiedIds(): Set<string> {
+  const globals = window as unknown as { __sorna_notified_set__?: Set<string> }
+  globals.__sorna_notified_set__ ??= new Set()
+  return globals.__sorna_notified_set__
 }

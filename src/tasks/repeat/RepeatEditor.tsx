@@ -24,14 +24,14 @@ interface RepeatEditorProps {
   save(change: TaskChange): void
 }
 
-const kinds: readonly TaskRepeatKind[] = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom']
-const units = { daily: 'days', weekly: 'weeks', monthly: 'months', yearly: 'years' } as const
-const frequencies = { day: 'days', week: 'weeks', month: 'months', year: 'years' } as const
+const repeatKinds: readonly TaskRepeatKind[] = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom']
+const unitsByRule = { daily: 'days', weekly: 'weeks', monthly: 'months', yearly: 'years' } as const
+const unitsByFrequency = { day: 'days', week: 'weeks', month: 'months', year: 'years' } as const
 
 export function RepeatEditor({ task, save }: RepeatEditorProps) {
   const { t } = useTranslation()
   const rule = task.repeatRule || 'none'
-  const isPossible = taskDueDay(task) !== null
+  const canRepeat = taskDueDay(task) !== null
   const endMode = getRepeatEndMode(task)
 
   const chooseRule = (repeatRule: TaskRepeatKind) => {
@@ -48,21 +48,21 @@ export function RepeatEditor({ task, save }: RepeatEditorProps) {
       <Select
         aria-label={t('tasks.repeat.title')}
         value={rule}
-        disabled={!isPossible}
-        options={kinds.map((value) => ({ value, label: t(`tasks.repeat.${value}`) }))}
+        disabled={!canRepeat}
+        options={repeatKinds.map((value) => ({ value, label: t(`tasks.repeat.${value}`) }))}
         onValueChange={chooseRule}
       />
-      {!isPossible && rule === 'none' && <p className="text-quaternary text-sm">{t('tasks.repeat.needDueDate')}</p>}
+      {!canRepeat && rule === 'none' && <p className="text-quaternary text-sm">{t('tasks.repeat.needDueDate')}</p>}
       {rule !== 'none' && rule !== 'custom' && (
-        <Line label={t('tasks.repeat.every')}>
+        <LabeledRow label={t('tasks.repeat.every')}>
           <NumberField
             label={t('tasks.repeat.every')}
             value={task.repeatInterval || 1}
             max={999}
             onChange={(repeatInterval) => save({ repeatInterval })}
           />
-          {t(`tasks.repeat.${units[rule]}`)}
-        </Line>
+          {t(`tasks.repeat.${unitsByRule[rule]}`)}
+        </LabeledRow>
       )}
       {rule === 'custom' && <CustomRule task={task} save={save} />}
       {rule !== 'none' && <EndCondition task={task} mode={endMode} save={save} />}
@@ -77,7 +77,7 @@ function CustomRule({ task, save }: RepeatEditorProps) {
   const change = (fields: Partial<RepeatRuleDraft>) =>
     save({ repeatRuleJson: serializeRepeatRule(buildRepeatRule(draft, fields)) })
 
-  const number = (name: 'interval' | 'monthDay' | 'yearMonth' | 'yearDay', max: number, label: string) => (
+  const renderNumberField = (name: 'interval' | 'monthDay' | 'yearMonth' | 'yearDay', max: number, label: string) => (
     <NumberField label={label} value={draft[name]} max={max} onChange={(value) => change({ [name]: value })} />
   )
 
@@ -94,16 +94,16 @@ function CustomRule({ task, save }: RepeatEditorProps) {
   }
   return (
     <>
-      <Line label={t('tasks.repeat.calendar')}>
+      <LabeledRow label={t('tasks.repeat.calendar')}>
         <Select
           aria-label={t('tasks.repeat.calendar')}
           value={draft.calendar}
           options={(['gregorian', 'lunar'] as const).map((value) => ({ value, label: t(`tasks.repeat.${value}`) }))}
           onValueChange={chooseCalendar}
         />
-      </Line>
-      <Line label={t('tasks.repeat.every')}>
-        {number('interval', 999, t('tasks.repeat.every'))}
+      </LabeledRow>
+      <LabeledRow label={t('tasks.repeat.every')}>
+        {renderNumberField('interval', 999, t('tasks.repeat.every'))}
         {isLunar ? (
           t('tasks.repeat.lunarYears')
         ) : (
@@ -112,27 +112,27 @@ function CustomRule({ task, save }: RepeatEditorProps) {
             value={draft.frequency}
             options={(['day', 'week', 'month', 'year'] as const).map((value) => ({
               value,
-              label: t(`tasks.repeat.${frequencies[value]}`),
+              label: t(`tasks.repeat.${unitsByFrequency[value]}`),
             }))}
             onValueChange={(frequency) => change({ frequency })}
           />
         )}
-      </Line>
+      </LabeledRow>
       {!isLunar && draft.frequency === 'week' && (
-        <Line label={t('tasks.repeat.onDays')}>
+        <LabeledRow label={t('tasks.repeat.onDays')}>
           <span className="flex gap-1">
             {[0, 1, 2, 3, 4, 5, 6].map((day) => {
-              const isOn = draft.weekdays.includes(day)
-              const weekdays = isOn ? draft.weekdays.filter((one) => one !== day) : [...draft.weekdays, day]
+              const isSelected = draft.weekdays.includes(day)
+              const weekdays = isSelected ? draft.weekdays.filter((one) => one !== day) : [...draft.weekdays, day]
               return (
                 <button
                   key={day}
                   type="button"
-                  aria-pressed={isOn}
+                  aria-pressed={isSelected}
                   onClick={() => change({ weekdays })}
                   className={clsx(
                     'size-7 rounded-full text-sm',
-                    isOn ? 'bg-accent-strong text-inverse' : 'bg-hover text-secondary',
+                    isSelected ? 'bg-accent-strong text-inverse' : 'bg-hover text-secondary',
                   )}
                 >
                   {t(`tasks.repeat.weekday${day}` as TextKey)}
@@ -140,84 +140,87 @@ function CustomRule({ task, save }: RepeatEditorProps) {
               )
             })}
           </span>
-        </Line>
+        </LabeledRow>
       )}
       {!isLunar && draft.frequency === 'month' && (
-        <Line label={t('tasks.repeat.monthlyDay')}>
-          {number('monthDay', 31, t('tasks.repeat.monthlyDay'))}
+        <LabeledRow label={t('tasks.repeat.monthlyDay')}>
+          {renderNumberField('monthDay', 31, t('tasks.repeat.monthlyDay'))}
           {t('tasks.repeat.day')}
-        </Line>
+        </LabeledRow>
       )}
       {!isLunar && draft.frequency === 'year' && (
-        <Line label={t('tasks.repeat.yearlyDate')}>
-          {number('yearMonth', 12, t('tasks.repeat.month'))}
+        <LabeledRow label={t('tasks.repeat.yearlyDate')}>
+          {renderNumberField('yearMonth', 12, t('tasks.repeat.month'))}
           {t('tasks.repeat.month')}
-          {number('yearDay', 31, t('tasks.repeat.day'))}
+          {renderNumberField('yearDay', 31, t('tasks.repeat.day'))}
           {t('tasks.repeat.day')}
-        </Line>
+        </LabeledRow>
       )}
       {isLunar && (
-        <Line label={t('tasks.repeat.lunarDate')}>
+        <LabeledRow label={t('tasks.repeat.lunarDate')}>
           <Select
             aria-label={t('tasks.repeat.month')}
             value={String(draft.lunarMonth)}
-            options={numbers(12).map((month) => ({ value: String(month), label: lunarMonthName(month, isChinese) }))}
+            options={numbersUpTo(12).map((month) => ({
+              value: String(month),
+              label: lunarMonthName(month, isChinese),
+            }))}
             onValueChange={(value) => change({ lunarMonth: Number(value) })}
           />
           <Select
             aria-label={t('tasks.repeat.day')}
             value={String(draft.lunarDay)}
-            options={numbers(30).map((day) => ({ value: String(day), label: lunarDayName(day, isChinese) }))}
+            options={numbersUpTo(30).map((day) => ({ value: String(day), label: lunarDayName(day, isChinese) }))}
             onValueChange={(value) => change({ lunarDay: Number(value) })}
           />
-        </Line>
+        </LabeledRow>
       )}
     </>
   )
 }
 
-const numbers = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
+const numbersUpTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
 
-function EndCondition({ task, mode: stored, save }: RepeatEditorProps & { mode: RepeatEndMode }) {
+function EndCondition({ task, mode: storedMode, save }: RepeatEditorProps & { mode: RepeatEndMode }) {
   const { t } = useTranslation()
   /** The selected mode, which isn't stored until a date or number is entered. */
-  const [chosen, setChosen] = useState<RepeatEndMode>('never')
-  const mode = stored === 'never' ? chosen : stored
-  const labels = { never: 'endNever', date: 'endByDate', count: 'endByCount' } as const
+  const [chosenMode, setChosenMode] = useState<RepeatEndMode>('never')
+  const mode = storedMode === 'never' ? chosenMode : storedMode
+  const labelKeys = { never: 'endNever', date: 'endByDate', count: 'endByCount' } as const
   return (
     <>
-      <Line label={t('tasks.repeat.endCondition')}>
+      <LabeledRow label={t('tasks.repeat.endCondition')}>
         <Select
           aria-label={t('tasks.repeat.endCondition')}
           value={mode}
           options={(['never', 'date', 'count'] as const).map((value) => ({
             value,
-            label: t(`tasks.repeat.${labels[value]}`),
+            label: t(`tasks.repeat.${labelKeys[value]}`),
           }))}
           onValueChange={(next) => {
-            setChosen(next)
+            setChosenMode(next)
             save({ repeatEndDate: null, repeatEndCount: null })
           }}
         />
-      </Line>
+      </LabeledRow>
       {mode === 'date' && (
-        <Line label={t('tasks.repeat.endDate')}>
+        <LabeledRow label={t('tasks.repeat.endDate')}>
           <DateField
             type="date"
             label={t('tasks.repeat.endDate')}
             value={task.repeatEndDate ?? ''}
             onChange={(value) => save({ repeatEndDate: value || null, repeatEndCount: null })}
           />
-        </Line>
+        </LabeledRow>
       )}
       {mode === 'count' && (
         <>
-          <Line label={t('tasks.repeat.endByCount')}>
+          <LabeledRow label={t('tasks.repeat.endByCount')}>
             <CountField
               count={task.repeatEndCount}
               onChange={(repeatEndCount) => save({ repeatEndDate: null, repeatEndCount })}
             />
-          </Line>
+          </LabeledRow>
           <p className="text-quaternary text-xs">{t('tasks.repeat.endCountHint')}</p>
         </>
       )}
@@ -252,7 +255,7 @@ function NumberField({ label, value, max, onChange }: NumberFieldProps) {
   return <Input {...field} type="number" min={1} max={max} aria-label={label} className="w-18" />
 }
 
-function Line({ label, children }: { label: string; children: ReactNode }) {
+function LabeledRow({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="grid grid-cols-[92px_1fr] items-center gap-2 text-secondary text-sm">
       <span className="text-tertiary">{label}</span>

@@ -9,43 +9,44 @@ import type { SubtaskDraft } from '../offline/taskDrafts'
 import '../texts'
 
 interface ChildTaskInputProps {
-  id: string
+  draftId: string
   /** The drafts of all subtask fields, which are kept when a field is unmounted. */
-  typed: ObservableValue<readonly SubtaskDraft[]>
+  drafts: ObservableValue<readonly SubtaskDraft[]>
   /** The draft whose field gets the focus, because the user has just opened it; other fields are only restored. */
-  wanted: RefObject<string | null>
+  focusRequest: RefObject<string | null>
   indent: number
   /** Resolves to false on failure; the text is then restored. */
   onSubmit(title: string, parentId: string): Promise<boolean>
 }
 
 /** Input for adding several subtasks in a row. */
-export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTaskInputProps) {
+export function ChildTaskInput({ draftId, drafts, focusRequest, indent, onSubmit }: ChildTaskInputProps) {
   const { t } = useTranslation()
-  const line = useObservableValue(typed).find((one) => one.id === id)
-  const text = line?.text ?? ''
+  const draft = useObservableValue(drafts).find((one) => one.id === draftId)
+  const text = draft?.text ?? ''
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
-    if (wanted.current !== id) return
-    wanted.current = null
+    if (focusRequest.current !== draftId) return
+    focusRequest.current = null
     field.current?.focus()
     field.current?.setSelectionRange(field.current.value.length, field.current.value.length)
-  }, [wanted, id])
-  const write = (next: string) => typed.set(typed.get().map((one) => (one.id === id ? { ...one, text: next } : one)))
-  const close = () => typed.set(typed.get().filter((one) => one.id !== id))
+  }, [focusRequest, draftId])
+  const setText = (next: string) =>
+    drafts.set(drafts.get().map((one) => (one.id === draftId ? { ...one, text: next } : one)))
+  const close = () => drafts.set(drafts.get().filter((one) => one.id !== draftId))
   const layer = useFieldLayer(true, close)
-  const closeEmpty = () => typed.set(typed.get().filter((one) => one.id !== id || one.text.trim()))
+  const closeIfEmpty = () => drafts.set(drafts.get().filter((one) => one.id !== draftId || one.text.trim()))
 
   const submit = async (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     const title = text.trim()
-    if (!title || !line) return
+    if (!title || !draft) return
     // Cleared at once, so that pressing Enter twice creates one task and the user can continue typing.
-    write('')
-    if (await onSubmit(title, line.parentId)) return
-    const now = typed.get().find((one) => one.id === id)
-    if (now) write([title, now.text].filter(Boolean).join(' '))
-    else typed.set([...typed.get(), { ...line, text: title }])
+    setText('')
+    if (await onSubmit(title, draft.parentId)) return
+    const currentDraft = drafts.get().find((one) => one.id === draftId)
+    if (currentDraft) setText([title, currentDraft.text].filter(Boolean).join(' '))
+    else drafts.set([...drafts.get(), { ...draft, text: title }])
   }
   return (
     <div style={{ paddingLeft: indent }} className="flex h-9 items-center gap-3 pr-2">
@@ -55,12 +56,12 @@ export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTas
         value={text}
         placeholder={t('tasks.addChildPlaceholder')}
         aria-label={t('tasks.addChild')}
-        onChange={(event) => write(event.target.value)}
+        onChange={(event) => setText(event.target.value)}
         onKeyDown={submit}
         onFocus={layer.onFocus}
         onBlur={() => {
           layer.onBlur()
-          afterPress(closeEmpty)
+          runAfterClick(closeIfEmpty)
         }}
         className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-quaternary"
       />
@@ -72,7 +73,7 @@ export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTas
 }
 
 /** Waits for the end of a click, because removing the field earlier would move the rows under the pointer. */
-function afterPress(action: () => void): void {
+function runAfterClick(action: () => void): void {
   if (!document.documentElement.matches(':active')) action()
   else window.addEventListener('pointerup', () => setTimeout(action), { once: true })
 }

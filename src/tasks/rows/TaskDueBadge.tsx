@@ -26,16 +26,16 @@ export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBad
     ? 'past'
     : isTaskOverdue({ dueAt: dueAt ?? null, dueDate: day, isCompleted: 0 }, now)
       ? 'overdue'
-      : kindOf(day, today)
-  const said: Partial<Record<typeof kind, TextKey>> = {
+      : getDueKind(day, today)
+  const labelKeys: Partial<Record<typeof kind, TextKey>> = {
     today: 'tasks.today',
     tomorrow: 'tasks.tomorrow',
     overdue: 'tasks.overdue',
   }
   const date = parseLocalDateKey(day)
-  const key = said[kind]
-  const label = key
-    ? t(key)
+  const labelKey = labelKeys[kind]
+  const label = labelKey
+    ? t(labelKey)
     : kind === 'thisWeek'
       ? formatWholeWeekday(day)
       : `${date.getMonth() + 1}/${date.getDate()}`
@@ -62,9 +62,9 @@ export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBad
   )
 }
 
-function kindOf(day: string, today: string): 'today' | 'tomorrow' | 'thisWeek' | 'later' {
+function getDueKind(day: string, today: string): 'today' | 'tomorrow' | 'thisWeek' | 'later' {
   if (day === today) return 'today'
   if (day === addDaysToDateKey(today, 1)) return 'tomorrow'
-  const untilSunday = (7 - parseLocalDateKey(today).getDay()) % 7
-  return day <= addDaysToDateKey(today, untilSunday) ? 'thisWeek' : 'later'
+  const daysUntilSunday = (7 - parseLocalDateKey(today).getDay()) % 7
+  return day <= addDaysToDateKey(today, daysUntilSunday) ? 'thisWeek' : 'later'
 }

@@ -27,16 +27,16 @@ interface TaskEmptyStateProps {
 
 export function TaskEmptyState({ type, title, description, actionLabel, onAction, compact }: TaskEmptyStateProps) {
   const { t } = useTranslation()
-  const action = actionLabel ?? t(`tasks.empty.${type}.action`)
+  const label = actionLabel ?? t(`tasks.empty.${type}.action`)
   return (
     <EmptyState
       icon={icons[type]}
       title={title ?? t(`tasks.empty.${type}.title`)}
       description={description ?? t(`tasks.empty.${type}.description`)}
       action={
-        action && onAction ? (
+        label && onAction ? (
           <Button size="sm" variant="outline" onClick={onAction}>
-            {action}
+            {label}
           </Button>
         ) : undefined
       }

@@ -8,10 +8,10 @@ import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
-import { repeats } from '../model/repeat'
+import { isRepeating } from '../model/repeat'
 import { isDone, type TaskProgress } from '../model/tree'
 import { Meter } from '../panels/Meter'
-import { PriorityFlag, TaskCheck } from './marks'
+import { PriorityFlag, TaskCheck } from './statusAndPriority'
 import { TaskDueBadge } from './TaskDueBadge'
 import { TaskTitleView } from './TaskTitleView'
 import { descriptionLine, titleText } from './titleParts'
@@ -21,7 +21,7 @@ import '../texts'
 export interface TaskRowActions {
   toggle(id: string): void
   /** Opens the task, or selects it during multi-selection. */
-  press(task: Task): void
+  openOrSelect(task: Task): void
   openById(id: string): void
   remove(id: string): void
   toggleExpanded(id: string): void
@@ -63,11 +63,11 @@ export function taskRowHeight({
   isCreatorShown,
   isNarrow,
 }: Pick<TaskRowProps, 'task' | 'ancestors' | 'isCreatorShown' | 'isNarrow'>): number {
-  const hasNote = task.description?.trim() ? 1 : 0
-  const hasPlace = ancestors && ancestors.length > 0 ? 1 : 0
+  const hasDescription = task.description?.trim() ? 1 : 0
+  const hasAncestors = ancestors && ancestors.length > 0 ? 1 : 0
   const hasCreator = isCreatorShown && task.creatorName ? 1 : 0
-  if (!isNarrow) return 36 + 16 * (hasNote + hasPlace + hasCreator)
-  return 44 + 16 * (hasNote + hasPlace) + (taskDueDay(task) || hasCreator ? 18 : 0)
+  if (!isNarrow) return 36 + 16 * (hasDescription + hasAncestors + hasCreator)
+  return 44 + 16 * (hasDescription + hasAncestors) + (taskDueDay(task) || hasCreator ? 18 : 0)
 }
 
 export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
@@ -119,7 +119,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         <Checkbox
           checked={isChosen}
           aria-label={name}
-          onCheckedChange={() => actions.press(task)}
+          onCheckedChange={() => actions.openOrSelect(task)}
           className="relative z-10"
         />
       )}
@@ -143,7 +143,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         )}
         <button
           type="button"
-          onClick={() => actions.press(task)}
+          onClick={() => actions.openOrSelect(task)}
           className="block w-full text-left outline-none after:absolute after:inset-0 after:rounded-card after:content-[''] focus-visible:after:outline-2 focus-visible:after:outline-accent [&>span]:line-clamp-1"
         >
           <TaskTitleView title={task.title} compact isCompleted={isCompleted} />
@@ -175,14 +175,14 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             {progress.completedChildren}/{progress.totalChildren}
           </span>
         )}
-        {isNarrow && <Marks task={task} isBlocked={isBlocked && !isCompleted} />}
+        {isNarrow && <StatusIcons task={task} isBlocked={isBlocked && !isCompleted} />}
         {!isNarrow && (
           <>
             <span className="flex w-26">
               <TaskDueBadge dateStr={taskDueDay(task)} dueAt={task.dueAt} isCompleted={isCompleted} />
             </span>
             <span className="flex w-13 items-center justify-end gap-1.5">
-              <Marks task={task} isBlocked={isBlocked && !isCompleted} />
+              <StatusIcons task={task} isBlocked={isBlocked && !isCompleted} />
             </span>
           </>
         )}
@@ -205,7 +205,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   )
 })
 
-function Marks({ task, isBlocked }: { task: Task; isBlocked: boolean }) {
+function StatusIcons({ task, isBlocked }: { task: Task; isBlocked: boolean }) {
   const { t } = useTranslation()
   const rule = task.repeatRule
   return (
@@ -215,7 +215,7 @@ function Marks({ task, isBlocked }: { task: Task; isBlocked: boolean }) {
           <Bell aria-label={t('tasks.reminder.title')} className="size-3.5" />
         </span>
       )}
-      {repeats(task) && (
+      {isRepeating(task) && (
         <span title={t(`tasks.repeat.${rule}`)}>
           <Repeat2 aria-label={t(`tasks.repeat.${rule}`)} className="size-3.5" />
         </span>
@@ -249,4 +249,5 @@ function Creator({ name }: { name: string }) {
   )
 }
 
-const shorten = (text: string, most: number): string => (text.length > most ? `${sliceText(text, 0, most)}…` : text)
+const shorten = (text: string, maxLength: number): string =>
+  text.length > maxLength ? `${sliceText(text, 0, maxLength)}…` : text

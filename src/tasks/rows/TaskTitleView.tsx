@@ -49,10 +49,10 @@ function Part({ part, compact }: { part: TitlePart; compact: boolean }) {
 }
 
 function Picture({ id, label, compact }: { id: string; label: string; compact: boolean }) {
-  const address = useTaskPicture(id)
+  const url = useTaskPicture(id)
   const size = compact
     ? 'mr-1 inline-block size-5 rounded-[3px] object-cover align-[-5px]'
     : 'my-1 block max-h-56 rounded-card'
-  if (!address) return <ImageOff aria-label={label} className="mr-1 inline size-4 text-faint" />
-  return <img src={address} alt={label} className={size} />
+  if (!url) return <ImageOff aria-label={label} className="mr-1 inline size-4 text-faint" />
+  return <img src={url} alt={label} className={size} />
 }

@@ -1,4 +1,4 @@
-import { isAllowedLinkHref } from '@/content/linkRule'
+import { isAllowedLinkHref } from '@/content/linkUrls'
 
 /** A part of a title, which may contain attached images and links. */
 export type TitlePart =
@@ -6,21 +6,21 @@ export type TitlePart =
   | { kind: 'picture'; text: string; id: string }
   | { kind: 'link'; text: string; href: string }
 
-const markup = /(!?)\[([^\][]*)\]\(([^()\s]+)\)/g
-const ownPicture = /\/api\/task-attachments\/([0-9a-f-]{36})$/i
+const linkOrImagePattern = /(!?)\[([^\][]*)\]\(([^()\s]+)\)/g
+const attachmentUrlPattern = /\/api\/task-attachments\/([0-9a-f-]{36})$/i
 
 /** Parses a title. External images become links, because loading them would reveal the reader to their server. */
 export function readTitleParts(title: string): TitlePart[] {
   const parts: TitlePart[] = []
   let cursor = 0
-  for (const match of title.matchAll(markup)) {
-    const [whole, isPicture, label = '', address = ''] = match
-    const picture = isPicture && ownPicture.exec(address)
-    if (!picture && !isAllowedLinkHref(address)) continue
+  for (const match of title.matchAll(linkOrImagePattern)) {
+    const [matchedText, isPicture, label = '', url = ''] = match
+    const picture = isPicture && attachmentUrlPattern.exec(url)
+    if (!picture && !isAllowedLinkHref(url)) continue
     if (match.index > cursor) parts.push({ kind: 'text', text: title.slice(cursor, match.index) })
-    cursor = match.index + whole.length
+    cursor = match.index + matchedText.length
     if (picture) parts.push({ kind: 'picture', text: label, id: picture[1] as string })
-    else parts.push({ kind: 'link', text: label || address, href: address })
+    else parts.push({ kind: 'link', text: label || url, href: url })
   }
   if (cursor < title.length || parts.length === 0) parts.push({ kind: 'text', text: title.slice(cursor) })
   return parts
@@ -29,8 +29,8 @@ export function readTitleParts(title: string): TitlePart[] {
 /** The title as plain text. Image labels are only used if there is no other text. */
 export function titleText(title: string): string {
   const parts = readTitleParts(title)
-  const words = parts.map((part) => (part.kind === 'picture' ? '' : part.text))
-  return (words.join('').trim() || parts.map(({ text }) => text).join(' ')).replace(/\s+/g, ' ').trim()
+  const texts = parts.map((part) => (part.kind === 'picture' ? '' : part.text))
+  return (texts.join('').trim() || parts.map(({ text }) => text).join(' ')).replace(/\s+/g, ' ').trim()
 }
 
 /** The first line of a description with text, or the name of its first image. */

@@ -3,23 +3,23 @@ import { api } from '@/api'
 import { fetchFileAsUser } from '@/api/fetchFile'
 
 /** Cached object URLs. Images are loaded with `fetch`, because `<img>` can't send the session token. */
-const pictures = new Map<string, Promise<string>>()
+const pictureUrls = new Map<string, Promise<string>>()
 
 /** The image's object URL; undefined while it is loading or if it isn't available. */
 export function useTaskPicture(id: string): string | undefined {
-  const [address, setAddress] = useState<string>()
+  const [url, setUrl] = useState<string>()
   useEffect(() => {
     let isCurrent = true
-    let picture = pictures.get(id)
-    if (!picture) {
-      picture = fetchPicture(id)
-      pictures.set(id, picture)
+    let loading = pictureUrls.get(id)
+    if (!loading) {
+      loading = fetchPicture(id)
+      pictureUrls.set(id, loading)
     }
-    picture.then(
-      (found) => isCurrent && setAddress(found),
+    loading.then(
+      (loadedUrl) => isCurrent && setUrl(loadedUrl),
       (error) => {
         console.warn('[tasks] picture not loaded', error)
-        pictures.delete(id)
+        pictureUrls.delete(id)
       },
     )
     return () => {
@@ -27,7 +27,7 @@ export function useTaskPicture(id: string): string | undefined {
     }
   }, [id])
 
-  return address
+  return url
 }
 
 function fetchPicture(id: string): Promise<string> {

@@ -7,8 +7,8 @@ import { toDateKey } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
 import { checkinStatusClass, percentOf } from '../planning/stats'
 import { monthDays, weekDays, yearMonths } from './figures'
-import { CardGrid, StatCard, StatsEmptyState, StatsSection, StatsTabs, unknown } from './parts'
-import { useDatePatterns } from './useDatePatterns'
+import { CardGrid, StatCard, StatsEmptyState, StatsSection, StatsTabs, unknownValue } from './statsComponents'
+import { useDateFormatter } from './useDateFormatter'
 import '../texts'
 
 interface HabitFiguresProps {
@@ -19,40 +19,40 @@ interface HabitFiguresProps {
 }
 
 const views = ['overview', 'log', 'week', 'month', 'year'] as const
-const maxLogged = 80
+const maxLogEntries = 80
 
 export function HabitFigures(props: HabitFiguresProps) {
   const { t } = useTranslation()
   const [view, setView] = useState<(typeof views)[number]>('overview')
   const tabs = views.map((name) => [name, t(`stats.habit.tabs.${name}`)] as const)
-  const Shown = { overview: Overview, log: Log, week: Week, month: Month, year: Year }[view]
-  const byDay = useMemo(() => groupBy(props.checkins, ({ checkinDate }) => checkinDate), [props.checkins])
+  const View = { overview: Overview, log: Log, week: Week, month: Month, year: Year }[view]
+  const checkinsByDay = useMemo(() => groupBy(props.checkins, ({ checkinDate }) => checkinDate), [props.checkins])
   return (
     <>
       <StatsTabs value={view} values={tabs} label={t('stats.tabs.habits')} onChange={setView} />
-      <Shown {...props} byDay={byDay} />
+      <View {...props} checkinsByDay={checkinsByDay} />
     </>
   )
 }
 
-type ViewProps = HabitFiguresProps & { byDay: ReadonlyMap<string, readonly HabitCheckin[]> }
+type ViewProps = HabitFiguresProps & { checkinsByDay: ReadonlyMap<string, readonly HabitCheckin[]> }
 
-function Overview({ habits, habitStats, byDay, now }: ViewProps) {
+function Overview({ habits, habitStats, checkinsByDay, now }: ViewProps) {
   const { t } = useTranslation()
-  const kept = (habitStats?.successCount ?? 0) + (habitStats?.partialCount ?? 0)
+  const successCount = (habitStats?.successCount ?? 0) + (habitStats?.partialCount ?? 0)
   return (
     <CardGrid>
       <StatCard icon={Repeat2} label={t('stats.habit.habitCount')} value={habits.length} />
-      <StatCard icon={Flame} label={t('stats.habit.currentStreak')} value={habitStats?.currentStreak ?? unknown} />
+      <StatCard icon={Flame} label={t('stats.habit.currentStreak')} value={habitStats?.currentStreak ?? unknownValue} />
       <StatCard
         icon={CircleCheck}
         label={t('stats.habit.successRate')}
-        value={habitStats ? `${percentOf(kept, habitStats.totalCheckins)}%` : unknown}
+        value={habitStats ? `${percentOf(successCount, habitStats.totalCheckins)}%` : unknownValue}
       />
       <StatCard
         icon={CalendarCheck}
         label={t('stats.habit.todayCheckins')}
-        value={byDay.get(toDateKey(now))?.length ?? 0}
+        value={checkinsByDay.get(toDateKey(now))?.length ?? 0}
       />
     </CardGrid>
   )
@@ -63,7 +63,7 @@ function Log({ checkins }: ViewProps) {
   if (checkins.length === 0) return <StatsEmptyState>{t('stats.habit.noLogs')}</StatsEmptyState>
   return (
     <ul className="divide-y divide-line">
-      {checkins.slice(0, maxLogged).map(({ id, habitTitle, note, checkinDate, status }) => (
+      {checkins.slice(0, maxLogEntries).map(({ id, habitTitle, note, checkinDate, status }) => (
         <li key={id} className="flex items-center gap-3 py-2">
           <span className="min-w-0 flex-1">
             <span className="block truncate">{habitTitle}</span>
@@ -79,11 +79,11 @@ function Log({ checkins }: ViewProps) {
   )
 }
 
-function Week({ habits, byDay, now }: ViewProps) {
+function Week({ habits, checkinsByDay, now }: ViewProps) {
   const { t } = useTranslation()
-  const format = useDatePatterns()
-  const active = habits.filter(({ archivedAt }) => !archivedAt)
-  if (active.length === 0) return <StatsEmptyState>{t('stats.habit.noActiveHabits')}</StatsEmptyState>
+  const format = useDateFormatter()
+  const activeHabits = habits.filter(({ archivedAt }) => !archivedAt)
+  if (activeHabits.length === 0) return <StatsEmptyState>{t('stats.habit.noActiveHabits')}</StatsEmptyState>
   const days = weekDays(now)
   return (
     <div className="overflow-x-auto">
@@ -99,11 +99,11 @@ function Week({ habits, byDay, now }: ViewProps) {
           </tr>
         </thead>
         <tbody className="divide-y divide-line">
-          {active.map((habit) => (
+          {activeHabits.map((habit) => (
             <tr key={habit.id}>
               <th className="max-w-48 truncate py-2 pr-3 font-normal">{habit.title}</th>
               {days.map((day) => {
-                const status = byDay.get(toDateKey(day))?.find(({ habitId }) => habitId === habit.id)?.status
+                const status = checkinsByDay.get(toDateKey(day))?.find(({ habitId }) => habitId === habit.id)?.status
                 return (
                   <td key={day.getTime()} className="py-2 pr-2">
                     <span
@@ -126,15 +126,15 @@ function Week({ habits, byDay, now }: ViewProps) {
   )
 }
 
-function Month({ byDay, now }: ViewProps) {
+function Month({ checkinsByDay, now }: ViewProps) {
   const { t } = useTranslation()
-  const format = useDatePatterns()
+  const format = useDateFormatter()
   return (
     <StatsSection title={t('stats.habit.monthTitle')} description={format(now, 'yyyy MMMM')}>
       <div className="grid max-w-xl grid-cols-7 gap-1">
         {monthDays(now).map((day) => {
           const key = toDateKey(day)
-          const count = byDay.get(key)?.length ?? 0
+          const count = checkinsByDay.get(key)?.length ?? 0
           return (
             <div
               key={key}
@@ -158,7 +158,7 @@ function Month({ byDay, now }: ViewProps) {
 
 function Year({ checkins, now }: ViewProps) {
   const { t } = useTranslation()
-  const format = useDatePatterns()
+  const format = useDateFormatter()
   return (
     <div className="grid grid-cols-2 gap-3 md:grid-cols-4">
       {yearMonths(now).map((month) => {

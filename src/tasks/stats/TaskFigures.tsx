@@ -5,19 +5,27 @@ import { useTranslation } from 'react-i18next'
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
 import { heatmapColorClass, parseDateValue, percentOf } from '../planning/stats'
-import { taskStatusLabels } from '../rows/marks'
+import { taskStatusLabels } from '../rows/statusAndPriority'
 import { titleText } from '../rows/titleParts'
-import { type DatedEvent, heatMap, projectRows, weekTrend } from './figures'
-import { CardGrid, ProjectProgressList, StatCard, StatsEmptyState, StatsItems, StatsSection, StatsTabs } from './parts'
-import { useDatePatterns } from './useDatePatterns'
+import { buildHeatMap, countByProject, countByWeek, type DatedEvent } from './figures'
+import {
+  CardGrid,
+  ProjectProgressList,
+  StatCard,
+  StatsEmptyState,
+  StatsItems,
+  StatsSection,
+  StatsTabs,
+} from './statsComponents'
+import { useDateFormatter } from './useDateFormatter'
 import '../texts'
 
 interface TaskFiguresProps extends TaskStatsPageProps {
   now: Date
-  merged: readonly DatedEvent[]
-  recent: readonly DatedEvent[]
-  overdue: number
-  rate: number
+  allEvents: readonly DatedEvent[]
+  recentEvents: readonly DatedEvent[]
+  overdueCount: number
+  completionPercent: number
 }
 
 export interface TaskStatsPageProps {
@@ -39,19 +47,19 @@ export function TaskFigures(props: TaskFiguresProps) {
   const { t } = useTranslation()
   const [view, setView] = useState<(typeof views)[number]>('overview')
   const tabs = views.map((name) => [name, t(`stats.task.tabs.${name}`)] as const)
-  const Shown = { overview: Overview, details: Details, records: Records, trends: Trends, heatmap: HeatMap }[view]
+  const View = { overview: Overview, details: Details, records: Records, trends: Trends, heatmap: HeatMap }[view]
   return (
     <>
       <StatsTabs value={view} values={tabs} label={t('stats.tabs.tasks')} onChange={setView} />
-      <Shown {...props} />
+      <View {...props} />
     </>
   )
 }
 
-function Overview({ tasks, projects, taskStats, overdue, rate }: TaskFiguresProps) {
+function Overview({ tasks, projects, taskStats, overdueCount, completionPercent }: TaskFiguresProps) {
   const { t } = useTranslation()
-  const inProject = tasks.filter(({ projectId }) => projectId).length
-  const rows = projectRows(tasks, projects).map(({ name, ...row }) => ({
+  const inProjectCount = tasks.filter(({ projectId }) => projectId).length
+  const rows = countByProject(tasks, projects).map(({ name, ...row }) => ({
     ...row,
     label: name ?? t(name === null ? 'tasks.noProject' : 'stats.task.projectAssigned'),
   }))
@@ -59,22 +67,27 @@ function Overview({ tasks, projects, taskStats, overdue, rate }: TaskFiguresProp
     <>
       <CardGrid>
         <StatCard icon={ListTodo} label={t('stats.task.total')} value={taskStats?.total ?? tasks.length} />
-        <StatCard icon={CircleCheck} label={t('stats.task.completionRate')} value={`${rate}%`} tone="emerald" />
+        <StatCard
+          icon={CircleCheck}
+          label={t('stats.task.completionRate')}
+          value={`${completionPercent}%`}
+          tone="emerald"
+        />
         <StatCard
           icon={CalendarX}
           label={t('stats.task.overdue')}
-          value={overdue}
-          tone={overdue > 0 ? 'rose' : 'amber'}
+          value={overdueCount}
+          tone={overdueCount > 0 ? 'rose' : 'amber'}
         />
         <StatCard
           icon={FolderKanban}
           label={t('stats.task.projectCoverage')}
-          value={`${percentOf(inProject, tasks.length)}%`}
+          value={`${percentOf(inProjectCount, tasks.length)}%`}
         />
       </CardGrid>
       <StatsSection
         title={t('stats.task.projectBreakdown')}
-        description={t('stats.task.projectCoverageHint', { count: inProject })}
+        description={t('stats.task.projectCoverageHint', { count: inProjectCount })}
       >
         {rows.length > 0 ? (
           <ProjectProgressList rows={rows} />
@@ -88,7 +101,7 @@ function Overview({ tasks, projects, taskStats, overdue, rate }: TaskFiguresProp
 
 function Details({ tasks }: TaskFiguresProps) {
   const { t } = useTranslation()
-  const format = useDatePatterns()
+  const format = useDateFormatter()
   if (tasks.length === 0) return <StatsEmptyState>{t('stats.task.empty')}</StatsEmptyState>
   return (
     <table className="w-full table-fixed text-left">
@@ -115,13 +128,13 @@ function Details({ tasks }: TaskFiguresProps) {
   )
 }
 
-function Records({ recent }: TaskFiguresProps) {
+function Records({ recentEvents }: TaskFiguresProps) {
   const { t } = useTranslation()
-  const format = useDatePatterns()
-  if (recent.length === 0) return <StatsEmptyState>{t('stats.task.noRecords')}</StatsEmptyState>
+  const format = useDateFormatter()
+  if (recentEvents.length === 0) return <StatsEmptyState>{t('stats.task.noRecords')}</StatsEmptyState>
   return (
     <StatsItems
-      items={recent.map(({ id, taskTitle, eventType, time }) => ({
+      items={recentEvents.map(({ id, taskTitle, eventType, time }) => ({
         id,
         title: titleText(taskTitle),
         detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),
@@ -132,11 +145,11 @@ function Records({ recent }: TaskFiguresProps) {
   )
 }
 
-function Trends({ now, merged }: TaskFiguresProps) {
+function Trends({ now, allEvents }: TaskFiguresProps) {
   const { t } = useTranslation()
-  const format = useDatePatterns()
-  const weeks = weekTrend(merged, now)
-  const most = Math.max(1, ...weeks.flatMap(({ created, completed }) => [created, completed]))
+  const format = useDateFormatter()
+  const weeks = countByWeek(allEvents, now)
+  const maxCount = Math.max(1, ...weeks.flatMap(({ created, completed }) => [created, completed]))
   return (
     <StatsSection title={t('stats.task.trendTitle')}>
       <ul className="space-y-1.5">
@@ -144,8 +157,8 @@ function Trends({ now, merged }: TaskFiguresProps) {
           <li key={key} className="flex items-center gap-4">
             <span className="w-12 shrink-0 text-tertiary tabular-nums">{format(start, 'MM/dd')}</span>
             <span aria-hidden className="flex min-w-0 flex-1 flex-col gap-0.5">
-              <span style={{ width: `${(created / most) * 100}%` }} className="h-1.5 rounded-full bg-accent/40" />
-              <span style={{ width: `${(completed / most) * 100}%` }} className="h-1.5 rounded-full bg-success" />
+              <span style={{ width: `${(created / maxCount) * 100}%` }} className="h-1.5 rounded-full bg-accent/40" />
+              <span style={{ width: `${(completed / maxCount) * 100}%` }} className="h-1.5 rounded-full bg-success" />
             </span>
             <span className="w-40 shrink-0 text-right text-sm text-tertiary tabular-nums">
               {t('stats.task.trendLegend', { created, completed })}
@@ -157,12 +170,12 @@ function Trends({ now, merged }: TaskFiguresProps) {
   )
 }
 
-function HeatMap({ now, merged }: TaskFiguresProps) {
+function HeatMap({ now, allEvents }: TaskFiguresProps) {
   const { t } = useTranslation()
   return (
     <StatsSection title={t('stats.task.heatmapTitle')}>
       <div className="flex gap-[3px] overflow-x-auto pb-2">
-        {heatMap(merged, now).map((week) => (
+        {buildHeatMap(allEvents, now).map((week) => (
           <div key={week[0]?.key} className="flex flex-col gap-[3px]">
             {week.map(({ key, count }) => (
               <span

@@ -12,9 +12,17 @@ import { percentOf } from '../planning/stats'
 import { titleText } from '../rows/titleParts'
 import { mergeEvents } from './figures'
 import { HabitFigures } from './HabitFigures'
-import { CardGrid, CompletionRing, StatCard, StatsEmptyState, StatsItemList, StatsTabs, unknown } from './parts'
+import {
+  CardGrid,
+  CompletionRing,
+  StatCard,
+  StatsEmptyState,
+  StatsItemList,
+  StatsTabs,
+  unknownValue,
+} from './statsComponents'
 import { TaskFigures, type TaskStatsPageProps } from './TaskFigures'
-import { useDatePatterns } from './useDatePatterns'
+import { useDateFormatter } from './useDateFormatter'
 import '../texts'
 
 const maxEvents = 10_000
@@ -23,11 +31,11 @@ const maxRecent = 80
 export function TaskStatsPage(props: TaskStatsPageProps) {
   const { tasks, taskStats, habits, habitStats, checkins, loading, onRefresh } = props
   const { t } = useTranslation()
-  const format = useDatePatterns()
+  const format = useDateFormatter()
   const [tab, setTab] = useState<'overview' | 'tasks' | 'habits'>('overview')
   const [events, setEvents] = useState<readonly TaskActivityEvent[]>([])
   const [isLoadingEvents, setLoadingEvents] = useState(false)
-  const { run } = useFreshLoad()
+  const { loadFresh } = useFreshLoad()
   const now = new Date()
   const year = now.getFullYear()
 
@@ -35,7 +43,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
     setLoadingEvents(true)
     try {
       const range = { from: `${year}-01-01`, to: `${year}-12-31`, limit: maxEvents }
-      const answer = await run(() => api.getTaskActivityEvents(range))
+      const answer = await loadFresh(() => api.getTaskActivityEvents(range))
       if (!answer) return
       setEvents(answer.value)
     } catch (error) {
@@ -43,17 +51,17 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
       setEvents([])
     }
     setLoadingEvents(false)
-  }, [run, year])
+  }, [loadFresh, year])
 
   useEffect(() => void loadEvents(), [loadEvents])
 
-  const merged = useMemo(() => mergeEvents(events, tasks), [events, tasks])
-  const recent = merged.slice(0, maxRecent)
-  const overdue = useMemo(() => tasks.filter((task) => isTaskOverdue(task)).length, [tasks])
+  const allEvents = useMemo(() => mergeEvents(events, tasks), [events, tasks])
+  const recentEvents = allEvents.slice(0, maxRecent)
+  const overdueCount = useMemo(() => tasks.filter((task) => isTaskOverdue(task)).length, [tasks])
   const completed = taskStats?.completed ?? tasks.filter(isDone).length
   const total = taskStats?.total ?? tasks.length
-  const rate = taskStats ? percentOf(taskStats.completed, taskStats.total) : 0
-  const archived = habits?.filter(({ archivedAt }) => archivedAt).length ?? 0
+  const completionPercent = taskStats ? percentOf(taskStats.completed, taskStats.total) : 0
+  const archivedCount = habits?.filter(({ archivedAt }) => archivedAt).length ?? 0
   const tabs = (['overview', 'tasks', 'habits'] as const).map((name) => [name, t(`stats.tabs.${name}`)] as const)
   return (
     <div className="max-w-5xl space-y-6">
@@ -61,7 +69,12 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
         <StatsTabs value={tab} values={tabs} label={t('stats.title')} onChange={setTab} />
         <div className="flex items-center gap-4">
           {!loading && (
-            <CompletionRing rate={rate} completed={completed} total={total} label={t('stats.task.completionRate')} />
+            <CompletionRing
+              rate={completionPercent}
+              completed={completed}
+              total={total}
+              label={t('stats.task.completionRate')}
+            />
           )}
           <IconButton
             label={t('stats.refresh')}
@@ -78,7 +91,14 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
       {loading ? (
         <StatsEmptyState>{t('stats.loading')}</StatsEmptyState>
       ) : tab === 'tasks' ? (
-        <TaskFigures {...props} now={now} merged={merged} recent={recent} overdue={overdue} rate={rate} />
+        <TaskFigures
+          {...props}
+          now={now}
+          allEvents={allEvents}
+          recentEvents={recentEvents}
+          overdueCount={overdueCount}
+          completionPercent={completionPercent}
+        />
       ) : tab === 'habits' ? (
         habits && checkins ? (
           <HabitFigures now={now} habits={habits} habitStats={habitStats} checkins={checkins} />
@@ -92,26 +112,26 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
               icon={ListTodo}
               label={t('stats.overview.totalTasks')}
               value={total}
-              hint={t('stats.overview.taskCompletion', { percent: rate })}
+              hint={t('stats.overview.taskCompletion', { percent: completionPercent })}
             />
             <StatCard
-              icon={overdue > 0 ? CircleX : CalendarCheck}
+              icon={overdueCount > 0 ? CircleX : CalendarCheck}
               label={t('stats.overview.pendingTasks')}
               value={taskStats?.pending ?? total - completed}
-              hint={t('stats.overview.overdueTasks', { count: overdue })}
-              tone={overdue > 0 ? 'rose' : 'amber'}
+              hint={t('stats.overview.overdueTasks', { count: overdueCount })}
+              tone={overdueCount > 0 ? 'rose' : 'amber'}
             />
             <StatCard
               icon={Repeat2}
               label={t('stats.overview.activeHabits')}
-              value={habits ? habits.length - archived : unknown}
-              hint={habits ? t('stats.overview.archivedHabits', { count: archived }) : undefined}
+              value={habits ? habits.length - archivedCount : unknownValue}
+              hint={habits ? t('stats.overview.archivedHabits', { count: archivedCount }) : undefined}
               tone="emerald"
             />
             <StatCard
               icon={Flame}
               label={t('stats.overview.currentHabitStreak')}
-              value={habitStats?.currentStreak ?? unknown}
+              value={habitStats?.currentStreak ?? unknownValue}
               hint={habitStats ? t('stats.overview.totalCheckins', { count: habitStats.totalCheckins }) : undefined}
               tone="amber"
             />
@@ -121,7 +141,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
               title={t('stats.overview.recentTaskActivity')}
               description={t('stats.overview.recentTaskActivityDesc')}
               emptyText={t('stats.task.noRecords')}
-              items={recent.slice(0, 6).map(({ id, taskTitle, eventType, time }) => ({
+              items={recentEvents.slice(0, 6).map(({ id, taskTitle, eventType, time }) => ({
                 id,
                 title: titleText(taskTitle),
                 detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),

@@ -18,13 +18,13 @@ import { parseDateValue } from '../planning/stats'
 
 export type DatedEvent = TaskActivityEvent & { time: Date }
 
-const monday = { weekStartsOn: 1 } as const
+const weekOptions = { weekStartsOn: 1 } as const
 
 /** The activity history, completed with events derived from the tasks; newest first. */
 export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {
   const keyOf = ({ taskId, eventType }: TaskActivityEvent) => `${taskId}\u001f${eventType}`
-  const known = new Set(loaded.map(keyOf))
-  return [...loaded, ...deriveTaskActivityEvents(tasks).filter((event) => !known.has(keyOf(event)))]
+  const loadedKeys = new Set(loaded.map(keyOf))
+  return [...loaded, ...deriveTaskActivityEvents(tasks).filter((event) => !loadedKeys.has(keyOf(event)))]
     .flatMap((event) => {
       const time = parseDateValue(event.occurredAt)
       return time ? { ...event, time } : []
@@ -63,7 +63,7 @@ interface ProjectRow {
 }
 
 /** Counts all and completed tasks of each project. */
-export function projectRows(tasks: readonly Task[], projects: readonly TaskProject[]): ProjectRow[] {
+export function countByProject(tasks: readonly Task[], projects: readonly TaskProject[]): ProjectRow[] {
   const names = new Map(projects.map(({ id, name }) => [id, name]))
   const rows = new Map<string, ProjectRow>()
   for (const task of tasks) {
@@ -75,25 +75,25 @@ export function projectRows(tasks: readonly Task[], projects: readonly TaskProje
 }
 
 /** Created and completed tasks of the last twelve weeks, including the current one. */
-export function weekTrend(
+export function countByWeek(
   events: readonly DatedEvent[],
   now: Date,
 ): { created: number; completed: number; key: string; start: Date }[] {
   const counts = new Map<string, { created: number; completed: number }>()
   for (const { time, eventType } of events) {
-    const key = toDateKey(startOfWeek(time, monday))
+    const key = toDateKey(startOfWeek(time, weekOptions))
     const week = counts.get(key) ?? { created: 0, completed: 0 }
     counts.set(key, { ...week, [eventType]: week[eventType] + 1 })
   }
   return Array.from({ length: 12 }, (_, index) => {
-    const start = startOfWeek(subWeeks(now, 11 - index), monday)
+    const start = startOfWeek(subWeeks(now, 11 - index), weekOptions)
     const key = toDateKey(start)
     return { key, start, ...(counts.get(key) ?? { created: 0, completed: 0 }) }
   })
 }
 
 /** Columns of seven days, Monday on top; `count` is null outside the year. */
-export function heatMap(events: readonly DatedEvent[], now: Date): { key: string; count: number | null }[][] {
+export function buildHeatMap(events: readonly DatedEvent[], now: Date): { key: string; count: number | null }[][] {
   const counts = new Map<string, number>()
   for (const { time, eventType } of events) {
     if (eventType !== 'completed') continue
@@ -101,8 +101,8 @@ export function heatMap(events: readonly DatedEvent[], now: Date): { key: string
     counts.set(key, (counts.get(key) ?? 0) + 1)
   }
   const days = eachDayOfInterval({
-    start: startOfWeek(startOfYear(now), monday),
-    end: endOfWeek(endOfYear(now), monday),
+    start: startOfWeek(startOfYear(now), weekOptions),
+    end: endOfWeek(endOfYear(now), weekOptions),
   }).map((day) => {
     const key = toDateKey(day)
     return { key, count: day.getFullYear() === now.getFullYear() ? (counts.get(key) ?? 0) : null }
@@ -111,11 +111,14 @@ export function heatMap(events: readonly DatedEvent[], now: Date): { key: string
 }
 
 export function weekDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
-  return eachDayOfInterval({ start: startOfWeek(now, monday), end: endOfWeek(now, monday) })
+  return eachDayOfInterval({ start: startOfWeek(now, weekOptions), end: endOfWeek(now, weekOptions) })
 }
 
 export function monthDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
-  return eachDayOfInterval({ start: startOfWeek(startOfMonth(now), monday), end: endOfWeek(endOfMonth(now), monday) })
+  return eachDayOfInterval({
+    start: startOfWeek(startOfMonth(now), weekOptions),
+    end: endOfWeek(endOfMonth(now), weekOptions),
+  })
 }
 
 export const yearMonths = (now: Date) => eachMonthOfInterval({ start: startOfYear(now), end: endOfYear(now) })

@@ -32,9 +32,9 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
   const [isBusy, setBusy] = useState(false)
   const mayWrite = useMayWriteInSpace()
 
-  const fail = useCallback(
-    (what: string, error: unknown) => {
-      console.error(`Failed to ${what}:`, error)
+  const showError = useCallback(
+    (operation: string, error: unknown) => {
+      console.error(`Failed to ${operation}:`, error)
       toast.error(refusalText(error, t('tasks.templates.failed')))
     },
     [t],
@@ -45,10 +45,10 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
     try {
       setTemplates(await api.getTaskTemplates())
     } catch (error) {
-      fail('load templates', error)
+      showError('load templates', error)
       setTemplates('failed')
     }
-  }, [fail])
+  }, [showError])
 
   useEffect(() => void load(), [load])
 
@@ -58,7 +58,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
       setTemplates((before) => (Array.isArray(before) ? before.filter((one) => one.id !== id) : before))
       if (chosenId === id) setChosenId(null)
     } catch (error) {
-      fail('delete template', error)
+      showError('delete template', error)
     }
   }
 
@@ -70,7 +70,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
       toast.success(t('tasks.toast.templateApplied'))
       onApplied()
     } catch (error) {
-      fail('apply template', error)
+      showError('apply template', error)
       setBusy(false)
     }
   }

@@ -7,15 +7,15 @@ export function buildTemplateItems(root: Task, tasks: readonly Task[]): TaskTemp
   const children = groupBy(tasks, ({ parentId }) => parentId)
   const items: TaskTemplateItem[] = []
   const seen = new Set<string>()
-  const left: { task: Task; parentIndex: number | null }[] = [{ task: root, parentIndex: null }]
-  for (let next = left.pop(); next; next = left.pop()) {
+  const stack: { task: Task; parentIndex: number | null }[] = [{ task: root, parentIndex: null }]
+  for (let next = stack.pop(); next; next = stack.pop()) {
     const { task, parentIndex } = next
     if (seen.has(task.id)) continue
     seen.add(task.id)
     const { title, description = '', priority, sortOrder = 0 } = task
     const relativeDueDays = root.dueDate && task.dueDate ? daysBetween(root.dueDate, task.dueDate) : null
     const index = items.push({ title, description, priority, relativeDueDays, parentIndex, sortOrder }) - 1
-    for (const child of [...(children.get(task.id) ?? [])].reverse()) left.push({ task: child, parentIndex: index })
+    for (const child of [...(children.get(task.id) ?? [])].reverse()) stack.push({ task: child, parentIndex: index })
   }
   return items
 }

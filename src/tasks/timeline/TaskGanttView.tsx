@@ -46,32 +46,32 @@ interface Drag {
   days: number
 }
 
-const lengths = { week: 7, month: 30 } as const
+const dayCounts = { week: 7, month: 30 } as const
 
 /** Every dated task as a bar over a week or a month. */
 export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdateTaskDateRange }: TaskGanttViewProps) {
   const { t } = useTranslation()
   const [mode, setMode] = useState<'week' | 'month'>('week')
-  const [start, setStart] = useState(thisWeek)
+  const [start, setStart] = useState(getWeekStart)
   const [drag, setDrag] = useState<Drag | null>(null)
   /** Touch scrolls the chart and never drags bars; a tap opens the task. */
   const isMouse = useRef(true)
   const chart = useRef<HTMLDivElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
-  const count = lengths[mode]
+  const dayCount = dayCounts[mode]
   const days = useMemo(
-    () => Array.from({ length: count }, (_, index) => addDaysToDateKey(start, index)),
-    [start, count],
+    () => Array.from({ length: dayCount }, (_, index) => addDaysToDateKey(start, index)),
+    [start, dayCount],
   )
 
   const mayWrite = useMayWriteInSpace()
   const scheduled = useMemo(() => tasks.filter(hasGanttDates), [tasks])
   const unscheduled = useMemo(() => tasks.filter((task) => !hasGanttDates(task)), [tasks])
   const today = useToday()
-  const page = (by: 1 | -1) =>
-    setStart(mode === 'week' ? addDaysToDateKey(start, by * 7) : addMonthsToDateKey(start, by))
+  const turnPage = (direction: 1 | -1) =>
+    setStart(mode === 'week' ? addDaysToDateKey(start, direction * 7) : addMonthsToDateKey(start, direction))
 
-  const press = (event: ReactPointerEvent, task: Task, dragMode: DragMode) => {
+  const startDrag = (event: ReactPointerEvent, task: Task, dragMode: DragMode) => {
     isMouse.current = event.pointerType === 'mouse'
     if (event.button !== 0 || !isMouse.current) return
     event.preventDefault()
@@ -80,14 +80,14 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
     setDrag({ taskId: task.id, startX: event.clientX, mode: dragMode, days: 0 })
   }
 
-  const move = (event: ReactPointerEvent) => {
+  const updateDrag = (event: ReactPointerEvent) => {
     if (!drag || !chart.current || !mayWrite) return
-    const next = Math.round((event.clientX - drag.startX) / (chart.current.clientWidth / count))
+    const next = Math.round((event.clientX - drag.startX) / (chart.current.clientWidth / dayCount))
     if (next !== drag.days) setDrag({ ...drag, days: next })
   }
 
   /** Ends a drag. Without movement it counts as a click. */
-  const release = (task: Task) => {
+  const endDrag = (task: Task) => {
     if (!drag) return
     setDrag(null)
     if (drag.days === 0) {
@@ -107,17 +107,17 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
   }
 
   const todayColumn = days.indexOf(today)
-  const percent = (columns: number) => `${(columns / count) * 100}%`
+  const toPercent = (columns: number) => `${(columns / dayCount) * 100}%`
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="flex h-10 shrink-0 items-center gap-1 px-4 md:px-6">
-        <IconButton label={t('tasks.gantt.prev')} onClick={() => page(-1)}>
+        <IconButton label={t('tasks.gantt.prev')} onClick={() => turnPage(-1)}>
           <ChevronLeft />
         </IconButton>
-        <Button size="sm" variant="ghost" onClick={() => setStart(thisWeek())}>
+        <Button size="sm" variant="ghost" onClick={() => setStart(getWeekStart())}>
           {t('tasks.gantt.today')}
         </Button>
-        <IconButton label={t('tasks.gantt.next')} onClick={() => page(1)}>
+        <IconButton label={t('tasks.gantt.next')} onClick={() => turnPage(1)}>
           <ChevronRight />
         </IconButton>
         <span className="flex-1 px-2 font-medium">{formatMonth(start)}</span>
@@ -178,7 +178,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
               <div className="relative">
                 {todayColumn !== -1 && (
                   <span
-                    style={{ left: percent(todayColumn) }}
+                    style={{ left: toPercent(todayColumn) }}
                     className="pointer-events-none absolute inset-y-0 z-10 w-px bg-accent/50"
                   />
                 )}
@@ -192,10 +192,10 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
                     if (!task || !span) return <div key={index} className="h-8" />
                     const isDragged = drag?.taskId === task.id
                     const isBlocked = isTaskBlocked(task.id, dependencies, tasks)
-                    const suggests = isBlocked && suggestDependencySchedule(task.id, dependencies, tasks) !== null
+                    const hasSuggestion = isBlocked && suggestDependencySchedule(task.id, dependencies, tasks) !== null
                     const hints = [
                       isBlocked && t('tasks.dependencies.blocked'),
-                      suggests && t('tasks.dependencies.suggestReschedule'),
+                      hasSuggestion && t('tasks.dependencies.suggestReschedule'),
                     ]
                     return (
                       <div key={task.id} className="relative h-8">
@@ -204,13 +204,13 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
                           title={[titleText(task.title), ...hints.filter(Boolean).map((hint) => `(${hint})`)].join(' ')}
                           data-task-bar={task.id}
                           onClick={() => !isMouse.current && onSelect(task)}
-                          onPointerDown={(event) => press(event, task, 'move')}
-                          onPointerMove={move}
-                          onPointerUp={() => release(task)}
+                          onPointerDown={(event) => startDrag(event, task, 'move')}
+                          onPointerMove={updateDrag}
+                          onPointerUp={() => endDrag(task)}
                           onPointerCancel={() => setDrag(null)}
                           style={{
-                            left: percent(span.left + (isDragged ? drag.days : 0)),
-                            width: percent(span.width),
+                            left: toPercent(span.left + (isDragged ? drag.days : 0)),
+                            width: toPercent(span.width),
                             backgroundColor: isTaskOverdue(task) ? '#ef4444' : colorOf(task, projects),
                             opacity: isDone(task) ? 0.4 : 0.8,
                           }}
@@ -223,11 +223,11 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
                           {(['resize-start', 'resize-end'] as const).map((grip) => (
                             <span
                               key={grip}
-                              onPointerDown={(event) => press(event, task, grip)}
-                              onPointerMove={move}
+                              onPointerDown={(event) => startDrag(event, task, grip)}
+                              onPointerMove={updateDrag}
                               onPointerUp={(event) => {
                                 event.stopPropagation()
-                                release(task)
+                                endDrag(task)
                               }}
                               className={clsx(
                                 'absolute inset-y-0 w-2 cursor-ew-resize bg-white/0 group-hover/bar:bg-white/30',
@@ -291,7 +291,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
   )
 }
 
-const thisWeek = () => dateKeyFromToday(-new Date().getDay())
+const getWeekStart = () => dateKeyFromToday(-new Date().getDay())
 
 function colorOf(task: Task, projects: readonly TaskProject[]): string {
   return projects.find(({ id }) => id === task.projectId)?.color || '#6b7280'
@@ -307,16 +307,16 @@ interface ArrowsProps {
 function Arrows({ scheduled, dependencies, days }: ArrowsProps) {
   const lines = useMemo(() => {
     const rows = new Map(scheduled.map((task, row) => [task.id, { task, row }]))
-    const bar = ({ left, width }: BarSpan, row: number) => ({
+    const toTimelineBar = ({ left, width }: BarSpan, row: number) => ({
       left: (left / days.length) * 100,
       width: (width / days.length) * 100,
       row,
     })
     return dependencies.flatMap(({ id, predecessorTaskId, successorTaskId }) => {
       const [from, to] = [rows.get(predecessorTaskId), rows.get(successorTaskId)]
-      const [before, after] = [from && ganttBarSpan(from.task, days), to && ganttBarSpan(to.task, days)]
-      if (!from || !to || !before || !after) return []
-      const points = buildDependencyConnectorPoints(bar(before, from.row), bar(after, to.row))
+      const [fromSpan, toSpan] = [from && ganttBarSpan(from.task, days), to && ganttBarSpan(to.task, days)]
+      if (!from || !to || !fromSpan || !toSpan) return []
+      const points = buildDependencyConnectorPoints(toTimelineBar(fromSpan, from.row), toTimelineBar(toSpan, to.row))
       return { id, points, isFaint: isDone(from.task) && isDone(to.task) }
     })
   }, [scheduled, dependencies, days])

@@ -1,8 +1,8 @@
 import type { Task } from '@/api/routes/tasks'
 import { addDaysToDateKey, daysBetween } from '@/lib/dateKeys'
-import { getGanttEndDay, getGanttStartDay, type MovedDates, movedDates } from '../planning/timeline'
+import { getGanttEndDay, getGanttStartDay, type MovedDates, moveDates } from '../planning/timeline'
 
-type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
+type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 export interface BarSpan {
   /** The index of the first column, and the number of columns. */
@@ -13,15 +13,15 @@ export interface BarSpan {
 }
 
 /** Moves the task to a new start day. Its length in days stays the same, also across clock changes. */
-export function shiftTaskDates(task: Dates, day: string): MovedDates | null {
+export function shiftTaskDates(task: TaskDates, day: string): MovedDates | null {
   const start = getGanttStartDay(task)
   const end = getGanttEndDay(task)
   if (!start || !end || start === day) return null
-  return movedDates(task, day, addDaysToDateKey(day, daysBetween(start, end)))
+  return moveDates(task, day, addDaysToDateKey(day, daysBetween(start, end)))
 }
 
 /** Returns null if the task is outside the visible period. */
-export function ganttBarSpan(task: Dates, days: readonly string[]): BarSpan | null {
+export function ganttBarSpan(task: TaskDates, days: readonly string[]): BarSpan | null {
   const [first, last] = [days[0], days.at(-1)]
   const start = getGanttStartDay(task)
   const end = getGanttEndDay(task)

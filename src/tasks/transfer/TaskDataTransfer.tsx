@@ -6,15 +6,15 @@ const TaskDataTransferDialog = lazyDialog(async () => (await import('./TaskDataT
 
 export function TaskDataTransfer() {
   /** Used as a key, so that the dialog is reset each time it opens. */
-  const [opening, setOpening] = useState(0)
+  const [openCount, setOpenCount] = useState(0)
   const [isOpen, setOpen] = useState(false)
   useEffect(
     () =>
       on('sorna:open-task-data-transfer', () => {
-        setOpening((before) => before + 1)
+        setOpenCount((before) => before + 1)
         setOpen(true)
       }),
     [],
   )
-  return isOpen && <TaskDataTransferDialog key={opening} onClose={() => setOpen(false)} />
+  return isOpen && <TaskDataTransferDialog key={openCount} onClose={() => setOpen(false)} />
 }

@@ -20,47 +20,51 @@ import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
 import type { TaskImportOptions, TaskImportResult } from './import'
 import './texts'
 
-type Kind = 'zip' | 'json' | 'csv'
+type ExportFormat = 'zip' | 'json' | 'csv'
 
-const accepted = '.zip,.json,.csv,application/zip,application/json,text/csv'
-const icons = { zip: FileArchive, json: FileJson, csv: FileSpreadsheet }
+const acceptedTypes = '.zip,.json,.csv,application/zip,application/json,text/csv'
+const formatIcons = { zip: FileArchive, json: FileJson, csv: FileSpreadsheet }
 
 /** Exports and imports the tasks of a space. An import shows a preview, and only writes after confirmation. */
 export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   /** Users with read-only access can export but not import. */
   const mayImport = useMayWriteInSpace()
-  const [busy, setBusy] = useState<Kind | 'import' | 'read' | null>(null)
+  const [busy, setBusy] = useState<ExportFormat | 'import' | 'read' | null>(null)
   const [progress, setProgress] = useState<TransferProgress | null>(null)
   const [preview, setPreview] = useState<TaskImportPreview | null>(null)
-  const [mode, setMode] = useState<'skip' | 'append'>('skip')
+  const [duplicateMode, setDuplicateMode] = useState<'skip' | 'append'>('skip')
   const [result, setResult] = useState<TaskImportResult | null>(null)
   const [error, setError] = useState('')
-  const [isOver, setOver] = useState(false)
+  const [isDraggedOver, setDraggedOver] = useState(false)
 
   // Closing the page would leave an incomplete import.
   useEffect(() => {
     if (busy !== 'import') return
-    const ask = (event: BeforeUnloadEvent) => event.preventDefault()
-    window.addEventListener('beforeunload', ask)
-    return () => window.removeEventListener('beforeunload', ask)
+    const preventLeaving = (event: BeforeUnloadEvent) => event.preventDefault()
+    window.addEventListener('beforeunload', preventLeaving)
+    return () => window.removeEventListener('beforeunload', preventLeaving)
   }, [busy])
 
-  const run = async (kind: NonNullable<typeof busy>, work: () => Promise<void>, failure: TextIn<'taskTransfer'>) => {
+  const run = async (
+    kind: NonNullable<typeof busy>,
+    action: () => Promise<void>,
+    failureKey: TextIn<'taskTransfer'>,
+  ) => {
     setBusy(kind)
     setError('')
     setProgress(null)
     try {
-      await work()
+      await action()
     } catch (error) {
       console.error('[tasks] moving tasks failed:', error)
-      setError(messageOf(error, t(`taskTransfer.${failure}`)))
+      setError(messageOf(error, t(`taskTransfer.${failureKey}`)))
     }
     setBusy(null)
     setProgress(null)
   }
 
-  const exportAs = (kind: Kind) =>
+  const exportAs = (kind: ExportFormat) =>
     run(
       kind,
       async () => {
@@ -80,18 +84,18 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       'exportFailed',
     )
 
-  const read = async (file: File | null | undefined) => {
+  const readFile = async (file: File | null | undefined) => {
     if (!file || busy) return
     setResult(null)
     setPreview(null)
     await run('read', async () => setPreview(await readTaskTransferFile(file)), 'readFailed')
   }
 
-  const importNow = (opened: TaskImportPreview) =>
+  const startImport = (opened: TaskImportPreview) =>
     run(
       'import',
       async () => {
-        const options: TaskImportOptions = { duplicateMode: mode, onProgress: setProgress }
+        const options: TaskImportOptions = { duplicateMode: duplicateMode, onProgress: setProgress }
         const imported = opened.archive
           ? await (await import('./archive')).importTaskArchive(opened, options)
           : await (await import('./import')).importTaskBackupV2(opened.pkg, options)
@@ -104,15 +108,15 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     setPreview(null)
     setResult(null)
     setError('')
-    setMode('skip')
+    setDuplicateMode('skip')
   }
 
-  const kinds = [
+  const exportFormats = [
     ['zip', t('taskTransfer.zip'), t('taskTransfer.zipText')],
     ['json', t('taskTransfer.json'), t('taskTransfer.jsonText')],
     ['csv', t('taskTransfer.csv'), t('taskTransfer.csvText')],
   ] as const
-  const PreviewIcon = icons[preview?.format ?? 'zip']
+  const PreviewIcon = formatIcons[preview?.format ?? 'zip']
   return (
     <Dialog
       open
@@ -143,7 +147,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
             <Button
               busy={busy === 'import'}
               disabled={!preview || busy !== null}
-              onClick={() => void (preview && importNow(preview))}
+              onClick={() => void (preview && startImport(preview))}
             >
               {t(busy === 'import' ? 'taskTransfer.importing' : 'taskTransfer.confirm')}
             </Button>
@@ -161,8 +165,8 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
             badge={t('taskTransfer.local')}
           >
             <div className="grid gap-2 md:grid-cols-3">
-              {kinds.map(([kind, label, description]) => {
-                const Icon = icons[kind]
+              {exportFormats.map(([kind, label, description]) => {
+                const Icon = formatIcons[kind]
                 return (
                   <button
                     key={kind}
@@ -187,20 +191,20 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
               {!preview ? (
                 <button
                   type="button"
-                  onClick={async () => read(await pickFile(accepted))}
+                  onClick={async () => readFile(await pickFile(acceptedTypes))}
                   onDragOver={(event) => {
                     event.preventDefault()
-                    setOver(true)
+                    setDraggedOver(true)
                   }}
-                  onDragLeave={() => setOver(false)}
+                  onDragLeave={() => setDraggedOver(false)}
                   onDrop={(event) => {
                     event.preventDefault()
-                    setOver(false)
-                    void read(event.dataTransfer.files[0])
+                    setDraggedOver(false)
+                    void readFile(event.dataTransfer.files[0])
                   }}
                   className={clsx(
                     'flex w-full flex-col items-center gap-1 rounded-card border border-dashed px-4 py-8 text-center',
-                    isOver ? 'border-accent bg-accent-muted' : 'border-line-strong hover:bg-hover',
+                    isDraggedOver ? 'border-accent bg-accent-muted' : 'border-line-strong hover:bg-hover',
                   )}
                 >
                   {busy === 'read' ? <Spinner /> : <FileUp className="size-6 text-faint" />}
@@ -221,8 +225,8 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                       {t('taskTransfer.again')}
                     </Button>
                   </div>
-                  <Figures
-                    figures={[
+                  <CountList
+                    counts={[
                       ...(['projects', 'tasks', 'subtasks', 'completed', 'dependencies', 'reminders'] as const).map(
                         (name) => [t(`taskTransfer.${name}`), preview[name]] as const,
                       ),
@@ -236,16 +240,16 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                     <legend className="pb-1.5 text-secondary">{t('taskTransfer.duplicates')}</legend>
                     <SegmentedChoice
                       label={t('taskTransfer.duplicates')}
-                      value={mode}
+                      value={duplicateMode}
                       options={(['skip', 'append'] as const).map((value) => ({
                         value,
                         label: t(`taskTransfer.${value}`),
                       }))}
                       disabled={busy !== null}
-                      onChange={setMode}
+                      onChange={setDuplicateMode}
                       className="w-fit"
                     />
-                    {preview.archive && mode === 'skip' && (
+                    {preview.archive && duplicateMode === 'skip' && (
                       <p className="pt-1.5 text-sm text-tertiary">{t('taskTransfer.skipPictures')}</p>
                     )}
                   </fieldset>
@@ -288,10 +292,10 @@ function Section({ title, description, badge, children }: SectionProps) {
   )
 }
 
-function Figures({ figures }: { figures: readonly (readonly [label: string, value: number])[] }) {
+function CountList({ counts }: { counts: readonly (readonly [label: string, value: number])[] }) {
   return (
     <dl className="flex flex-wrap gap-x-7 gap-y-2">
-      {figures.map(([label, value]) => (
+      {counts.map(([label, value]) => (
         <div key={label} className="flex flex-col-reverse">
           <dt className="text-sm text-tertiary">{label}</dt>
           <dd className="font-semibold text-lg tabular-nums">{value}</dd>
@@ -331,8 +335,8 @@ function TaskImportResultView({ result }: { result: TaskImportResult }) {
         <h3 className="font-semibold text-md">{t('taskTransfer.done')}</h3>
         <p className="text-tertiary">{summary}</p>
       </div>
-      <Figures
-        figures={[
+      <CountList
+        counts={[
           [t('taskTransfer.newTasks'), result.createdTasks],
           [t('taskTransfer.skippedTasks'), result.skippedTasks],
           [t('taskTransfer.newProjects'), result.createdProjects],

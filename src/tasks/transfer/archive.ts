@@ -2,7 +2,7 @@ import { api } from '@/api'
 import type { Task, TaskAttachmentUpload } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
-import { clockOf, toDateKey } from '@/lib/dateKeys'
+import { toDateKey, toLocalTime } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
 import { groupBy } from '@/lib/groupBy'
 import { readZipEntries, type ZipEntry } from '@/lib/readZipEntries'
@@ -20,9 +20,9 @@ import {
 } from './format'
 import { distinctWarnings, importTasks, type TaskImportOptions, type TaskImportResult } from './import'
 import {
-  fetchPlaceholderPicture,
+  fetchImageIfExists,
+  fetchPlaceholderImage,
   fetchTaskImage,
-  fetchUnlessLost,
   findTaskImages,
   rewriteTaskImageUrl,
   safeArchiveName,
@@ -61,7 +61,7 @@ const maxArchiveSize = 250 * 2 ** 20
 const maxManifestLength = 64 * 2 ** 20
 
 export function fileNameWithTime(start: string, extension: string, now = new Date()): string {
-  const [day, time] = [toDateKey(now).replaceAll('-', ''), clockOf(now).replace(':', '')]
+  const [day, time] = [toDateKey(now).replaceAll('-', ''), toLocalTime(now).replace(':', '')]
   return `${start}${day}-${time}.${extension}`
 }
 
@@ -76,12 +76,12 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
   const attachments: TaskArchiveImage[] = []
   let attachmentBytes = 0
   for (const [index, picture] of pictures.entries()) {
-    const at = `${index + 1}/${pictures.length}`
-    const message = t('taskTransferFiles.collectingPictures', { at })
+    const position = `${index + 1}/${pictures.length}`
+    const message = t('taskTransferFiles.collectingPictures', { at: position })
     onProgress?.({ phase: 'collect', current: index, total: pictures.length, message })
     const content = await fetchTaskImage(picture)
     attachmentBytes += content.size
-    if (attachmentBytes > maxPicturesSize) throw tooManyBytes()
+    if (attachmentBytes > maxPicturesSize) throw createSizeError()
     const number = String(index + 1).padStart(4, '0')
     const path = `images/${safeArchiveName(picture.taskSourceId, 'task')}/${number}-${picture.filename}`
     await writer.add(path, new Uint8Array(await content.arrayBuffer()))
@@ -114,7 +114,7 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
   return { blob, filename, attachmentCount: attachments.length, attachmentBytes }
 }
 
-function tooManyBytes(): Error {
+function createSizeError(): Error {
   return new Error(t('taskTransferFiles.picturesTooLarge', { most: formatBytes(maxPicturesSize) }))
 }
 
@@ -132,11 +132,11 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
   }
   const manifest = readManifest(entries)
   const backup = validateTaskBackupV2(manifest.backup)
-  const listed = Array.isArray(manifest.attachments) ? manifest.attachments : []
-  if (listed.length > maxPictures) {
+  const rawAttachments = Array.isArray(manifest.attachments) ? manifest.attachments : []
+  if (rawAttachments.length > maxPictures) {
     throw new Error(t('taskTransferFiles.tooManyPicturesInBackup', { most: maxPictures }))
   }
-  const attachments = listed.map(checkTaskArchiveImage)
+  const attachments = rawAttachments.map(checkTaskArchiveImage)
   let attachmentBytes = 0
   for (const { size, path } of attachments) {
     attachmentBytes += size
@@ -219,43 +219,45 @@ export async function importTaskArchive(
   options: TaskImportOptions = {},
 ): Promise<TaskImportResult> {
   const { entries, manifest } = preview.archive as OpenedTaskArchive
-  const lacking = new Map<string, LackingTask>()
-  const { result, created, server } = await importTasks(preview.pkg, {
+  const incompleteTasks = new Map<string, IncompleteTask>()
+  const { result, createdTasks, server } = await importTasks(preview.pkg, {
     ...options,
-    showsSame: comparePictures(entries, manifest.attachments, (sourceId, found) => lacking.set(sourceId, found)),
+    hasSameImages: createImageComparer(entries, manifest.attachments, (sourceId, incompleteTask) =>
+      incompleteTasks.set(sourceId, incompleteTask),
+    ),
   })
   const warnings = [...result.warnings]
   const total = manifest.attachments.length
   let imported = 0
   let skipped = 0
-  let unplaced = 0
-  let at = 0
-  for (const [sourceId, all] of groupBy(manifest.attachments, ({ taskSourceId }) => taskSourceId)) {
-    const found = lacking.get(sourceId)
-    const task = created.get(sourceId) ?? found?.task
-    const images = task ? (found?.images ?? all) : []
-    const left = all.length - images.length
-    at += left
-    skipped += left
-    unplaced += left
+  let omittedTotal = 0
+  let processed = 0
+  for (const [sourceId, taskImages] of groupBy(manifest.attachments, ({ taskSourceId }) => taskSourceId)) {
+    const incompleteTask = incompleteTasks.get(sourceId)
+    const task = createdTasks.get(sourceId) ?? incompleteTask?.task
+    const images = task ? (incompleteTask?.images ?? taskImages) : []
+    const omitted = taskImages.length - images.length
+    processed += omitted
+    skipped += omitted
+    omittedTotal += omitted
     if (!task) continue
     let { title, description } = task
     const uploads: string[] = []
     for (const image of images) {
-      at += 1
-      const message = t('taskTransferFiles.restoringPictures', { at, total })
-      options.onProgress?.({ phase: 'relations', current: at, total, message })
+      processed += 1
+      const message = t('taskTransferFiles.restoringPictures', { at: processed, total })
+      options.onProgress?.({ phase: 'relations', current: processed, total, message })
       try {
         const upload = await uploadPicture(image, task.id)
-        const next = [title, description].map((text) => rewriteTaskImageUrl(text, image, upload.url)) as [
+        const rewritten = [title, description].map((text) => rewriteTaskImageUrl(text, image, upload.url)) as [
           string,
           string,
         ]
-        if (next[0] === title && next[1] === description) {
+        if (rewritten[0] === title && rewritten[1] === description) {
           await api.taskAttachments.remove(upload.id).catch(() => {})
           throw new Error(t('taskTransferFiles.shownNowhere'))
         }
-        ;[title, description] = next
+        ;[title, description] = rewritten
         uploads.push(upload.id)
       } catch (error) {
         skipped += 1
@@ -275,7 +277,7 @@ export async function importTaskArchive(
       warnings.push(t('taskTransferFiles.picturesWereNotRestored', { title: task.title, reason }))
     }
   }
-  if (unplaced > 0) warnings.push(t('taskTransferFiles.picturesLeftOut', { unplaced }))
+  if (omittedTotal > 0) warnings.push(t('taskTransferFiles.picturesLeftOut', { unplaced: omittedTotal }))
   const message = t('taskTransferFiles.tasksAndPicturesImported')
   options.onProgress?.({ phase: 'done', current: 1, total: 1, message })
   return { ...result, importedAttachments: imported, skippedAttachments: skipped, warnings: distinctWarnings(warnings) }
@@ -292,40 +294,44 @@ export async function importTaskArchive(
 }
 
 /** A task created by an interrupted import, with its missing images. */
-interface LackingTask {
+interface IncompleteTask {
   task: Task
   images: TaskArchiveImage[]
 }
 
 /** Returns a function that compares images by content. Interrupted uploads left the URLs of the file in the text. */
-export function comparePictures(
+export function createImageComparer(
   entries: OpenedTaskArchive['entries'],
   attachments: readonly TaskArchiveImage[],
-  onLacking: (sourceId: string, found: LackingTask) => void,
+  onIncomplete: (sourceId: string, found: IncompleteTask) => void,
 ): (source: TaskBackupTask, existing: Task) => Promise<boolean> {
-  const markOf = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
-  const markOfBlob = async (picture: Blob) => markOf(new Uint8Array(await picture.arrayBuffer()))
+  const fingerprint = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
+  const fingerprintBlob = async (picture: Blob) => fingerprint(new Uint8Array(await picture.arrayBuffer()))
   return async (source: TaskBackupTask, existing: Task): Promise<boolean> => {
-    const inFile = attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
+    const archivedImages = attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
     const { id: sourceId, title, description } = existing
-    const there = findTaskImages([{ ...source, sourceId, title, description }])
-    if (inFile.length !== there.length) return false
+    const existingImages = findTaskImages([{ ...source, sourceId, title, description }])
+    if (archivedImages.length !== existingImages.length) return false
     const pictures = await Promise.all(
-      there.map(async (picture) => {
-        const content = await fetchUnlessLost(picture)
-        return { ...picture, isLost: !content, mark: await markOfBlob(content ?? (await fetchPlaceholderPicture())) }
+      existingImages.map(async (picture) => {
+        const content = await fetchImageIfExists(picture)
+        return {
+          ...picture,
+          isMissing: !content,
+          contentFingerprint: await fingerprintBlob(content ?? (await fetchPlaceholderImage())),
+        }
       }),
     )
     const images: TaskArchiveImage[] = []
-    for (const [index, image] of inFile.entries()) {
+    for (const [index, image] of archivedImages.entries()) {
       const entry = entries.get(image.path)
       const picture = pictures[index]
       if (!entry || !picture) return false
-      if (markOf(entry.read()) === picture.mark) continue
-      if (!picture.isLost || picture.originalUrl !== image.originalUrl) return false
+      if (fingerprint(entry.read()) === picture.contentFingerprint) continue
+      if (!picture.isMissing || picture.originalUrl !== image.originalUrl) return false
       images.push(image)
     }
-    if (images.length > 0) onLacking(source.sourceId, { task: existing, images })
+    if (images.length > 0) onIncomplete(source.sourceId, { task: existing, images })
     return true
   }
 }

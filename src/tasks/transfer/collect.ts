@@ -5,15 +5,15 @@ import { type TaskBackup, validateTaskBackupV2 } from './format'
 import { openTaskServer } from './taskServer'
 import './texts'
 
-const atOnce = 8
+const maxConcurrentRequests = 8
 
 /** Collects all tasks of the current space for an export. */
 export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<TaskBackup> {
-  function step(current: number, message: string, phase = 'collect'): void {
+  function reportProgress(current: number, message: string, phase = 'collect'): void {
     onProgress?.({ phase, current, total: 3, message })
   }
 
-  step(0, t('taskTransferFiles.readingTasks'))
+  reportProgress(0, t('taskTransferFiles.readingTasks'))
   const server = await openTaskServer()
   const [tasks, projects, dependencies, { labels, assignments }] = await Promise.all([
     server.tasks(),
@@ -21,12 +21,12 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
     server.dependencies(),
     server.metadata(),
   ])
-  step(2, t('taskTransferFiles.readingReminders'))
-  const reminders = await mapWithConcurrency(tasks, atOnce, ({ id }) => server.reminders(id))
+  reportProgress(2, t('taskTransferFiles.readingReminders'))
+  const reminders = await mapWithConcurrency(tasks, maxConcurrentRequests, ({ id }) => server.reminders(id))
 
   const taskIds = new Set(tasks.map(({ id }) => id))
   const projectIds = new Set(projects.map(({ id }) => id))
-  const known = (ids: ReadonlySet<string>, id: string | null) => (id && ids.has(id) ? id : null)
+  const idIfExists = (ids: ReadonlySet<string>, id: string | null) => (id && ids.has(id) ? id : null)
   const backup = validateTaskBackupV2({
     format: 'sorna-task-backup',
     version: 2,
@@ -36,20 +36,20 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
       projects,
       tasks: tasks.map((task) => ({
         ...task,
-        parentId: known(taskIds, task.parentId),
-        projectId: known(projectIds, task.projectId),
-        repeatGeneratedFromId: known(taskIds, task.repeatGeneratedFromId),
+        parentId: idIfExists(taskIds, task.parentId),
+        projectId: idIfExists(projectIds, task.projectId),
+        repeatGeneratedFromId: idIfExists(taskIds, task.repeatGeneratedFromId),
         labels: labels.filter(({ id }) => assignments[task.id]?.includes(id)),
       })),
       dependencies: dependencies.filter(
         ({ predecessorTaskId, successorTaskId }) => taskIds.has(predecessorTaskId) && taskIds.has(successorTaskId),
       ),
-      reminders: reminders.flatMap((own: readonly TaskReminder[], index) =>
-        own.map((reminder) => ({ ...reminder, taskId: tasks[index]?.id })),
+      reminders: reminders.flatMap((taskReminders: readonly TaskReminder[], index) =>
+        taskReminders.map((reminder) => ({ ...reminder, taskId: tasks[index]?.id })),
       ),
     },
   })
-  step(3, t('taskTransferFiles.backupReady'), 'done')
+  reportProgress(3, t('taskTransferFiles.backupReady'), 'done')
   return backup
 }
 
@@ -61,13 +61,13 @@ async function mapWithConcurrency<Item, Result>(
 ): Promise<Result[]> {
   const results = new Array<Result>(list.length)
   let next = 0
-  async function work(): Promise<void> {
+  async function runWorker(): Promise<void> {
     while (next < list.length) {
       const index = next
       next += 1
       results[index] = await map(list[index] as Item, index)
     }
   }
-  await Promise.all(Array.from({ length: Math.min(limit, Math.max(list.length, 1)) }, work))
+  await Promise.all(Array.from({ length: Math.min(limit, Math.max(list.length, 1)) }, runWorker))
   return results
 }

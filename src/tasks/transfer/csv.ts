@@ -15,7 +15,7 @@ import {
   type TaskBackupProject,
   validateTaskBackupV2,
 } from './format'
-import { distinctWarnings, parentPaths } from './import'
+import { createParentPathReader, distinctWarnings } from './import'
 import './texts'
 
 const columnNames = [
@@ -57,8 +57,8 @@ const aliases: Record<string, Column> = {
 /** Creates a CSV file. It starts with a byte order mark, by which spreadsheets detect UTF-8. */
 export function taskBackupToCsv(value: TaskBackup): string {
   const { projects, tasks } = validateTaskBackupV2(value).data
-  const names = new Map(projects.map(({ sourceId, name }) => [sourceId, name]))
-  const pathOf = parentPaths(
+  const projectNames = new Map(projects.map(({ sourceId, name }) => [sourceId, name]))
+  const getParentPath = createParentPathReader(
     tasks,
     ({ sourceId }) => sourceId,
     ({ parentSourceId }) => parentSourceId,
@@ -69,66 +69,74 @@ export function taskBackupToCsv(value: TaskBackup): string {
       id: task.sourceId,
       parentId: task.parentSourceId,
       completedAt: task.completedAt,
-      project: names.get(task.projectSourceId ?? ''),
-      parentPath: pathOf(task),
+      project: projectNames.get(task.projectSourceId ?? ''),
+      parentPath: getParentPath(task),
     }
-    return columnNames.map((name) => quoted(row[name])).join(',')
+    return columnNames.map((name) => quoteCell(row[name])).join(',')
   })
   return `\ufeff${columnNames.join(',')}\r\n${records.join('\r\n')}`
 }
 
-function quoted(value: unknown): string {
+function quoteCell(value: unknown): string {
   const text = value === null || value === undefined ? '' : String(value)
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
 /** Detects the separator: spreadsheets use semicolons in locales with a decimal comma. Column names contain neither. */
-function separatorOf(text: string): string {
-  const head = text.slice(0, text.search(/\n|$/))
-  return [';', '\t'].find((character) => head.includes(character) && !head.includes(',')) ?? ','
+function detectSeparator(text: string): string {
+  const headerLine = text.slice(0, text.search(/\n|$/))
+  return [';', '\t'].find((character) => headerLine.includes(character) && !headerLine.includes(',')) ?? ','
 }
 
 /** 31.1.2027 or 1/31/2027, perhaps with a time. */
-const sheetDate = /^(\d{1,2})([./])(\d{1,2})\2(\d{4})(?=\s|$)/
+const numericDate = /^(\d{1,2})([./])(\d{1,2})\2(\d{4})(?=\s|$)/
 
 /** 2027年1月31日, 2027.1.31 */
-const yearFirst = /^(\d{4})\s*[年.]\s*(\d{1,2})\s*[月.]\s*(\d{1,2})日?(?!\d)/
+const yearFirstDate = /^(\d{4})\s*[年.]\s*(\d{1,2})\s*[月.]\s*(\d{1,2})日?(?!\d)/
 /** 14时30分, 下午2:30, 2:30 PM */
-const clock = /\s*([上下]午)?\s*(\d{1,2})[:时](\d{2})(?::\d{2}|分(?:\d{2}秒)?)?(?:\s*([ap])\.?m\.?)?$/i
+const timeOfDay = /\s*([上下]午)?\s*(\d{1,2})[:时](\d{2})(?::\d{2}|分(?:\d{2}秒)?)?(?:\s*([ap])\.?m\.?)?$/i
 
 const monthNames = ['jan', 'feb', 'mar|mär', 'apr', 'may|mai', 'jun', 'jul', 'aug', 'sep', 'oct|okt', 'nov', 'dec|dez']
 /** 14-Feb-27, 14. Februar 2027, Feb 14, 2027 */
-const namedMonth = /^(?:(\d{1,2})\.?[\s-])?([a-zä]{3,9})\.?[\s-](?:(\d{1,2}),\s*)?(\d{2}|\d{4})(?=\s|$)/i
+const monthNameDate = /^(?:(\d{1,2})\.?[\s-])?([a-zä]{3,9})\.?[\s-](?:(\d{1,2}),\s*)?(\d{2}|\d{4})(?=\s|$)/i
 
 /** Converts dates to a numeric month and a four-digit year. */
-function withNumbers(cell: string): string {
-  const numbered = cell.replace(namedMonth, (written, before = '', name: string, behind = '', year: string) => {
-    const month = monthNames.findIndex((names) => new RegExp(`^(?:${names})`, 'i').test(name)) + 1
-    return month > 0 && (before || behind) ? `${before || behind}.${month}.${year}` : written
-  })
-  return numbered.replace(
+function toNumericDate(cell: string): string {
+  const withNumericMonth = cell.replace(
+    monthNameDate,
+    (matched, dayBeforeMonth = '', name: string, dayAfterMonth = '', year: string) => {
+      const month = monthNames.findIndex((projectNames) => new RegExp(`^(?:${projectNames})`, 'i').test(name)) + 1
+      return month > 0 && (dayBeforeMonth || dayAfterMonth)
+        ? `${dayBeforeMonth || dayAfterMonth}.${month}.${year}`
+        : matched
+    },
+  )
+  return withNumericMonth.replace(
     /^(\d{1,2}([./])\d{1,2}\2)(\d{2})(?=\s|$)/,
     (_, day: string, _sign, year: string) => `${day}20${year}`,
   )
 }
 
-/** Converts a date to the export format. `order`: replacement pattern for the parts of a `sheetDate`. */
-function plainDate(cell: string, order: string): string {
-  const isNamed = namedMonth.test(cell)
-  const dated = withNumbers(cell)
-    .replace(sheetDate, isNamed ? '$4-$3-$1' : order)
-    .replace(yearFirst, '$1-$2-$3')
-  return dated.replace(clock, (_, chinese: string | undefined, hour: string, minute: string, english?: string) => {
-    const half = chinese ?? english
-    const isHalf = half !== undefined && Number(hour) <= 12
-    return ` ${isHalf ? (Number(hour) % 12) + (/下午|p/i.test(half) ? 12 : 0) : hour}:${minute}`
-  })
+/** Converts a date to the export format. `datePattern`: replacement pattern for the parts of a `numericDate`. */
+function normalizeDate(cell: string, datePattern: string): string {
+  const hasMonthName = monthNameDate.test(cell)
+  const withIsoDay = toNumericDate(cell)
+    .replace(numericDate, hasMonthName ? '$4-$3-$1' : datePattern)
+    .replace(yearFirstDate, '$1-$2-$3')
+  return withIsoDay.replace(
+    timeOfDay,
+    (_, chinese: string | undefined, hour: string, minute: string, english?: string) => {
+      const meridiem = chinese ?? english
+      const is12HourClock = meridiem !== undefined && Number(hour) <= 12
+      return ` ${is12HourClock ? (Number(hour) % 12) + (/下午|p/i.test(meridiem) ? 12 : 0) : hour}:${minute}`
+    },
+  )
 }
 
 /** Whether dates start with the day: with dots, or if a first number exceeds 12; else guessed by the separator. */
 function isDayFirst(cells: readonly string[], separator: string): boolean {
   const dates = cells.flatMap((cell) =>
-    [sheetDate.exec(namedMonth.test(cell.trim()) ? '' : withNumbers(cell.trim())) ?? []].filter(
+    [numericDate.exec(monthNameDate.test(cell.trim()) ? '' : toNumericDate(cell.trim())) ?? []].filter(
       ({ length }) => length > 0,
     ),
   )
@@ -137,7 +145,7 @@ function isDayFirst(cells: readonly string[], separator: string): boolean {
 }
 
 export function tokenizeCsv(text: string): string[][] {
-  const records = parseCsv(text, separatorOf(text))
+  const records = parseCsv(text, detectSeparator(text))
   if (!records) throw new Error(t('taskTransferFiles.csvQuoteOpen'))
   return records
 }
@@ -148,7 +156,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
   if (!header || records.length === 0) throw new Error(t('taskTransferFiles.csvEmpty'))
   const columns = header.map(canonicalCsvHeader)
   if (!columns.includes('title')) throw new Error(t('taskTransferFiles.csvWithoutTitle'))
-  const order = isDayFirst(records.flat(), separatorOf(text)) ? '$4-$3-$1' : '$4-$1-$3'
+  const datePattern = isDayFirst(records.flat(), detectSeparator(text)) ? '$4-$3-$1' : '$4-$1-$3'
   const warnings: string[] = []
   const projects = new Map<string, TaskBackupProject>()
   const rows = records.flatMap((record, index) => {
@@ -157,20 +165,23 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     )
     const title = cleanText(row.title, 20_000).trim()
     if (!title) return []
-    function date(name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt'): string | null {
+    function readDateCell(name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt'): string | null {
       const cell = row[name]?.trim() ?? ''
-      const read = readTaskDate(plainDate(cell, order))
-      if (read !== undefined) return read
+      const parsed = readTaskDate(normalizeDate(cell, datePattern))
+      if (parsed !== undefined) return parsed
       if (name === 'completedAt' && !Number.isNaN(Date.parse(cell))) return cell
       warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))
       return null
     }
-    const unknown = [readTaskStatus(row.status) ? '' : row.status, readTaskPriority(row.priority) ? '' : row.priority]
-    for (const cell of unknown) {
+    const unreadableCells = [
+      readTaskStatus(row.status) ? '' : row.status,
+      readTaskPriority(row.priority) ? '' : row.priority,
+    ]
+    for (const cell of unreadableCells) {
       if (cell?.trim()) warnings.push(t('taskTransferFiles.wordUnreadable', { cell }))
     }
-    const due = date('dueDate')
-    const dueAt = date('dueAt') ?? due
+    const dueDay = readDateCell('dueDate')
+    const dueAt = readDateCell('dueAt') ?? dueDay
     const repeatRule = normalizeRepeatKind(row.repeatRule)
     const task = {
       sourceId: cleanOptionalText(row.id, 200) ?? `csv-task-${index + 1}`,
@@ -179,17 +190,17 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       status: row.status?.trim() || null,
       isCompleted: row.isCompleted,
       priority: row.priority,
-      startDate: date('startDate'),
-      dueDate: (due ?? dueAt)?.slice(0, 10) ?? null,
+      startDate: readDateCell('startDate'),
+      dueDate: (dueDay ?? dueAt)?.slice(0, 10) ?? null,
       // A spreadsheet may have removed the time.
       dueAt: dueAt && dueAt.length > 10 ? dueAt : null,
-      completedAt: date('completedAt'),
+      completedAt: readDateCell('completedAt'),
       parentSourceId: cleanOptionalText(row.parentId, 200),
-      projectSourceId: projectOf(row.project),
+      projectSourceId: addProject(row.project),
       sortOrder: clampInteger(row.sortOrder, 0, -1_000_000, 1_000_000),
       repeatRule,
       repeatInterval: clampInteger(row.repeatInterval, 1, 1, 999),
-      repeatEndDate: repeatRule === 'none' ? null : date('repeatEndDate'),
+      repeatEndDate: repeatRule === 'none' ? null : readDateCell('repeatEndDate'),
       repeatEndCount: row.repeatEndCount?.trim() || null,
       repeatRuleJson: row.repeatRuleJson,
       repeatNumber: row.repeatNumber,
@@ -200,10 +211,10 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
   })
   if (rows.length === 0) throw new Error(t('taskTransferFiles.csvWithoutTitles'))
 
-  const byPath = new Map<string, string>()
+  const taskIdsByPath = new Map<string, string>()
   for (const { task, parentPath } of rows) {
     const key = normalizeMatchKey(parentPath ? `${parentPath} / ${task.title}` : task.title)
-    if (!byPath.has(key)) byPath.set(key, task.sourceId)
+    if (!taskIdsByPath.has(key)) taskIdsByPath.set(key, task.sourceId)
   }
   const backup = validateTaskBackupV2({
     format: 'sorna-task-backup',
@@ -215,13 +226,13 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       tasks: rows.map(({ task, parentPath }) => ({
         ...task,
         completedAt: task.completedAt && new Date(task.completedAt).toISOString(),
-        parentSourceId: task.parentSourceId ?? (parentPath ? byPath.get(normalizeMatchKey(parentPath)) : null),
+        parentSourceId: task.parentSourceId ?? (parentPath ? taskIdsByPath.get(normalizeMatchKey(parentPath)) : null),
       })),
     },
   })
   return { backup, warnings: distinctWarnings(warnings) }
 
-  function projectOf(cell: string | undefined): string | null {
+  function addProject(cell: string | undefined): string | null {
     const name = cleanText(cell, 200).trim()
     if (!name) return null
     const sourceId = `csv-project-${normalizeMatchKey(name)}`
@@ -232,6 +243,6 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
 }
 
 function canonicalCsvHeader(cell: string): string {
-  const head = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
-  return aliases[head] ?? columnNames.find((name) => name.toLowerCase() === head) ?? cell.trim()
+  const normalizedName = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
+  return aliases[normalizedName] ?? columnNames.find((name) => name.toLowerCase() === normalizedName) ?? cell.trim()
 }

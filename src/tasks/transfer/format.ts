@@ -1,10 +1,10 @@
 import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
-import { isDayWithinReach } from '@/lib/dateKeys'
+import { isSupportedDay } from '@/lib/dateKeys'
 import { isRecord } from '@/lib/isRecord'
 import { type PlainFields, readPlainFields } from '../model/record'
-import { storedRepeatRule } from '../model/repeatRule'
+import { toStoredRepeatRule } from '../model/repeatRule'
 import './texts'
 
 export interface TaskBackupProject {
@@ -100,53 +100,53 @@ export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 
-const statuses = byWord<TaskStatus>([
+const statuses = indexByWord<TaskStatus>([
   ['todo', 'todo|to do|open|not started|待办|待处理|未开始|未完成'],
   ['doing', 'doing|in-progress|in progress|进行中'],
   ['blocked', 'blocked|阻塞|已阻塞'],
   ['done', 'done|completed|complete|已完成|完成'],
 ])
-const priorities = byWord<TaskPriority>([
+const priorities = indexByWord<TaskPriority>([
   [1, '1|low|低'],
   [2, '2|medium|normal|中'],
   [3, '3|high|高'],
 ])
 const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
-const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
+const trueWords = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
 
-function byWord<T>(values: readonly [T, string][]): ReadonlyMap<string, T> {
+function indexByWord<T>(values: readonly [T, string][]): ReadonlyMap<string, T> {
   return new Map(values.flatMap(([value, words]) => words.split('|').map((word): [string, T] => [word, value])))
 }
 
-export function cleanText(value: unknown, longest: number): string {
+export function cleanText(value: unknown, maxLength: number): string {
   if (value === null || value === undefined) return ''
-  return String(value).replaceAll('\u0000', '').slice(0, longest)
+  return String(value).replaceAll('\u0000', '').slice(0, maxLength)
 }
 
-export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(value, longest).trim() || null
+export const cleanOptionalText = (value: unknown, maxLength = 128) => cleanText(value, maxLength).trim() || null
 
 export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
 
-const wordOf = (value: unknown) => cleanText(value, 200).trim().toLowerCase()
+const normalizeWord = (value: unknown) => cleanText(value, 200).trim().toLowerCase()
 
 /** Both return undefined for unknown words. */
-export const readTaskStatus = (value: unknown) => statuses.get(wordOf(value))
-export const readTaskPriority = (value: unknown) => priorities.get(wordOf(value))
+export const readTaskStatus = (value: unknown) => statuses.get(normalizeWord(value))
+export const readTaskPriority = (value: unknown) => priorities.get(normalizeWord(value))
 
 export const normalizeTaskStatus = (value: unknown) => readTaskStatus(value) ?? 'todo'
 
 export const normalizeTaskPriority = (value: unknown) => readTaskPriority(value) ?? 2
 
-export const parseYesFlag = (value: unknown) => (yes.includes(wordOf(value)) ? 1 : 0)
+export const parseYesFlag = (value: unknown) => (trueWords.includes(normalizeWord(value)) ? 1 : 0)
 
 export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
-  const word = wordOf(value)
+  const word = normalizeWord(value)
   return repeatKinds.includes(word) ? (word as TaskRepeatKind) : 'none'
 }
 
-export function clampInteger(value: unknown, otherwise: number, least: number, most: number): number {
+export function clampInteger(value: unknown, fallback: number, min: number, max: number): number {
   const number = value === undefined ? Number.NaN : Number(value)
-  return Number.isFinite(number) ? clamp(Math.round(number), least, most) : otherwise
+  return Number.isFinite(number) ? clamp(Math.round(number), min, max) : fallback
 }
 
 /**
@@ -157,11 +157,11 @@ export function readTaskDate(text: string | null): string | null | undefined {
   if (!text?.trim()) return null
   const parts = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::\d{2}(?:\.\d+)?)?)?$/.exec(text.trim())
   if (!parts) return undefined
-  const two = (part = '') => part.padStart(2, '0')
-  const day = `${parts[1]}-${two(parts[2])}-${two(parts[3])}`
-  if (!isDayWithinReach(day)) return undefined
+  const padTwo = (part = '') => part.padStart(2, '0')
+  const day = `${parts[1]}-${padTwo(parts[2])}-${padTwo(parts[3])}`
+  if (!isSupportedDay(day)) return undefined
   if (!parts[4]) return day
-  return Number(parts[4]) < 24 && Number(parts[5]) < 60 ? `${day}T${two(parts[4])}:${parts[5]}` : undefined
+  return Number(parts[4]) < 24 && Number(parts[5]) < 60 ? `${day}T${padTwo(parts[4])}:${parts[5]}` : undefined
 }
 
 type Fields = Record<string, unknown>
@@ -176,19 +176,19 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
   }
   if (file.format !== 'sorna-task-backup') throw new Error(t('taskTransferFiles.unknownFormat'))
   const data = asFields(file.data)
-  const listOf = (name: string) => (Array.isArray(data[name]) ? (data[name] as unknown[]).map(asFields) : [])
+  const readList = (name: string) => (Array.isArray(data[name]) ? (data[name] as unknown[]).map(asFields) : [])
   const lists = {
-    projects: listOf('projects'),
-    tasks: listOf('tasks'),
-    dependencies: listOf('dependencies'),
-    reminders: listOf('reminders'),
+    projects: readList('projects'),
+    tasks: readList('tasks'),
+    dependencies: readList('dependencies'),
+    reminders: readList('reminders'),
   }
   checkLimits(lists)
   const projects = lists.projects.map(readProject)
   const tasks = lists.tasks.map(readTask)
   requireUnique(projects, (id) => t('taskTransferFiles.twoProjectsShareId', { id }))
   requireUnique(tasks, (id) => t('taskTransferFiles.twoTasksShareId', { id }))
-  refuseCycles(tasks)
+  rejectCycles(tasks)
   const source = asFields(file.source)
   return {
     format: 'sorna-task-backup',
@@ -227,38 +227,38 @@ function readProject(fields: Fields, index: number): TaskBackupProject {
   const name = cleanText(fields.name, 200).trim()
   if (!name) throw new Error(t('taskTransferFiles.projectHasNoName', { value: index + 1 }))
   return {
-    sourceId: idOf(fields, 'sourceId', 'id') ?? `project-${index + 1}`,
+    sourceId: readId(fields, 'sourceId', 'id') ?? `project-${index + 1}`,
     name,
     icon: cleanOptionalText(fields.icon, 20) ?? '📁',
     color: cleanOptionalText(fields.color, 32) ?? '#6366f1',
-    sortOrder: orderOf(fields, index),
-    ...times(fields),
+    sortOrder: readSortOrder(fields, index),
+    ...readTimestamps(fields),
   }
 }
 
-const orderOf = (fields: Fields, index: number) => clampInteger(fields.sortOrder, index, -1_000_000, 1_000_000)
+const readSortOrder = (fields: Fields, index: number) => clampInteger(fields.sortOrder, index, -1_000_000, 1_000_000)
 
-function times(fields: Fields): { updatedAt?: string; createdAt?: string } {
+function readTimestamps(fields: Fields): { updatedAt?: string; createdAt?: string } {
   const createdAt = cleanOptionalText(fields.createdAt, 64)
   const updatedAt = cleanOptionalText(fields.updatedAt, 64)
   return { ...(createdAt && { createdAt }), ...(updatedAt && { updatedAt }) }
 }
 
-function idOf(fields: Fields, longName: string, shortName: string): string | null {
+function readId(fields: Fields, longName: string, shortName: string): string | null {
   return cleanOptionalText(fields[longName] ?? fields[shortName], 200)
 }
 
 function readTask(fields: Fields, index: number): TaskBackupTask {
   const title = cleanText(fields.title, maxTitleLength).trim()
   if (!title) throw new Error(t('taskTransferFiles.taskHasNoTitle', { value: index + 1 }))
-  const isFlagged = parseYesFlag(fields.isCompleted)
-  const status = fields.status == null ? (isFlagged ? 'done' : 'todo') : normalizeTaskStatus(fields.status)
-  const isCompleted = status === 'done' || isFlagged ? 1 : 0
+  const isMarkedCompleted = parseYesFlag(fields.isCompleted)
+  const status = fields.status == null ? (isMarkedCompleted ? 'done' : 'todo') : normalizeTaskStatus(fields.status)
+  const isCompleted = status === 'done' || isMarkedCompleted ? 1 : 0
   const repeatRule = normalizeRepeatKind(fields.repeatRule)
-  const ends = repeatRule !== 'none'
+  const isRepeating = repeatRule !== 'none'
   const endCount = fields.repeatEndCount
   return {
-    sourceId: idOf(fields, 'sourceId', 'id') ?? `task-${index + 1}`,
+    sourceId: readId(fields, 'sourceId', 'id') ?? `task-${index + 1}`,
     title,
     description: cleanText(fields.description, maxDescriptionLength),
     isCompleted,
@@ -267,39 +267,39 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     dueAt: cleanOptionalText(fields.dueAt),
     startDate: cleanOptionalText(fields.startDate),
     noteId: cleanOptionalText(fields.noteId, 200),
-    parentSourceId: idOf(fields, 'parentSourceId', 'parentId'),
-    projectSourceId: idOf(fields, 'projectSourceId', 'projectId'),
-    sortOrder: orderOf(fields, index),
+    parentSourceId: readId(fields, 'parentSourceId', 'parentId'),
+    projectSourceId: readId(fields, 'projectSourceId', 'projectId'),
+    sortOrder: readSortOrder(fields, index),
     status,
-    ...times(fields),
+    ...readTimestamps(fields),
     repeatRule,
     repeatInterval: clampInteger(fields.repeatInterval, 1, 1, 999),
-    repeatEndDate: ends ? cleanOptionalText(fields.repeatEndDate) : null,
-    repeatEndCount: ends && endCount != null && endCount !== '' ? clampInteger(endCount, 1, 1, 999) : null,
+    repeatEndDate: isRepeating ? cleanOptionalText(fields.repeatEndDate) : null,
+    repeatEndCount: isRepeating && endCount != null && endCount !== '' ? clampInteger(endCount, 1, 1, 999) : null,
     repeatGroupId: cleanOptionalText(fields.repeatGroupId, 200),
-    repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
-    repeatRuleJson: storedRepeatRule(fields.repeatRuleJson),
-    ...placeInSeries(fields),
-    ...labelsOf(fields),
+    repeatGeneratedFromSourceId: readId(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
+    repeatRuleJson: toStoredRepeatRule(fields.repeatRuleJson),
+    ...readSeriesPosition(fields),
+    ...readLabels(fields),
     completedAt: normalizeCompletedAt(fields.completedAt, !!isCompleted),
     ...readPlainFields(fields),
   }
 }
 
-function labelsOf({ labels }: Fields): Pick<TaskBackupTask, 'labels'> {
+function readLabels({ labels }: Fields): Pick<TaskBackupTask, 'labels'> {
   if (!Array.isArray(labels)) return {}
-  const read = labels.slice(0, maxLabels).map((label) => {
+  const validLabels = labels.slice(0, maxLabels).map((label) => {
     const { name, color } = asFields(label)
     return {
       name: cleanText(name, 200).trim(),
       color: /^#[0-9a-f]{3,8}$/i.test(String(color)) ? String(color) : '#6366f1',
     }
   })
-  return { labels: read.filter(({ name }) => name) }
+  return { labels: validLabels.filter(({ name }) => name) }
 }
 
 /** The task's position in its series, for rules with an end count or on the 31st. */
-function placeInSeries(fields: Fields): Pick<TaskBackupTask, 'repeatNumber' | 'repeatSeriesDay'> {
+function readSeriesPosition(fields: Fields): Pick<TaskBackupTask, 'repeatNumber' | 'repeatSeriesDay'> {
   const number = cleanOptionalText(fields.repeatNumber)
   const seriesDay = readTaskDate(cleanOptionalText(fields.repeatSeriesDay))?.slice(0, 10)
   return {
@@ -311,14 +311,14 @@ function placeInSeries(fields: Fields): Pick<TaskBackupTask, 'repeatNumber' | 'r
 function normalizeCompletedAt(value: unknown, isCompleted: boolean): string | null {
   if (!isCompleted || typeof value !== 'string' || !value.trim()) return null
   // The server's timestamps are in UTC without a zone.
-  const isServers = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}$/.test(value.trim())
-  const time = new Date(isServers ? `${value.trim().replace(' ', 'T')}Z` : value)
+  const isServerTimestamp = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}$/.test(value.trim())
+  const time = new Date(isServerTimestamp ? `${value.trim().replace(' ', 'T')}Z` : value)
   return Number.isNaN(time.getTime()) ? null : time.toISOString()
 }
 
 function readDependency(fields: Fields, index: number): TaskBackupDependency {
-  const predecessorSourceId = idOf(fields, 'predecessorSourceId', 'predecessorTaskId')
-  const successorSourceId = idOf(fields, 'successorSourceId', 'successorTaskId')
+  const predecessorSourceId = readId(fields, 'predecessorSourceId', 'predecessorTaskId')
+  const successorSourceId = readId(fields, 'successorSourceId', 'successorTaskId')
   if (!predecessorSourceId || !successorSourceId) {
     throw new Error(t('taskTransferFiles.dependencyNamesNoTask', { value: index + 1 }))
   }
@@ -326,7 +326,7 @@ function readDependency(fields: Fields, index: number): TaskBackupDependency {
 }
 
 function readReminder(fields: Fields, index: number): TaskBackupReminder {
-  const taskSourceId = idOf(fields, 'taskSourceId', 'taskId')
+  const taskSourceId = readId(fields, 'taskSourceId', 'taskId')
   if (!taskSourceId) throw new Error(t('taskTransferFiles.reminderNamesNoTask', { value: index + 1 }))
   return {
     taskSourceId,
@@ -336,33 +336,33 @@ function readReminder(fields: Fields, index: number): TaskBackupReminder {
   }
 }
 
-function requireUnique(entries: readonly { sourceId: string }[], say: (id: string) => string): void {
-  const known = new Set<string>()
+function requireUnique(entries: readonly { sourceId: string }[], createMessage: (id: string) => string): void {
+  const seenIds = new Set<string>()
   for (const { sourceId } of entries) {
-    if (known.has(sourceId)) throw new Error(say(sourceId))
-    known.add(sourceId)
+    if (seenIds.has(sourceId)) throw new Error(createMessage(sourceId))
+    seenIds.add(sourceId)
   }
 }
 
-function refuseCycles(tasks: readonly TaskBackupTask[]): void {
+function rejectCycles(tasks: readonly TaskBackupTask[]): void {
   const byId = new Map(tasks.map((task) => [task.sourceId, task]))
-  const isFree = new Set<string>()
+  const acyclicIds = new Set<string>()
   for (const task of tasks) {
-    const walk: TaskBackupTask[] = []
+    const path: TaskBackupTask[] = []
     const seen = new Set<TaskBackupTask>()
-    for (let at: TaskBackupTask | undefined = task; at && !isFree.has(at.sourceId); ) {
-      if (seen.has(at)) {
-        const chain = walk
-          .slice(walk.indexOf(at))
+    for (let current: TaskBackupTask | undefined = task; current && !acyclicIds.has(current.sourceId); ) {
+      if (seen.has(current)) {
+        const chain = path
+          .slice(path.indexOf(current))
           .map(({ title }) => title)
           .join(' → ')
         throw new Error(t('taskTransferFiles.tasksSubtasksOneAnother', { chain }))
       }
-      walk.push(at)
-      seen.add(at)
-      at = at.parentSourceId ? byId.get(at.parentSourceId) : undefined
+      path.push(current)
+      seen.add(current)
+      current = current.parentSourceId ? byId.get(current.parentSourceId) : undefined
     }
-    for (const { sourceId } of walk) isFree.add(sourceId)
+    for (const { sourceId } of path) acyclicIds.add(sourceId)
   }
 }
 
@@ -370,14 +370,14 @@ export function summarizeTaskBackup({ data }: TaskBackup): TaskBackupSummary {
   const { projects, tasks, dependencies, reminders } = data
   const taskIds = new Set(tasks.map(({ sourceId }) => sourceId))
   const projectIds = new Set(projects.map(({ sourceId }) => sourceId))
-  const count = (is: (task: TaskBackupTask) => unknown) => tasks.filter(is).length
-  const orphans = count(({ parentSourceId }) => parentSourceId && !taskIds.has(parentSourceId))
-  const homeless = count(({ projectSourceId }) => projectSourceId && !projectIds.has(projectSourceId))
-  const linked = count(({ noteId }) => noteId)
+  const count = (matches: (task: TaskBackupTask) => unknown) => tasks.filter(matches).length
+  const missingParentCount = count(({ parentSourceId }) => parentSourceId && !taskIds.has(parentSourceId))
+  const missingProjectCount = count(({ projectSourceId }) => projectSourceId && !projectIds.has(projectSourceId))
+  const linkedNoteCount = count(({ noteId }) => noteId)
   const warnings = [
-    orphans > 0 && t('taskTransferFiles.parentsMissing', { orphans }),
-    homeless > 0 && t('taskTransferFiles.projectsMissing', { homeless }),
-    linked > 0 && t('taskTransferFiles.taskSWereLinked', { linked }),
+    missingParentCount > 0 && t('taskTransferFiles.parentsMissing', { orphans: missingParentCount }),
+    missingProjectCount > 0 && t('taskTransferFiles.projectsMissing', { homeless: missingProjectCount }),
+    linkedNoteCount > 0 && t('taskTransferFiles.taskSWereLinked', { linked: linkedNoteCount }),
   ]
   return {
     projects: projects.length,

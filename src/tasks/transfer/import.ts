@@ -23,7 +23,7 @@ export interface TaskImportOptions {
   duplicateMode?: 'skip' | 'append'
   onProgress?: OnProgress
   /** For archives: whether both tasks have the same images. Names don't suffice: screenshots are all `image.png`. */
-  showsSame?(source: TaskBackupTask, existing: Task): Promise<boolean>
+  hasSameImages?(source: TaskBackupTask, existing: Task): Promise<boolean>
 }
 
 export interface TaskImportResult {
@@ -47,7 +47,7 @@ const maxReordered = 200
 export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, maxWarnings)
 
 /** Returns a function that joins the titles of a task's ancestors, starting with the topmost. */
-export function parentPaths<T extends { title: string }>(
+export function createParentPathReader<T extends { title: string }>(
   tasks: readonly T[],
   idOf: (task: T) => string,
   parentOf: (task: T) => string | null,
@@ -56,10 +56,10 @@ export function parentPaths<T extends { title: string }>(
   return (task) => {
     const titles: string[] = []
     const seen = new Set<T>([task])
-    for (let at = byId.get(parentOf(task) ?? ''); at; at = byId.get(parentOf(at) ?? '')) {
-      titles.unshift(at.title)
-      if (seen.has(at)) break
-      seen.add(at)
+    for (let ancestor = byId.get(parentOf(task) ?? ''); ancestor; ancestor = byId.get(parentOf(ancestor) ?? '')) {
+      titles.unshift(ancestor.title)
+      if (seen.has(ancestor)) break
+      seen.add(ancestor)
     }
     return titles.join(' / ')
   }
@@ -69,29 +69,31 @@ export function parentPaths<T extends { title: string }>(
 export function orderTasksParentFirst(tasks: readonly TaskBackupTask[]): TaskBackupTask[] {
   const byId = new Map(tasks.map((task) => [task.sourceId, task]))
   const parentOf = ({ parentSourceId }: TaskBackupTask) => byId.get(parentSourceId ?? '')
-  const sourceOf = ({ repeatGeneratedFromSourceId: id }: TaskBackupTask) => byId.get(id ?? '')
-  const places = new Map(tasks.map((task, place) => [task, place]))
+  const previousOccurrenceOf = ({ repeatGeneratedFromSourceId: id }: TaskBackupTask) => byId.get(id ?? '')
+  const positions = new Map(tasks.map((task, position) => [task, position]))
   // At equal positions, the newest task comes first, but the newest subtask last.
-  const placeOf = (task: TaskBackupTask) => (places.get(task) ?? 0) * (parentOf(task) ? 1 : -1)
+  const positionOf = (task: TaskBackupTask) => (positions.get(task) ?? 0) * (parentOf(task) ? 1 : -1)
   const sorted = [...tasks].sort(
     (a, b) =>
-      a.sortOrder - b.sortOrder || (a.createdAt ?? '').localeCompare(b.createdAt ?? '') || placeOf(a) - placeOf(b),
+      a.sortOrder - b.sortOrder ||
+      (a.createdAt ?? '').localeCompare(b.createdAt ?? '') ||
+      positionOf(a) - positionOf(b),
   )
-  const linked = eachAfter(sorted, (task) => [parentOf(task), sourceOf(task)])
+  const seriesInOrder = sortDependenciesFirst(sorted, (task) => [parentOf(task), previousOccurrenceOf(task)])
   // The parent takes precedence if a task was moved below its own next occurrence.
-  return eachAfter(linked, (task) => [parentOf(task)])
+  return sortDependenciesFirst(seriesInOrder, (task) => [parentOf(task)])
 }
 
 /** Keeps the order, but moves items before those that depend on them. */
-function eachAfter<T>(items: readonly T[], neededBy: (item: T) => (T | undefined)[]): T[] {
+function sortDependenciesFirst<T>(items: readonly T[], dependenciesOf: (item: T) => (T | undefined)[]): T[] {
   const ordered: T[] = []
   const seen = new Set<T>()
   for (const item of items) {
     const path = seen.has(item) ? [] : [item]
-    for (let at = path.at(-1); at; at = path.at(-1)) {
-      seen.add(at)
-      const next = neededBy(at).find((one) => one && !seen.has(one))
-      if (next) path.push(next)
+    for (let current = path.at(-1); current; current = path.at(-1)) {
+      seen.add(current)
+      const dependency = dependenciesOf(current).find((one) => one && !seen.has(one))
+      if (dependency) path.push(dependency)
       else ordered.push(path.pop() as T)
     }
   }
@@ -101,11 +103,11 @@ function eachAfter<T>(items: readonly T[], neededBy: (item: T) => (T | undefined
 interface ImportedTasks {
   result: TaskImportResult
   /** Created tasks by their source ids, without those that already existed. */
-  created: ReadonlyMap<string, Task>
+  createdTasks: ReadonlyMap<string, Task>
   server: TaskServer
 }
 
-interface Created {
+interface CreatedIds {
   projects: string[]
   tasks: string[]
   labels: string[]
@@ -116,14 +118,14 @@ interface Created {
 /** Imports tasks into the current space. After a failure, everything created so far is deleted again. */
 export async function importTasks(value: TaskBackup, options: TaskImportOptions = {}): Promise<ImportedTasks> {
   const backup = validateTaskBackupV2(value)
-  const created: Created = { projects: [], tasks: [], labels: [], dependencies: [], reminders: [] }
+  const createdIds: CreatedIds = { projects: [], tasks: [], labels: [], dependencies: [], reminders: [] }
   const startedAt = Date.now()
   let server: TaskServer | undefined
   try {
     server = await openTaskServer()
-    return { ...(await write(server, backup, options, created)), server }
+    return { ...(await writeBackup(server, backup, options, createdIds)), server }
   } catch (error) {
-    const isClean = !server || (await rollbackTaskImport(server, created, startedAt))
+    const isClean = !server || (await rollbackTaskImport(server, createdIds, startedAt))
     const reason = failureMessage(error)
     if (isClean) throw new Error(t('taskTransferFiles.undone', { reason }))
     const rest = t(
@@ -143,16 +145,16 @@ export async function importTaskBackupV2(backup: TaskBackup, options?: TaskImpor
  * Deletes created records, newest first and children before parents. Resolves to false if some remain, because they
  * couldn't be deleted or were edited by others.
  */
-async function rollbackTaskImport(server: TaskServer, created: Created, startedAt: number): Promise<boolean> {
-  const steps = [
-    [created.dependencies, server.deleteDependency],
-    [created.reminders, server.deleteReminder],
-    [created.tasks, (id: string) => server.deleteTask(id, Date.now() - startedAt)],
-    [created.labels, server.deleteLabel],
-    [created.projects, server.deleteProject],
+async function rollbackTaskImport(server: TaskServer, createdIds: CreatedIds, startedAt: number): Promise<boolean> {
+  const deletions = [
+    [createdIds.dependencies, server.deleteDependency],
+    [createdIds.reminders, server.deleteReminder],
+    [createdIds.tasks, (id: string) => server.deleteTask(id, Date.now() - startedAt)],
+    [createdIds.labels, server.deleteLabel],
+    [createdIds.projects, server.deleteProject],
   ] as const
   let isClean = true
-  for (const [ids, remove] of steps) {
+  for (const [ids, remove] of deletions) {
     for (const id of [...ids].reverse()) {
       await remove(id).catch((error) => {
         if (!wasRefused(error) || error.status !== 404) isClean = false
@@ -164,7 +166,12 @@ async function rollbackTaskImport(server: TaskServer, created: Created, startedA
 
 type TaskWarning = 'parentMissing' | 'sourceMissing' | 'dateUnreadable' | 'noDueDate' | 'ruleInvalid'
 
-async function write(server: TaskServer, { data }: TaskBackup, options: TaskImportOptions, created: Created) {
+async function writeBackup(
+  server: TaskServer,
+  { data }: TaskBackup,
+  options: TaskImportOptions,
+  createdIds: CreatedIds,
+) {
   const { duplicateMode = 'skip', onProgress } = options
   const warnings = [...summarizeTaskBackup({ data } as TaskBackup).warnings]
   const result: TaskImportResult = {
@@ -179,7 +186,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     warnings,
   }
 
-  function notify(phase: string, current: number, total: number, message: string): void {
+  function reportProgress(phase: string, current: number, total: number, message: string): void {
     onProgress?.({ phase, current, total, message })
   }
 
@@ -193,18 +200,18 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   const projectNames = new Map(projects.map(({ id, name }) => [id, name]))
   await writeProjects()
   const taskIds = new Map<string, string>()
-  const made = new Map<string, Task>()
+  const createdTasks = new Map<string, Task>()
   await writeTasks()
   await reorder()
   await writeLabels()
   await writeRelations()
-  notify('done', 1, 1, t('taskTransferFiles.importComplete'))
-  return { result: { ...result, warnings: distinctWarnings(warnings) }, created: made }
+  reportProgress('done', 1, 1, t('taskTransferFiles.importComplete'))
+  return { result: { ...result, warnings: distinctWarnings(warnings) }, createdTasks: createdTasks }
 
   async function writeProjects(): Promise<void> {
     const total = data.projects.length
     const byName = new Map(projects.map((project) => [normalizeMatchKey(project.name), project.id]))
-    notify('projects', 0, total, t('taskTransferFiles.mergingProjects'))
+    reportProgress('projects', 0, total, t('taskTransferFiles.mergingProjects'))
     for (const [index, { sourceId, name, icon, color, sortOrder }] of data.projects.entries()) {
       const key = normalizeMatchKey(name)
       let id = byName.get(key)
@@ -212,7 +219,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       else {
         const project = await createProject({ name, icon, color })
         id = project.id
-        created.projects.push(id)
+        createdIds.projects.push(id)
         if (project.sortOrder !== sortOrder) {
           await server
             .updateProject(id, { sortOrder }, { sortOrder: project.sortOrder })
@@ -223,7 +230,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       }
       projectIds.set(sourceId, id)
       projectNames.set(id, name)
-      notify('projects', index + 1, total, t('taskTransferFiles.mergingProject', { at: index + 1, total }))
+      reportProgress('projects', index + 1, total, t('taskTransferFiles.mergingProject', { at: index + 1, total }))
     }
   }
 
@@ -233,57 +240,64 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       return await server.createProject(project)
     } catch (error) {
       if (wasRefused(error)) throw error
-      const found = (await server.projects()).find(({ id, name }) => name === project.name && !projectNames.has(id))
-      return found ?? server.createProject(project)
+      const createdProject = (await server.projects()).find(
+        ({ id, name }) => name === project.name && !projectNames.has(id),
+      )
+      return createdProject ?? server.createProject(project)
     }
   }
 
   async function writeTasks(): Promise<void> {
     const total = data.tasks.length
-    const pathOf = parentPaths(
+    const getParentPath = createParentPathReader(
       data.tasks,
       ({ sourceId }) => sourceId,
       ({ parentSourceId }) => parentSourceId,
     )
-    const existingPath = parentPaths(
+    const getExistingParentPath = createParentPathReader(
       existing,
       ({ id }) => id,
       ({ parentId }) => parentId,
     )
-    const known = groupBy(existing, (task) =>
-      taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), existingPath(task)),
+    const existingByKey = groupBy(existing, (task) =>
+      taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), getExistingParentPath(task)),
     )
     /** Finds an existing task equal to one in the file. Each matches only once, so duplicates in the file are kept. */
-    async function findTwin(source: TaskBackupTask, key: string, parentId: string | null): Promise<string | undefined> {
-      const alike = known.get(key) ?? []
-      for (const task of alike) {
-        if (task.parentId !== parentId || !((await options.showsSame?.(source, task)) ?? true)) continue
-        alike.splice(alike.indexOf(task), 1)
+    async function findDuplicate(
+      source: TaskBackupTask,
+      key: string,
+      parentId: string | null,
+    ): Promise<string | undefined> {
+      const candidates = existingByKey.get(key) ?? []
+      for (const task of candidates) {
+        if (task.parentId !== parentId || !((await options.hasSameImages?.(source, task)) ?? true)) continue
+        candidates.splice(candidates.indexOf(task), 1)
         return task.id
       }
       return undefined
     }
-    const groups = new Map<string, string>()
-    const run = randomUuid()
-    notify('tasks', 0, total, t('taskTransferFiles.importingTasks'))
+    const repeatGroupIds = new Map<string, string>()
+    const importId = randomUuid()
+    reportProgress('tasks', 0, total, t('taskTransferFiles.importingTasks'))
     for (const [index, source] of orderTasksParentFirst(data.tasks).entries()) {
-      const at = index + 1
+      const position = index + 1
       const task = withReadableDates(source)
       const parentId = taskIds.get(task.parentSourceId ?? '') ?? null
       if (task.parentSourceId && !parentId) warn(task, 'parentMissing')
       const projectId = projectIds.get(task.projectSourceId ?? '') ?? null
-      const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), pathOf(source))
-      const counterpart = duplicateMode === 'skip' ? await findTwin(source, key, parentId) : undefined
-      if (counterpart) {
-        taskIds.set(task.sourceId, counterpart)
+      const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), getParentPath(source))
+      const duplicateId = duplicateMode === 'skip' ? await findDuplicate(source, key, parentId) : undefined
+      if (duplicateId) {
+        taskIds.set(task.sourceId, duplicateId)
         result.skippedTasks += 1
-        notify('tasks', at, total, t('taskTransferFiles.checkingTask', { at, total }))
+        reportProgress('tasks', position, total, t('taskTransferFiles.checkingTask', { at: position, total }))
         continue
       }
-      if (task.repeatGroupId && !groups.has(task.repeatGroupId)) groups.set(task.repeatGroupId, randomUuid())
-      const from = taskIds.get(task.repeatGeneratedFromSourceId ?? '') ?? null
-      if (task.repeatGeneratedFromSourceId && !from) warnAboutSource(task)
-      const one = await createTask(task, {
+      if (task.repeatGroupId && !repeatGroupIds.has(task.repeatGroupId))
+        repeatGroupIds.set(task.repeatGroupId, randomUuid())
+      const previousId = taskIds.get(task.repeatGeneratedFromSourceId ?? '') ?? null
+      if (task.repeatGeneratedFromSourceId && !previousId) warnMissingPrevious(task)
+      const createdTask = await createTask(task, {
         title: task.title,
         description: task.description,
         status: task.status,
@@ -297,28 +311,28 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         noteId: null,
         parentId,
         projectId,
-        ...repeatOf(task),
+        ...getRepeatFields(task),
         ...readPlainFields(task),
-        repeatGroupId: groups.get(task.repeatGroupId ?? '') ?? null,
-        repeatGeneratedFromId: from,
+        repeatGroupId: repeatGroupIds.get(task.repeatGroupId ?? '') ?? null,
+        repeatGeneratedFromId: previousId,
         ...(task.repeatNumber && { repeatNumber: task.repeatNumber }),
         ...(task.repeatSeriesDay && { repeatSeriesDay: task.repeatSeriesDay }),
         copyOf: task.sourceId,
-        clientKey: `import-${run}-${index}`,
+        clientKey: `import-${importId}-${index}`,
       })
-      created.tasks.push(one.id)
-      taskIds.set(task.sourceId, one.id)
-      made.set(task.sourceId, one)
+      createdIds.tasks.push(createdTask.id)
+      taskIds.set(task.sourceId, createdTask.id)
+      createdTasks.set(task.sourceId, createdTask)
       result.createdTasks += 1
-      notify('tasks', at, total, t('taskTransferFiles.importingTask', { at, total }))
+      reportProgress('tasks', position, total, t('taskTransferFiles.importingTask', { at: position, total }))
     }
   }
 
-  function warn({ title }: TaskBackupTask, what: TaskWarning, date?: string | null): void {
-    warnings.push(t(`taskTransferFiles.${what}`, { title, date }))
+  function warn({ title }: TaskBackupTask, warning: TaskWarning, date?: string | null): void {
+    warnings.push(t(`taskTransferFiles.${warning}`, { title, date }))
   }
 
-  function warnAboutSource(task: TaskBackupTask): void {
+  function warnMissingPrevious(task: TaskBackupTask): void {
     warn(task, 'sourceMissing')
   }
 
@@ -329,7 +343,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     } catch (error) {
       if (!wasRefused(error)) return server.createTask(task)
       if (error.code !== 'SUCCESSOR_EXISTS') throw error
-      warnAboutSource(source)
+      warnMissingPrevious(source)
       return createTask(source, { ...task, repeatGeneratedFromId: null })
     }
   }
@@ -344,7 +358,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     return { ...task, ...dates }
   }
 
-  function repeatOf(task: TaskBackupTask) {
+  function getRepeatFields(task: TaskBackupTask) {
     let { repeatRule } = task
     if (repeatRule !== 'none' && !task.dueDate && !task.dueAt) {
       warn(task, 'noDueDate')
@@ -353,12 +367,12 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       warn(task, 'ruleInvalid')
       repeatRule = 'none'
     }
-    const repeats = repeatRule !== 'none'
+    const isRepeating = repeatRule !== 'none'
     return {
       repeatRule,
       repeatInterval: task.repeatInterval,
-      repeatEndDate: repeats ? (readTaskDate(task.repeatEndDate) ?? null) : null,
-      repeatEndCount: repeats ? task.repeatEndCount : null,
+      repeatEndDate: isRepeating ? (readTaskDate(task.repeatEndDate) ?? null) : null,
+      repeatEndCount: isRepeating ? task.repeatEndCount : null,
       repeatRuleJson: repeatRule === 'custom' ? task.repeatRuleJson : null,
     }
   }
@@ -366,7 +380,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   async function reorder(): Promise<void> {
     const siblings = new Map<string, { id: string; sortOrder: number }[]>()
     for (const { sourceId, sortOrder } of data.tasks) {
-      const task = made.get(sourceId)
+      const task = createdTasks.get(sourceId)
       if (!task) continue
       const group = siblings.get(task.parentId ?? '') ?? []
       group.push({ id: task.id, sortOrder })
@@ -374,8 +388,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
     for (const group of siblings.values()) {
       group.sort((a, b) => a.sortOrder - b.sortOrder)
-      for (let at = 0; at < group.length; at += maxReordered) {
-        await server.reorder(group.slice(at, at + maxReordered)).catch(() => {})
+      for (let start = 0; start < group.length; start += maxReordered) {
+        await server.reorder(group.slice(start, start + maxReordered)).catch(() => {})
       }
     }
   }
@@ -386,29 +400,30 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     if (labelled.length === 0) return
     const ids = new Map((await server.metadata()).labels.map(({ id, name }) => [normalizeMatchKey(name), id]))
     for (const { sourceId, labels = [] } of labelled) {
-      const own: string[] = []
+      const labelIds: string[] = []
       for (const label of labels) {
         const key = normalizeMatchKey(label.name)
         if (!ids.has(key)) {
           const { id } = (await server.createLabel(label)).label
-          created.labels.push(id)
+          createdIds.labels.push(id)
           ids.set(key, id)
         }
-        own.push(ids.get(key) ?? '')
+        labelIds.push(ids.get(key) ?? '')
       }
       // An existing task also keeps its own labels.
-      await server.setLabels(taskIds.get(sourceId) ?? '', own)
+      await server.setLabels(taskIds.get(sourceId) ?? '', labelIds)
     }
   }
 
   async function writeRelations(): Promise<void> {
     const total = data.dependencies.length + data.reminders.length
-    let at = 0
-    const restored = () => notify('relations', at, total, t('taskTransferFiles.restoringLink', { at, total }))
-    notify('relations', 0, total, t('taskTransferFiles.restoringLinks'))
+    let position = 0
+    const reportRestored = () =>
+      reportProgress('relations', position, total, t('taskTransferFiles.restoringLink', { at: position, total }))
+    reportProgress('relations', 0, total, t('taskTransferFiles.restoringLinks'))
     const pairs = new Set(dependencies.map((edge) => `${edge.predecessorTaskId} ${edge.successorTaskId}`))
     for (const { predecessorSourceId, successorSourceId } of data.dependencies) {
-      at += 1
+      position += 1
       const predecessorTaskId = taskIds.get(predecessorSourceId)
       const successorTaskId = taskIds.get(successorSourceId)
       const pair = `${predecessorTaskId} ${successorTaskId}`
@@ -417,31 +432,32 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         continue
       }
       const edge = { predecessorTaskId, successorTaskId, type: 'finish_to_start' } as const
-      created.dependencies.push((await server.createDependency(edge)).id)
+      createdIds.dependencies.push((await server.createDependency(edge)).id)
       pairs.add(pair)
       result.createdDependencies += 1
-      restored()
+      reportRestored()
     }
-    const remindersOf = new Map<string, TaskReminder[]>()
-    const madeIds = new Set([...made.values()].map(({ id }) => id))
+    const remindersByTask = new Map<string, TaskReminder[]>()
+    const createdTaskIds = new Set([...createdTasks.values()].map(({ id }) => id))
     for (const { taskSourceId, offsetMinutes, enabled, snoozedUntil } of data.reminders) {
-      at += 1
+      position += 1
       const taskId = taskIds.get(taskSourceId)
-      const own = taskId && (remindersOf.get(taskId) ?? (madeIds.has(taskId) ? [] : await server.reminders(taskId)))
-      if (own) remindersOf.set(taskId, own)
-      if (!own || own.some((reminder) => reminder.offsetMinutes === offsetMinutes)) {
+      const taskReminders =
+        taskId && (remindersByTask.get(taskId) ?? (createdTaskIds.has(taskId) ? [] : await server.reminders(taskId)))
+      if (taskReminders) remindersByTask.set(taskId, taskReminders)
+      if (!taskReminders || taskReminders.some((reminder) => reminder.offsetMinutes === offsetMinutes)) {
         result.skippedReminders += 1
         continue
       }
       const reminder = await server.createReminder(taskId, offsetMinutes)
-      created.reminders.push(reminder.id)
+      createdIds.reminders.push(reminder.id)
       if (!enabled || snoozedUntil) {
         const base = { enabled: !!reminder.enabled, snoozedUntil: reminder.snoozedUntil }
         await server.updateReminder(reminder.id, { enabled: !!enabled, snoozedUntil }, base)
       }
-      own.push(reminder)
+      taskReminders.push(reminder)
       result.createdReminders += 1
-      restored()
+      reportRestored()
     }
   }
 }

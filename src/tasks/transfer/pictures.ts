@@ -18,10 +18,10 @@ export interface TaskArchiveImage {
 }
 
 export const TASK_IMAGE_MAX_BYTES = 50 * 2 ** 20
-let missing = 0
+let missingCount = 0
 
 /** A file name that is valid on all operating systems. */
-export function safeArchiveName(text: string, otherwise: string): string {
+export function safeArchiveName(text: string, fallback: string): string {
   const name = text
     // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are removed
     .replace(/[\u0000-\u001f\u007f]/g, '')
@@ -29,13 +29,13 @@ export function safeArchiveName(text: string, otherwise: string): string {
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 120)
-  return name || otherwise
+  return name || fallback
 }
 
-type FoundPicture = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
+type ImageReference = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
 
-export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[] {
-  const found = new Map<string, FoundPicture>()
+export function findTaskImages(tasks: readonly TaskBackupTask[]): ImageReference[] {
+  const found = new Map<string, ImageReference>()
   for (const { sourceId: taskSourceId, title, description } of tasks) {
     for (const text of [title, description]) {
       for (const [, alt = '', originalUrl = ''] of text.matchAll(/!\[([^\]]*)\]\(([^)\s]+)\)/g)) {
@@ -51,27 +51,27 @@ export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[]
 }
 
 /** Loads an image. Missing ones are replaced by a placeholder, so that they don't abort the backup. */
-export async function fetchTaskImage(found: FoundPicture): Promise<Blob> {
-  const picture = await fetchUnlessLost(found, (status) => {
+export async function fetchTaskImage(found: ImageReference): Promise<Blob> {
+  const picture = await fetchImageIfExists(found, (status) => {
     const id = found.sourceAttachmentId
     console.warn(`[task-backup] attachment ${id} returned HTTP ${status}; using a visible placeholder`)
     reportMissingTaskImage()
   })
-  return picture ?? fetchPlaceholderPicture()
+  return picture ?? fetchPlaceholderImage()
 }
 
 /** Loads the placeholder for missing images. */
-export const fetchPlaceholderPicture = async () => (await fetchFile(lostPicture)).blob()
+export const fetchPlaceholderImage = async () => (await fetchFile(lostPicture)).blob()
 
 /** Resolves to null if the image doesn't exist or doesn't belong to this task. */
-export function fetchUnlessLost(
-  { sourceAttachmentId: id, taskSourceId, filename }: FoundPicture,
-  onLost?: (status: number) => void,
+export function fetchImageIfExists(
+  { sourceAttachmentId: id, taskSourceId, filename }: ImageReference,
+  onMissing?: (status: number) => void,
 ): Promise<Blob | null> {
-  const address = api.taskAttachments.urlFor(id, taskSourceId)
-  return fetchFileAsUser(address, { credentials: 'include' }, async (response) => {
+  const url = api.taskAttachments.urlFor(id, taskSourceId)
+  return fetchFileAsUser(url, { credentials: 'include' }, async (response) => {
     if (response.status === 404 || response.status === 410) {
-      onLost?.(response.status)
+      onMissing?.(response.status)
       return null
     }
     if (!response.ok) {
@@ -86,11 +86,11 @@ export function fetchUnlessLost(
 
 /** Reports missing images, several in one message. */
 function reportMissingTaskImage(): void {
-  missing += 1
-  if (missing > 1) return
+  missingCount += 1
+  if (missingCount > 1) return
   setTimeout(() => {
-    toast.warning(t('taskTransferFiles.oldPicturesGone', { missing }), 6000)
-    missing = 0
+    toast.warning(t('taskTransferFiles.oldPicturesGone', { missing: missingCount }), 6000)
+    missingCount = 0
   }, 120)
 }
 
@@ -98,11 +98,11 @@ function reportMissingTaskImage(): void {
 export function rewriteTaskImageUrl(
   text: string,
   { originalUrl, sourceAttachmentId }: Pick<TaskArchiveImage, 'originalUrl' | 'sourceAttachmentId'>,
-  address: string,
+  newUrl: string,
 ): string {
   const id = sourceAttachmentId.replace(/[^\w-]/g, '')
-  const own = new RegExp(`^(?:https?://[^/\\s)]+)?/api/task-attachments/${id}(?:\\?[^)\\s]*)?$`)
-  return text.replace(/(!\[[^\]]*\]\()([^)\s]+)\)/g, (whole, start: string, written: string) =>
-    written === originalUrl || (id && own.test(written)) ? `${start}${address})` : whole,
+  const sameAttachment = new RegExp(`^(?:https?://[^/\\s)]+)?/api/task-attachments/${id}(?:\\?[^)\\s]*)?$`)
+  return text.replace(/(!\[[^\]]*\]\()([^)\s]+)\)/g, (match, prefix: string, writtenUrl: string) =>
+    writtenUrl === originalUrl || (id && sameAttachment.test(writtenUrl)) ? `${prefix}${newUrl})` : match,
   )
 }

@@ -3,7 +3,7 @@ import { describe, expect, it, vi } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
 import { decodeText } from '@/lib/decodeText'
 import { readZipEntries } from '@/lib/readZipEntries'
-import { comparePictures } from './archive'
+import { createImageComparer } from './archive'
 import { readTaskCsv, taskBackupToCsv, tokenizeCsv } from './csv'
 import { readTaskDate, summarizeTaskBackup, validateTaskBackupV2 } from './format'
 import { orderTasksParentFirst } from './import'
@@ -190,7 +190,7 @@ describe('pictures', () => {
     const entries = readZipEntries(zipSync({ a: new TextEncoder().encode('a cat') }))
     const onLacking = vi.fn()
     const existing = { id: 'b', title: `![](/api/task-attachments/${address})`, description: '' } as Task
-    expect(await comparePictures(entries, [picture], onLacking)(source, existing)).toBe(isSame)
+    expect(await createImageComparer(entries, [picture], onLacking)(source, existing)).toBe(isSame)
     expect(onLacking).toHaveBeenCalledTimes(lacking)
     vi.unstubAllGlobals()
   })

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
-import { convertSingle, readFrontMatter } from '@/import/convert'
+import { convertSingleNote, readFrontMatter } from '@/import/convert'
 import { listMissingFiles, reportMissingFiles } from '@/import/missingFiles'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
@@ -58,57 +58,60 @@ export async function importWechatArticleIntoKnowledgeTree(context: TreeImportCo
     },
   })
   if (!link) return null
-  let notice: number | undefined
+  let progressToast: number | undefined
   try {
     const notebookId = await resolveImportNotebook(context)
-    notice = toast.info(t('treeImport.importingArticle'), 0)
+    progressToast = toast.info(t('treeImport.importingArticle'), 0)
     const { noteId, title } = await api.urlImport(link.trim(), notebookId)
-    await place(noteId, notebookId, context.parent)
+    await moveToParent(noteId, notebookId, context.parent)
     toast.success(t('treeImport.imported', { title }))
     return noteId
   } catch (error) {
     toast.error(messageOf(error), 6000)
     return null
   } finally {
-    if (notice !== undefined) toast.dismiss(notice)
+    if (progressToast !== undefined) toast.dismiss(progressToast)
   }
 }
 
-export function importDroppedTreeFiles(context: TreeImportContext, dropped: readonly File[]): Promise<string | null> {
-  const files = dropped.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
+export function importDroppedTreeFiles(
+  context: TreeImportContext,
+  droppedFiles: readonly File[],
+): Promise<string | null> {
+  const files = droppedFiles.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
   if (files.length === 0) {
     toast.warning(t('treeImport.onlyDocuments'))
     return Promise.resolve(null)
   }
-  return importFiles(context, files, dropped.length - files.length)
+  return importFiles(context, files, droppedFiles.length - files.length)
 }
 
 /** Imports files one by one. Reports failures and continues with the next file. */
 async function importFiles(
   context: TreeImportContext,
   files: readonly File[],
-  ignored: number,
+  ignoredCount: number,
 ): Promise<string | null> {
   if (files.length === 0) return null
-  const refusal = refuse(files, context.parent)
+  const refusal = findRefusal(files, context.parent)
   if (refusal) {
     toast.error(refusal)
     return null
   }
   isRunning = true
   const count = files.length
-  const notice = toast.info(t('treeImport.importingDocuments', { count }), 0)
+  const progressToast = toast.info(t('treeImport.importingDocuments', { count }), 0)
   const created: string[] = []
   const failures: string[] = []
-  const lacking = new Set<string>()
+  const missingFiles = new Set<string>()
   try {
     const notebookId = await resolveImportNotebook(context)
     for (const file of files) {
       try {
         const noteId = await (isDocxName(file.name)
           ? importDocx(notebookId, file)
-          : importMarkdown(notebookId, file, lacking))
-        await place(noteId, notebookId, context.parent)
+          : importMarkdown(notebookId, file, missingFiles))
+        await moveToParent(noteId, notebookId, context.parent)
         created.push(noteId)
       } catch (error) {
         failures.push(`${file.name} ${messageOf(error)}`)
@@ -118,14 +121,14 @@ async function importFiles(
     failures.push(messageOf(error))
   } finally {
     isRunning = false
-    toast.dismiss(notice)
+    toast.dismiss(progressToast)
   }
-  notify(created.length, failures, ignored, context.parent)
-  reportMissingFiles([...lacking])
+  reportResult(created.length, failures, ignoredCount, context.parent)
+  reportMissingFiles([...missingFiles])
   return created[0] ?? null
 }
 
-function refuse(files: readonly File[], parent: KnowledgeTreeNode | null): string | null {
+function findRefusal(files: readonly File[], parent: KnowledgeTreeNode | null): string | null {
   if (isRunning) return t('treeImport.isBusy')
   if (parent && !parent.access.capabilities.canCreate) return t('treeImport.mayNotCreate')
   if (files.length > maxFiles) return t('treeImport.tooMany')
@@ -135,23 +138,28 @@ function refuse(files: readonly File[], parent: KnowledgeTreeNode | null): strin
   return null
 }
 
-function notify(count: number, failures: readonly string[], ignored: number, parent: KnowledgeTreeNode | null): void {
+function reportResult(
+  count: number,
+  failures: readonly string[],
+  ignoredCount: number,
+  parent: KnowledgeTreeNode | null,
+): void {
   const [first] = failures
   const failed = failures.length
   if (count === 0) toast.error(first ?? t('treeImport.importFailed'), 6000)
   else if (first) toast.warning(t('treeImport.importedFailed', { count, failed, first }), 6000)
   else {
-    const place = parent ? nodeTitle(parent) : t('treeImport.root')
-    const rest = ignored > 0 ? t('treeImport.otherFiles', { ignored }) : ''
-    toast.success(t('treeImport.documentsIn', { count, place }) + rest)
+    const targetName = parent ? nodeTitle(parent) : t('treeImport.root')
+    const ignoredText = ignoredCount > 0 ? t('treeImport.otherFiles', { ignored: ignoredCount }) : ''
+    toast.success(t('treeImport.documentsIn', { count, place: targetName }) + ignoredText)
   }
 }
 
 /** The id of the notebook in which notes below `parent` are created. */
 async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: TreeImportContext): Promise<string> {
   if (parent) {
-    const above = [parent, ...getNodeAncestors(parent, nodes).reverse()]
-    const folder = above.find(({ resourceType }) => resourceType === 'notebook')
+    const ancestors = [parent, ...getNodeAncestors(parent, nodes).reverse()]
+    const folder = ancestors.find(({ resourceType }) => resourceType === 'notebook')
     if (folder) return folder.resourceId
     return (await api.getNote(parent.resourceId)).notebookId
   }
@@ -159,34 +167,34 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
 }
 
 /** Uploads embedded pictures as attachments. If something fails, no incomplete note is left. */
-async function importMarkdown(notebookId: string, file: File, lacking: Set<string>): Promise<string> {
+async function importMarkdown(notebookId: string, file: File, missingFiles: Set<string>): Promise<string> {
   if (file.size > maxFileSize) throw new Error(t('treeImport.tooLarge'))
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
-  const { title, isOwn, createdAt, updatedAt } = readFrontMatter(text)
-  const isRichText = isOwn && /^(?:source)?contentformat:[ \t]*"?(?:tiptap-json|html)/im.test(text)
+  const { title, isOwnExport, createdAt, updatedAt } = readFrontMatter(text)
+  const isRichText = isOwnExport && /^(?:source)?contentformat:[ \t]*"?(?:tiptap-json|html)/im.test(text)
   const name = file.name.replace(/\.(?:md|markdown)$/i, '').trim()
   const { notes } = await api.importNotes(
     [
       {
         title: title || name || t('treeImport.untitledMarkdown'),
-        ...(await convertSingle({ source: 'md', name: file.name }, text, isRichText ? 'tiptap-json' : 'markdown')),
-        ...(isOwn && { createdAt, updatedAt }),
+        ...(await convertSingleNote({ source: 'md', name: file.name }, text, isRichText ? 'tiptap-json' : 'markdown')),
+        ...(isOwnExport && { createdAt, updatedAt }),
       },
     ],
     notebookId,
   )
-  for (const name of listMissingFiles(text, file.name)) lacking.add(name)
+  for (const name of listMissingFiles(text, file.name)) missingFiles.add(name)
   return notes[0]?.id ?? ''
 }
 
 async function importDocx(notebookId: string, file: File): Promise<string> {
-  return (await (await wordService()).importDocxAsNote({ notebookId, file })).note.id
+  return (await (await loadWordService()).importDocxAsNote({ notebookId, file })).note.id
 }
 
-const wordService = () => import('@/files/wordNoteService')
+const loadWordService = () => import('@/files/wordNoteService')
 
-async function place(noteId: string, notebookId: string, parent: KnowledgeTreeNode | null): Promise<void> {
+async function moveToParent(noteId: string, notebookId: string, parent: KnowledgeTreeNode | null): Promise<void> {
   const target = parent?.id ?? null
-  const isThere = target ? target === `notebook:${notebookId}` : notebookId === spaceNotebookId()
-  if (!isThere) await knowledgeTreeApi.move(`note:${noteId}`, { parentId: target })
+  const isInPlace = target ? target === `notebook:${notebookId}` : notebookId === spaceNotebookId()
+  if (!isInPlace) await knowledgeTreeApi.move(`note:${noteId}`, { parentId: target })
 }

@@ -15,10 +15,10 @@ interface BreadcrumbProps {
 
 export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
   const { t } = useTranslation()
-  const steps = useRef<HTMLOListElement>(null)
+  const listRef = useRef<HTMLOListElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another path ends elsewhere
   useLayoutEffect(() => {
-    if (steps.current) steps.current.scrollLeft = steps.current.scrollWidth
+    if (listRef.current) listRef.current.scrollLeft = listRef.current.scrollWidth
   }, [path])
   return (
     <nav
@@ -30,7 +30,7 @@ export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
         <ChevronLeft className="size-4" />
       </IconButton>
       <ol
-        ref={steps}
+        ref={listRef}
         className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto whitespace-nowrap [scrollbar-width:none]"
       >
         {[null, ...path].map((node, index) => (

@@ -14,8 +14,8 @@ import {
   countOwnedNotes,
   countRootFolderNotes,
   type KnowledgeTreeNode,
+  listNewRows,
   listTreeRows,
-  newRowsAt,
   type TreeRowEntry,
 } from '../model'
 import { NewNodeRow } from '../NewNodeRow'
@@ -47,8 +47,19 @@ export function NavigatorKnowledgeTree({ variant = 'mobile' }: { variant?: TreeV
 }
 
 function NavigatorView(props: TreeViewProps) {
-  const { variant, className, isActive, tree, visible, unlocked, filter, newNodes, newPlaces, actions, rowHeight } =
-    props
+  const {
+    variant,
+    className,
+    isActive,
+    tree,
+    visibleNodes,
+    unlockedFolderIds,
+    filter,
+    newNodes,
+    newIdsByParent,
+    actions,
+    rowHeight,
+  } = props
   const { t } = useTranslation()
   const mayWriteInSpace = useMayWriteInSpace()
   const root = useRef<HTMLDivElement>(null)
@@ -61,17 +72,17 @@ function NavigatorView(props: TreeViewProps) {
   const [isExpanded, setExpanded] = useState(false)
   const [sort, setSort] = useState(getNavigatorSortMode)
 
-  const nodes = useMemo(() => readNavigatorNodes(visible, sort), [visible, sort])
-  const { folder, path, goTo } = useLevel(nodes, unlocked, tree.isKnown)
-  const counts = useMemo(() => countRootFolderNotes(visible), [visible])
+  const nodes = useMemo(() => readNavigatorNodes(visibleNodes, sort), [visibleNodes, sort])
+  const { folder, path, goTo } = useLevel(nodes, unlockedFolderIds, tree.hasLoaded)
+  const counts = useMemo(() => countRootFolderNotes(visibleNodes), [visibleNodes])
   const ownedCount = useMemo(() => countOwnedNotes(tree.nodes), [tree.nodes])
   const recents = useRecentNodes(tree.nodes, activeNoteId)
   const query = filter.trim()
-  const list = query ? 'search' : tab
+  const listKind = query ? 'search' : tab
   const isDesktop = variant === 'desktop'
-  const isWhole = isDesktop && isExpanded && list === 'browse'
+  const isFullyExpanded = isDesktop && isExpanded && listKind === 'browse'
 
-  const enter = useCallback(
+  const enterNode = useCallback(
     (node: KnowledgeTreeNode) => {
       const show = () => {
         setTab('browse')
@@ -79,7 +90,7 @@ function NavigatorView(props: TreeViewProps) {
         goTo(node.id)
       }
       if (actions.isUnlocked(node)) show()
-      else actions.setPassword({ node, mode: 'unlock', afterwards: show })
+      else actions.setPasswordRequest({ node, mode: 'unlock', onUnlocked: show })
     },
     [actions, goTo],
   )
@@ -87,9 +98,9 @@ function NavigatorView(props: TreeViewProps) {
   const { openCreateMenu, openMenuAt } = props.handlers
   const handlers = useMemo((): TreeRowHandlers => {
     const open: TreeRowHandlers['open'] = (node, isBeside) =>
-      node.nodeType === 'folder' ? enter(node) : actions.open(node, isBeside)
-    return { open, toggle: enter, openCreateMenu, openMenuAt }
-  }, [actions, enter, openCreateMenu, openMenuAt])
+      node.nodeType === 'folder' ? enterNode(node) : actions.open(node, isBeside)
+    return { open, toggle: enterNode, openCreateMenu, openMenuAt }
+  }, [actions, enterNode, openCreateMenu, openMenuAt])
 
   // Shows the folder of a new node, where its name field is.
   const newest = newNodes.at(-1)
@@ -102,30 +113,35 @@ function NavigatorView(props: TreeViewProps) {
 
   const folderId = folder?.id ?? null
   const [owned, shared] = useMemo(() => {
-    const rows = (listed: readonly KnowledgeTreeNode[]) => listRows(nodes, listed, isWhole ? unlocked : undefined)
-    if (list === 'search') return [rows(nodes.search(query)), []]
-    if (list === 'recent') return [rows(pickRecentNotes(visible, recents)), []]
+    const rows = (listed: readonly KnowledgeTreeNode[]) =>
+      listRows(nodes, listed, isFullyExpanded ? unlockedFolderIds : undefined)
+    if (listKind === 'search') return [rows(nodes.search(query)), []]
+    if (listKind === 'recent') return [rows(pickRecentNotes(visibleNodes, recents)), []]
     const children = nodes.children.get(folderId) ?? []
     const isOwn = (node: KnowledgeTreeNode) => folderId !== null || !node.sharedRootId
     const own = rows(children.filter(isOwn))
-    return [[...newRowsAt(folderId, newPlaces), ...own], rows(children.filter((node) => !isOwn(node)))]
-  }, [nodes, visible, recents, list, query, folderId, newPlaces, isWhole, unlocked])
+    return [[...listNewRows(folderId, newIdsByParent), ...own], rows(children.filter((node) => !isOwn(node)))]
+  }, [nodes, visibleNodes, recents, listKind, query, folderId, newIdsByParent, isFullyExpanded, unlockedFolderIds])
 
   const keyActions = useMemo(() => ({ ...actions, open: handlers.open, toggle: handlers.toggle }), [actions, handlers])
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions: keyActions })
-  const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt })
-  const place = useScrollRestoration(scroller, `${list} ${list === 'browse' ? folderId : query}`, folder)
+  const pointer = useTreePointer({ visibleNodes, unlockedFolderIds, actions, openMenuAt })
+  const scrollHandlers = useScrollRestoration(
+    scroller,
+    `${listKind} ${listKind === 'browse' ? folderId : query}`,
+    folder,
+  )
   useFocusRequests(isActive, filterRef, actions.setFilter)
 
   const goUpByKey = (event: KeyboardEvent) => {
     const isFirstLevel = rowOf(event.target)?.getAttribute('aria-level') === '1'
-    if (event.key !== 'ArrowLeft' || !folder || list !== 'browse' || !isFirstLevel) return false
+    if (event.key !== 'ArrowLeft' || !folder || listKind !== 'browse' || !isFirstLevel) return false
     event.preventDefault()
     goTo(path.at(-2)?.id ?? null)
     return true
   }
 
-  const hasPath = list !== 'browse'
+  const hasPath = listKind !== 'browse'
   const hasDetails = hasPath || !isDesktop
   const height = rowHeight + (hasDetails ? detailsHeight : 0)
   const rows = (entries: readonly TreeRowEntry[], label: string) => (
@@ -145,14 +161,14 @@ function NavigatorView(props: TreeViewProps) {
               style={{ minHeight: height }}
               className="flex flex-col justify-center"
             >
-              <NewNodeRow entry={entry} level={0} isBare variant={variant} actions={actions} />
+              <NewNodeRow entry={entry} level={0} isWithoutChevron variant={variant} actions={actions} />
             </div>
           )
         )
       }}
       row={({ node, level, hasChildren }) => {
-        const isUnlocked = isNodeUnlocked(node, unlocked)
-        const isRoot = list === 'browse' && folderId === null && level === 0
+        const isUnlocked = isNodeUnlocked(node, unlockedFolderIds)
+        const isRoot = listKind === 'browse' && folderId === null && level === 0
         return (
           <NavigatorRow
             key={node.id}
@@ -161,7 +177,7 @@ function NavigatorView(props: TreeViewProps) {
             height={height}
             level={level}
             hasChildren={hasChildren}
-            active={node.resourceType === 'note' && node.resourceId === activeNoteId}
+            isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
             isTabStop={node.id === keys.tabStop}
             count={isRoot && isUnlocked ? counts.get(node.id) : undefined}
             details={
@@ -187,7 +203,7 @@ function NavigatorView(props: TreeViewProps) {
       className={clsx('relative flex min-h-0 flex-1 flex-col', className)}
     >
       <Tabs
-        value={list}
+        value={listKind}
         onValueChange={(next) => {
           if (next !== 'search') setTab(next)
           actions.setFilter('')
@@ -199,7 +215,7 @@ function NavigatorView(props: TreeViewProps) {
         ]}
         className={clsx('flex-1', !isDesktop && '[&_[role=tab]]:h-11 [&_[role=tab]]:text-lg')}
       >
-        <TabPanel value={list} className="flex flex-col pt-2">
+        <TabPanel value={listKind} className="flex flex-col pt-2">
           <NavigatorToolbar
             isCompact={isCompact}
             filter={filter}
@@ -226,37 +242,41 @@ function NavigatorView(props: TreeViewProps) {
               tab === 'browse' && folder ? openCreateMenu(folder, anchor) : props.onCreateAtRoot(anchor)
             }
           />
-          {list === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
+          {listKind === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
           <TreeScroller
             variant={variant}
             ref={scroller}
-            {...place}
+            {...scrollHandlers}
             {...keys.handlers}
             onKeyDown={(event) => goUpByKey(event) || keys.handlers.onKeyDown(event)}
             {...pointer.handlers}
           >
             {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
-            {list === 'search' && (
+            {listKind === 'search' && (
               <Section view="search" title={t('navigator.results', { count: owned.length })}>
                 {owned.length > 0 ? (
                   rows(owned, t('navigator.results', { count: owned.length }))
                 ) : (
-                  <Nothing icon={<SearchX />} title={t('navigator.noResults')} hint={t('navigator.noResultsHint')} />
+                  <EmptyList icon={<SearchX />} title={t('navigator.noResults')} hint={t('navigator.noResultsHint')} />
                 )}
               </Section>
             )}
-            {list === 'recent' && (
+            {listKind === 'recent' && (
               <Section view="recent" title={t('navigator.recentTitle')} hint={t('navigator.recentHint')}>
                 {owned.length > 0
                   ? rows(owned, t('navigator.recentTitle'))
                   : !isFirstLoadPending(tree) && (
-                      <Nothing icon={<History />} title={t('navigator.noRecent')} hint={t('navigator.noRecentHint')} />
+                      <EmptyList
+                        icon={<History />}
+                        title={t('navigator.noRecent')}
+                        hint={t('navigator.noRecentHint')}
+                      />
                     )}
               </Section>
             )}
-            {list === 'browse' && (
+            {listKind === 'browse' && (
               <>
-                {!folder && <AllNotesPlace variant={variant} />}
+                {!folder && <AllNotesSection variant={variant} />}
                 {folder
                   ? rows(owned, nodeTitle(folder))
                   : owned.length > 0 && (
@@ -270,7 +290,7 @@ function NavigatorView(props: TreeViewProps) {
                   </Section>
                 )}
                 {owned.length + shared.length === 0 && !tree.error && !isFirstLoadPending(tree) && (
-                  <Nothing
+                  <EmptyList
                     icon={<FolderOpen />}
                     title={t(folder ? 'navigator.emptyFolder' : 'navigator.empty')}
                     hint={
@@ -295,14 +315,14 @@ function NavigatorView(props: TreeViewProps) {
   )
 }
 
-/** `unlocked`: the unlocked folders if everything is expanded, otherwise undefined. */
+/** `unlockedFolderIds`: the unlocked folders if everything is expanded, otherwise undefined. */
 function listRows(
   nodes: NavigatorNodes,
   listed: readonly KnowledgeTreeNode[],
-  unlocked: ReadonlySet<string> | undefined,
+  unlockedFolderIds: ReadonlySet<string> | undefined,
 ): TreeRowEntry[] {
-  if (unlocked) {
-    const rows = listTreeRows(listed, nodes.children, (node) => isNodeUnlocked(node, unlocked))
+  if (unlockedFolderIds) {
+    const rows = listTreeRows(listed, nodes.children, (node) => isNodeUnlocked(node, unlockedFolderIds))
     // Rows count as collapsed for the keyboard: the key that expands a row goes into the folder instead.
     return rows.map((row) => (row.node ? { ...row, isExpanded: false } : row))
   }
@@ -320,10 +340,10 @@ function useRecentNodes(nodes: readonly KnowledgeTreeNode[], activeNoteId: strin
 
   useEffect(() => {
     if (openId) rememberOpenedNode(openId)
-    const read = () => setEntries(readRecentNodes())
-    read()
-    window.addEventListener('storage', read)
-    return () => window.removeEventListener('storage', read)
+    const reloadEntries = () => setEntries(readRecentNodes())
+    reloadEntries()
+    window.addEventListener('storage', reloadEntries)
+    return () => window.removeEventListener('storage', reloadEntries)
   }, [openId])
 
   return entries
@@ -361,11 +381,11 @@ function Section({ name, view, title, hint, count, children }: SectionProps) {
   )
 }
 
-function Nothing({ icon, title, hint }: { icon: ReactNode; title: string; hint: ReactNode }) {
+function EmptyList({ icon, title, hint }: { icon: ReactNode; title: string; hint: ReactNode }) {
   return <EmptyState icon={icon} title={title} description={hint} className="px-2" />
 }
 
-function AllNotesPlace({ variant }: { variant: TreeVariant }) {
+function AllNotesSection({ variant }: { variant: TreeVariant }) {
   return (
     <div className={clsx('pb-1', variant === 'mobile' && '[&>button]:h-11 [&>button]:text-lg [&_svg]:mx-1')}>
       <AllNotesEntry variant={variant} compact={false} />

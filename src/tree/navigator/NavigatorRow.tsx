@@ -16,7 +16,7 @@ interface NavigatorRowProps {
   /** Above 0 only if everything is expanded. */
   level: number
   hasChildren: boolean
-  active: boolean
+  isActive: boolean
   isTabStop: boolean
   /** Number of documents, for folders of the first level. */
   count?: number
@@ -34,7 +34,7 @@ export const NavigatorRow = memo(function NavigatorRow({
   height,
   level,
   hasChildren,
-  active,
+  isActive,
   isTabStop,
   count,
   details,
@@ -45,15 +45,18 @@ export const NavigatorRow = memo(function NavigatorRow({
   const isFolder = node.nodeType === 'folder'
   const isDesktop = variant === 'desktop'
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
-  const mark = clsx('size-3.5 text-faint', isDesktop && 'with-tools:hidden')
+  const badgeClass = clsx('size-3.5 text-faint', isDesktop && 'with-tools:hidden')
   // A plain button instead of `IconButton`, whose tooltips would slow down scrolling.
-  const button = clsx('ui-icon-button max-md:text-faint', isDesktop ? 'size-[22px] pointer-coarse:size-9' : 'h-10 w-8')
+  const buttonClass = clsx(
+    'ui-icon-button max-md:text-faint',
+    isDesktop ? 'size-[22px] pointer-coarse:size-9' : 'h-10 w-8',
+  )
   return (
     <div
       role="treeitem"
       aria-label={title}
       aria-level={level + 1}
-      aria-selected={active}
+      aria-selected={isActive}
       tabIndex={isTabStop ? 0 : -1}
       data-knowledge-tree-node-id={node.id}
       data-mobile-knowledge-tree-node-id={node.id}
@@ -80,7 +83,7 @@ export const NavigatorRow = memo(function NavigatorRow({
         {!!node.isPasswordProtected && (
           <Lock role="img" aria-label={t('tree.badge.protected')} className="size-3.5 text-faint" />
         )}
-        {!isFolder && !!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
+        {!isFolder && !!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={badgeClass} />}
         {!isFolder && !!node.isFavorite && (
           <Star
             role="img"
@@ -111,7 +114,7 @@ export const NavigatorRow = memo(function NavigatorRow({
             {count}
           </small>
         )}
-        {isFolder && <ChevronRight className={mark} />}
+        {isFolder && <ChevronRight className={badgeClass} />}
       </button>
       {!isFolder && hasChildren && (
         <button
@@ -120,7 +123,7 @@ export const NavigatorRow = memo(function NavigatorRow({
           title={t('navigator.showChildren', { title })}
           aria-label={t('navigator.showChildren', { title })}
           onClick={() => handlers.toggle(node)}
-          className={clsx(button, isDesktop && 'with-tools:hidden')}
+          className={clsx(buttonClass, isDesktop && 'with-tools:hidden')}
         >
           <ListTree className="size-4" />
         </button>
@@ -134,7 +137,7 @@ export const NavigatorRow = memo(function NavigatorRow({
             aria-label={t('navigator.createUnder', { title })}
             aria-haspopup="menu"
             onClick={(event) => handlers.openCreateMenu(node, boxOf(event))}
-            className={button}
+            className={buttonClass}
           >
             <Plus className="size-4" />
           </button>
@@ -151,7 +154,7 @@ export const NavigatorRow = memo(function NavigatorRow({
             const { right, bottom } = boxOf(event)
             handlers.openMenuAt(right, bottom + 4, node)
           }}
-          className={button}
+          className={buttonClass}
         >
           <Ellipsis className="size-4" />
         </button>

@@ -27,7 +27,7 @@ interface NavigatorToolbarProps {
 }
 
 /** The most useful order here comes first. */
-const modes: readonly TreeSortMode[] = ['updated-desc', 'title-asc', 'title-desc', 'created-desc', 'manual']
+const sortModes: readonly TreeSortMode[] = ['updated-desc', 'title-asc', 'title-desc', 'created-desc', 'manual']
 
 export function NavigatorToolbar(props: NavigatorToolbarProps) {
   const { isCompact, filter, sort, onSort, expansion, folder } = props
@@ -35,7 +35,7 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
   const mayWriteInSpace = useMayWriteInSpace()
   const toggleLabel = t(expansion?.isExpanded ? 'tree.collapseAll' : 'tree.expandAll')
   const createLabel = folder ? t('navigator.createIn', { title: nodeTitle(folder) }) : t('tree.create.button')
-  const create = (
+  const createButton = (
     <IconButton
       label={createLabel}
       aria-haspopup="menu"
@@ -45,28 +45,28 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
       <Plus />
     </IconButton>
   )
-  const keys = formatKeyCombo(fixedKeys.tree)
-  const search = (
+  const shortcut = formatKeyCombo(fixedKeys.tree)
+  const searchField = (
     <TreeFilterBox
       {...props}
       data-mobile-knowledge-tree-search
       placeholder={t(isCompact ? 'navigator.searchShort' : 'navigator.search')}
       label={t('navigator.search')}
-      title={`${t('navigator.search')} (${keys})`}
+      title={`${t('navigator.search')} (${shortcut})`}
       clearLabel={t('navigator.clearSearch')}
-      keys={isCompact ? undefined : keys}
+      shortcut={isCompact ? undefined : shortcut}
     />
   )
   if (isCompact) {
     return (
       <div className="flex shrink-0 items-center gap-0.5 px-2 pb-1">
-        {search}
-        {create}
+        {searchField}
+        {createButton}
         <TreeMoreMenu
           label={t('navigator.moreActions')}
           sort={sort}
           onSort={onSort}
-          modes={modes}
+          modes={sortModes}
           toggle={expansion && { label: toggleLabel, disabled: !expansion.canChange, run: expansion.toggle }}
         />
       </div>
@@ -74,13 +74,13 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
   }
   return (
     <div className="flex shrink-0 items-center gap-0.5 px-2 pb-1">
-      {search}
+      {searchField}
       {sort && (
         <TreeSortMenu
           sort={sort}
           onSort={onSort}
-          modes={modes}
-          isMarked={sort !== 'updated-desc'}
+          modes={sortModes}
+          isHighlighted={sort !== 'updated-desc'}
           label={t('navigator.sortLabel', { mode: t(`tree.sort.${sort}`) })}
         />
       )}
@@ -94,7 +94,7 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
           {expansion.isExpanded ? <ChevronsDownUp /> : <ChevronsUpDown />}
         </IconButton>
       )}
-      {create}
+      {createButton}
       <RefreshSpaceButton />
     </div>
   )

@@ -34,10 +34,10 @@ export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: Tr
     children,
     find: (id) => byId.get(id),
     search(query) {
-      const wanted = query.trim().toLocaleLowerCase()
-      if (!wanted) return []
+      const searchText = query.trim().toLocaleLowerCase()
+      if (!searchText) return []
       titles ??= sorted.map(({ title }) => title.toLocaleLowerCase())
-      return sorted.filter((_, index) => titles?.[index]?.includes(wanted))
+      return sorted.filter((_, index) => titles?.[index]?.includes(searchText))
     },
     getNodeAncestors: (node) => getNodeAncestors(node, byId),
     getNodePathLabel: (node) => nodePath(node, byId),
@@ -60,12 +60,16 @@ export function pickRecentNotes(
   const openedAt = new Map(entries.map((entry) => [entry.nodeId, entry.openedAt]))
   return nodes
     .filter((node) => node.resourceType === 'note' && !node.isDeleted)
-    .map((node) => ({ node, opened: openedAt.get(node.id) ?? 0, unplaced: { ...node, sortOrder: 0 } }))
+    .map((node) => ({ node, lastOpenedAt: openedAt.get(node.id) ?? 0, withoutPosition: { ...node, sortOrder: 0 } }))
     .sort(
       (a, b) =>
         b.node.isPinned - a.node.isPinned ||
-        b.opened - a.opened ||
-        compareTreeNodes(a.unplaced, b.unplaced, a.opened && !a.node.isPinned ? 'title-asc' : 'updated-desc'),
+        b.lastOpenedAt - a.lastOpenedAt ||
+        compareTreeNodes(
+          a.withoutPosition,
+          b.withoutPosition,
+          a.lastOpenedAt && !a.node.isPinned ? 'title-asc' : 'updated-desc',
+        ),
     )
     .slice(0, limit)
     .map(({ node }) => node)

@@ -5,30 +5,30 @@ import { rowSelector } from '../useTreeKeys'
 import type { NavigatorNodes } from './nodes'
 
 /** The current folder. If it is deleted or locked, the nearest open folder above it takes its place. */
-export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, isKnown: boolean) {
-  const [steps, setSteps] = useState<readonly string[]>([])
+export function useLevel(nodes: NavigatorNodes, unlockedFolderIds: ReadonlySet<string>, hasLoaded: boolean) {
+  const [pathIds, setPathIds] = useState<readonly string[]>([])
   const path = useMemo(() => {
-    const isOpen = (id: string) => {
+    const isAccessible = (id: string) => {
       const node = nodes.find(id)
-      return node !== undefined && isNodeUnlocked(node, unlocked)
+      return node !== undefined && isNodeUnlocked(node, unlockedFolderIds)
     }
-    const folder = nodes.find(steps.findLast(isOpen) ?? '')
+    const folder = nodes.find(pathIds.findLast(isAccessible) ?? '')
     return folder ? [...nodes.getNodeAncestors(folder), folder] : []
-  }, [nodes, unlocked, steps])
+  }, [nodes, unlockedFolderIds, pathIds])
 
   const goTo = useCallback(
     (id: string | null) => {
       const node = id === null ? undefined : nodes.find(id)
-      setSteps(node ? [...nodes.getNodeAncestors(node), node].map(({ id }) => id) : [])
+      setPathIds(node ? [...nodes.getNodeAncestors(node), node].map(({ id }) => id) : [])
     },
     [nodes],
   )
 
   // Follows folders that were moved or deleted.
   useEffect(() => {
-    const now = path.map(({ id }) => id)
-    if (isKnown && now.join() !== steps.join()) setSteps(now)
-  }, [isKnown, path, steps])
+    const currentIds = path.map(({ id }) => id)
+    if (hasLoaded && currentIds.join() !== pathIds.join()) setPathIds(currentIds)
+  }, [hasLoaded, path, pathIds])
 
   return { folder: path.at(-1), path, goTo }
 }
@@ -36,30 +36,30 @@ export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, i
 /** New lists start at the top. Going back restores the scroll position. */
 export function useScrollRestoration(
   scroller: RefObject<HTMLDivElement | null>,
-  list: string,
+  listKey: string,
   folder: KnowledgeTreeNode | undefined,
 ) {
-  const tops = useRef(new Map<string, number>())
-  const last = useRef({ list, folder })
+  const scrollPositions = useRef(new Map<string, number>())
+  const last = useRef({ listKey, folder })
   // Read during render: the focused row is removed with the old list.
-  const hasKeyboard = !!scroller.current?.contains(document.activeElement)
+  const hadFocus = !!scroller.current?.contains(document.activeElement)
   useLayoutEffect(() => {
     const box = scroller.current
-    const before = last.current
-    last.current = { list, folder }
-    if (!box || before.list === list) return
-    const cameFrom = before.folder?.parentId === (folder?.id ?? null) ? before.folder.id : undefined
-    if (!cameFrom) tops.current.delete(list)
-    box.scrollTop = tops.current.get(list) ?? 0
-    if (!hasKeyboard) return
+    const previous = last.current
+    last.current = { listKey, folder }
+    if (!box || previous.listKey === listKey) return
+    const childId = previous.folder?.parentId === (folder?.id ?? null) ? previous.folder.id : undefined
+    if (!childId) scrollPositions.current.delete(listKey)
+    box.scrollTop = scrollPositions.current.get(listKey) ?? 0
+    if (!hadFocus) return
     const rows = [...box.querySelectorAll<HTMLElement>(rowSelector)]
-    const row = rows.find(({ dataset }) => dataset.knowledgeTreeNodeId === cameFrom) ?? rows[0]
+    const row = rows.find(({ dataset }) => dataset.knowledgeTreeNodeId === childId) ?? rows[0]
     row?.focus({ preventScroll: true })
-  }, [scroller, list, folder, hasKeyboard])
+  }, [scroller, listKey, folder, hadFocus])
 
   return {
     onScroll: () => {
-      if (scroller.current) tops.current.set(last.current.list, scroller.current.scrollTop)
+      if (scroller.current) scrollPositions.current.set(last.current.listKey, scroller.current.scrollTop)
     },
   }
 }

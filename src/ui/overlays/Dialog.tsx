@@ -52,11 +52,11 @@ export function Dialog({
 }: DialogProps) {
   const { t } = useTranslation()
   const returnFocus = useReturnFocus(open)
-  const change = (next: boolean) => (next || dismissible) && onOpenChange(next)
-  useLayer(open, () => change(false))
+  const handleOpenChange = (next: boolean) => (next || dismissible) && onOpenChange(next)
+  useLayer(open, () => handleOpenChange(false))
   const fillsPhone = size === 'lg' || size === 'xl'
   return (
-    <Radix.Root open={open} onOpenChange={change}>
+    <Radix.Root open={open} onOpenChange={handleOpenChange}>
       <Radix.Portal>
         <Radix.Overlay className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
           <Radix.Content
@@ -123,8 +123,8 @@ export function Dialog({
 
 /** A held Enter would submit a form repeatedly, or submit the form that it has just opened. */
 function ignoreHeldEnter(event: KeyboardEvent): void {
-  const isPressing = event.target instanceof Element && event.target.matches('button, input')
-  if (event.repeat && event.key === 'Enter' && isPressing) event.preventDefault()
+  const isOnControl = event.target instanceof Element && event.target.matches('button, input')
+  if (event.repeat && event.key === 'Enter' && isOnControl) event.preventDefault()
 }
 
 function DialogBody({ children }: { children: ReactNode }) {

@@ -1,7 +1,7 @@
 import { type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from '../insideDialog'
 import { useOpenLayer } from '../layers'
-import { useReturnToText } from '../returnFocus'
+import { useReturnFocusToTextField } from '../returnFocus'
 import { swallowTapOutside } from '../tapOutside'
 
 export interface PanelProps {
@@ -19,7 +19,7 @@ type PanelOptions = Pick<PanelProps, 'align' | 'side' | 'open' | 'onOpenChange'>
 /** The props of `Root` and `Content` that menus and popovers share. */
 export function usePanel({ align = 'start', side = 'bottom', open, onOpenChange }: PanelOptions) {
   const layer = useOpenLayer(open, onOpenChange)
-  const onCloseAutoFocus = useReturnToText(layer.open)
+  const onCloseAutoFocus = useReturnFocusToTextField(layer.open)
   const placement = { align, side, sideOffset: 4, collisionPadding: 8 }
   return {
     root: { ...layer, modal: useContext(InsideDialog) },

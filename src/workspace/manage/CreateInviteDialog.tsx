@@ -17,7 +17,7 @@ interface CreateInviteDialogProps {
   onCreated(): void
 }
 
-const day = 86_400_000
+const millisecondsPerDay = 86_400_000
 
 export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateInviteDialogProps) {
   const { t } = useTranslation()
@@ -33,11 +33,11 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
     event.preventDefault()
     if (isBusy) return
     void send(async () => {
-      const length = wholeNumber(days)
+      const dayCount = parseWholeNumber(days)
       await api.createWorkspaceInvite(workspaceId, {
         role,
-        maxUses: wholeNumber(maxUses) || 10,
-        ...(length > 0 && { expiresAt: new Date(openedAt + length * day).toISOString() }),
+        maxUses: parseWholeNumber(maxUses) || 10,
+        ...(dayCount > 0 && { expiresAt: new Date(openedAt + dayCount * millisecondsPerDay).toISOString() }),
       })
       toast.success(t('workspaceManage.generated'))
       onCreated()
@@ -82,4 +82,4 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
   )
 }
 
-const wholeNumber = (typed: string) => Number.parseInt(typed, 10) || 0
+const parseWholeNumber = (typed: string) => Number.parseInt(typed, 10) || 0

@@ -23,12 +23,12 @@ interface FeatureListProps {
 export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRetry }: FeatureListProps) {
   const { t } = useTranslation()
   /** A failure resets only this switch, since others may have been changed meanwhile. */
-  const turn = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
+  const switchFeature = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
     setFeatures((before) => ({ ...before, [key]: isOn }))
     try {
-      const answer = await api.updateWorkspaceFeatures(workspaceId, { [key]: isOn }, 'one value')
-      setFeatures((before) => ({ ...before, [key]: answer[key] }))
-      announce('sorna:workspace-features-changed', { workspaceId, features: answer })
+      const updated = await api.updateWorkspaceFeatures(workspaceId, { [key]: isOn }, 'one value')
+      setFeatures((before) => ({ ...before, [key]: updated[key] }))
+      announce('sorna:workspace-features-changed', { workspaceId, features: updated })
     } catch (error) {
       setFeatures((before) => ({ ...before, [key]: !isOn }))
       toast.error(messageOf(error, t('workspaceManage.saveFailed')))
@@ -53,7 +53,7 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
             description={t(description)}
             isOn={features[key]}
             disabled={!isOwner}
-            onToggle={() => void turn(key, !features[key])}
+            onToggle={() => void switchFeature(key, !features[key])}
           />
         ))}
       </ul>

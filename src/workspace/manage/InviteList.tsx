@@ -81,8 +81,8 @@ export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteL
 
 function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onDelete(): void }) {
   const { t } = useTranslation()
-  const end = parseServerDate(invite.expiresAt)
-  const isExpired = end !== null && end !== undefined && end.getTime() < Date.now()
+  const expiry = parseServerDate(invite.expiresAt)
+  const isExpired = expiry !== null && expiry !== undefined && expiry.getTime() < Date.now()
   const isUsedUp = !!invite.maxUses && invite.useCount >= (invite.maxUses ?? 0)
   const states = [isExpired && t('workspaceManage.expired'), isUsedUp && t('workspaceManage.usedUp')].filter(Boolean)
 
@@ -106,7 +106,7 @@ function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onD
           {invite.useCount}/{invite.maxUses || '∞'}
         </p>
         <p className="text-sm text-tertiary">
-          {end ? t('workspaceManage.validUntil', { time: formatDayAndTime(end) }) : t('workspaceManage.forever')}
+          {expiry ? t('workspaceManage.validUntil', { time: formatDayAndTime(expiry) }) : t('workspaceManage.forever')}
           {states.length > 0 && <span className="ml-2 text-danger">{states.join(' · ')}</span>}
         </p>
       </div>

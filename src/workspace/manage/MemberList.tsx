@@ -22,14 +22,14 @@ interface MemberListProps {
 
 export function MemberList({ workspaceId, members, isManager, showRole, onChanged }: MemberListProps) {
   const { t } = useTranslation()
-  const changeRole = async ({ userId, role: before }: WorkspaceMember, role: WorkspaceRole) => {
+  const changeRole = async ({ userId, role: previousRole }: WorkspaceMember, role: WorkspaceRole) => {
     // Shown at once, so that another change starts from the user's own choice.
     showRole(userId, role)
     try {
-      await api.updateWorkspaceMember(workspaceId, userId, role, before)
+      await api.updateWorkspaceMember(workspaceId, userId, role, previousRole)
       toast.success(t('workspaceManage.roleChanged'))
     } catch (error) {
-      showRole(userId, before)
+      showRole(userId, previousRole)
       toast.error(messageOf(error, t('workspaceManage.roleFailed')))
     }
     // Also after a failure, since another user may have changed the role.

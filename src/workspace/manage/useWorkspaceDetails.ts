@@ -9,7 +9,7 @@ import type {
   WorkspaceRole,
 } from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { toast } from '@/shell/feedback'
 import { managesWorkspace } from '../roles'
 
@@ -24,10 +24,10 @@ interface WorkspaceDetails {
 export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
   const [details, setDetails] = useState<WorkspaceDetails | null>(null)
   const [isLoading, setLoading] = useState(true)
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
 
   const load = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     setLoading(true)
     try {
       const [workspace, members] = await Promise.all([
@@ -45,7 +45,7 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
       if (isLatest()) toast.error(messageOf(error, loadFailed))
     }
     if (isLatest()) setLoading(false)
-  }, [ask, workspaceId, loadFailed])
+  }, [beginRequest, workspaceId, loadFailed])
 
   useEffect(() => {
     void load()
@@ -55,9 +55,9 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
     })
     return () => {
       stop()
-      ask()
+      beginRequest()
     }
-  }, [ask, load, workspaceId])
+  }, [beginRequest, load, workspaceId])
 
   const setFeatures = (change: (features: WorkspaceFeatures) => WorkspaceFeatures) =>
     setDetails((before) => before && { ...before, features: before.features && change(before.features) })

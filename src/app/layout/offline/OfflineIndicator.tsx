@@ -28,7 +28,7 @@ import { lazyComponent } from '@/ui/lazyComponent'
 import { NamedSection } from '@/ui/NamedSection'
 import { Spinner } from '@/ui/Spinner'
 import { buildOfflineIndicatorModel, isScreenUpToDate, type OfflineIndicatorModel } from './indicatorModel'
-import { sortQueue } from './queuedItems'
+import { summarizeQueue } from './queuedItems'
 import { useNetworkStatus } from './useNetworkStatus'
 import { useRefusedTasks } from './useRefusedTasks'
 
@@ -37,15 +37,15 @@ export const UnsyncedPanel = lazyComponent(async () => (await import('./Unsynced
 })
 
 const syncingDelay = 450
-const returnDelay = 3000
+const reconnectDelay = 3000
 /** Milliseconds until a missing realtime connection is shown. */
-const lineDelay = 5000
+const realtimeDelay = 5000
 /** Milliseconds between the end of a sync and the start of the list reload. */
-const readingDelay = 300
+const listReloadDelay = 300
 /** Milliseconds for which syncs have to keep failing before it is shown: enough for several attempts. */
-const minRepeatTime = 100_000
+const minFailureDuration = 100_000
 /** Above the editors' status bar. */
-const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
+const positionClasses = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
 
 const pillIcons: Partial<Record<OfflineIndicatorModel['tone'], ReactNode>> = {
   offline: <CloudOff className="size-3.5" />,
@@ -66,25 +66,25 @@ function Indicator() {
   const { t } = useTranslation()
   const { isOnline, wasOffline, pendingCount, flush } = useNetworkStatus()
   const { state, lastError, lastSyncAt } = useSyncSummary()
-  const { listed, stoppedCount: stoppedNotes, readAgain } = useQueueLists()
-  const { count: waitingCount, switchedOffCount } = useObservableValue(longWait)
+  const { listedItems, stoppedCount: stoppedWriteCount, reloadQueue } = useQueueSummary()
+  const { count: waitingCount, disabledCount } = useObservableValue(longWait)
   const tasks = useRefusedTasks()
-  const stoppedCount = stoppedNotes + tasks.refused.length
-  const listedCount = listed.length + tasks.refused.length
+  const stoppedCount = stoppedWriteCount + tasks.refused.length
+  const listedCount = listedItems.length + tasks.refused.length
   useEffect(followLongWait, [])
-  useAppliedSnapshots()
+  useReloadAfterSync()
 
   const isBootstrapping = state === 'bootstrapping'
-  const isSyncingShown = useLasting(isBootstrapping && lastSyncAt === null, syncingDelay)
-  const hasStayedOnline = useLasting(isOnline, returnDelay)
+  const isSyncingShown = useHasLasted(isBootstrapping && lastSyncAt === null, syncingDelay)
+  const hasStayedOnline = useHasLasted(isOnline, reconnectDelay)
   const hasFailed = useRepeatedFailure(state, isOnline)
-  const isLineMissing = useLasting(useObservableValue(isRealtimeBlocked) && isOnline, lineDelay)
+  const isRealtimeMissing = useHasLasted(useObservableValue(isRealtimeBlocked) && isOnline, realtimeDelay)
   const isSettled = isOnline && !isBootstrapping && pendingCount === 0 && stoppedCount === 0 && !lastError
-  const isShown = useAppValue((app) => wasOffline && isScreenUpToDate(app))
-  useRecoveryToast(wasOffline, useLasting(isSettled && isShown, readingDelay))
+  const isScreenUpdated = useAppValue((app) => wasOffline && isScreenUpToDate(app))
+  useRecoveryToast(wasOffline, useHasLasted(isSettled && isScreenUpdated, listReloadDelay))
 
   const [isPanelOpen, setPanelOpen] = useState(false)
-  const [retried, setRetried] = useState<ReadonlySet<string>>(new Set())
+  const [retryingIds, setRetryingIds] = useState<ReadonlySet<string>>(new Set())
   const [isRetryingAll, setRetryingAll] = useState(false)
 
   const model = buildOfflineIndicatorModel({
@@ -92,12 +92,12 @@ function Indicator() {
     isSyncingShown,
     // Right after a reconnect, waiting writes are still being sent.
     waitingCount: hasStayedOnline ? waitingCount : 0,
-    switchedOffCount,
+    disabledCount,
     stoppedCount,
     orphanCount: tasks.refused.filter(({ isOrphan }) => isOrphan).length,
     listedCount,
     hasFailed,
-    hasNoLine: isLineMissing,
+    isRealtimeMissing: isRealtimeMissing,
     suppressOffline: isTouchDevice(),
   })
 
@@ -110,13 +110,13 @@ function Indicator() {
   const sendNow = async () => {
     await flush(true)
     endLongWait()
-    readAgain()
+    reloadQueue()
   }
 
   const retryItem = async (id: string) => {
-    setRetried((before) => new Set([...before, id]))
+    setRetryingIds((before) => new Set([...before, id]))
     if (retryQueueItem(id)) await sendNow()
-    setRetried((before) => new Set([...before].filter((other) => other !== id)))
+    setRetryingIds((before) => new Set([...before].filter((other) => other !== id)))
   }
 
   const retryAll = async () => {
@@ -135,7 +135,7 @@ function Indicator() {
         title={model.description}
         className={clsx(
           'ui-panel',
-          place,
+          positionClasses,
           'animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm',
           // On phones, the button for new notes is in the right corner.
           'max-md:right-auto max-md:left-3',
@@ -150,14 +150,14 @@ function Indicator() {
   const isError = model.tone === 'error'
   const Icon = isError ? TriangleAlert : RefreshCw
   return (
-    <div className={clsx(place, 'w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2')}>
+    <div className={clsx(positionClasses, 'w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2')}>
       {isPanelShown && (
         <UnsyncedPanel
           isOnline={isOnline}
-          retried={retried}
+          retryingIds={retryingIds}
           isRetryingAll={isRetryingAll}
           tasks={tasks}
-          items={listed}
+          items={listedItems}
           onRetry={retryItem}
           onRetryAll={retryAll}
           onClose={() => setPanelOpen(false)}
@@ -198,15 +198,15 @@ function useSyncSummary() {
   return summary
 }
 
-function useQueueLists() {
-  const [lists, setLists] = useState(() => sortQueue(loadOfflineQueue()))
-  const readAgain = useCallback(() => setLists(sortQueue(loadOfflineQueue())), [])
+function useQueueSummary() {
+  const [summary, setSummary] = useState(() => summarizeQueue(loadOfflineQueue()))
+  const reloadQueue = useCallback(() => setSummary(summarizeQueue(loadOfflineQueue())), [])
   useEffect(() => {
     // Keeps the last list while the indicator still says that something is waiting.
     const read = () =>
-      setLists((before) => {
-        const now = sortQueue(loadOfflineQueue())
-        return now.listed.length > 0 || before.stoppedCount > 0 || longWait.get().count === 0 ? now : before
+      setSummary((before) => {
+        const next = summarizeQueue(loadOfflineQueue())
+        return next.listedItems.length > 0 || before.stoppedCount > 0 || longWait.get().count === 0 ? next : before
       })
     read()
     const stops = [subscribeOfflineQueue(read), longWait.subscribe(read)]
@@ -215,51 +215,51 @@ function useQueueLists() {
     }
   }, [])
 
-  return { ...lists, readAgain }
+  return { ...summary, reloadQueue }
 }
 
-/** true once `isOn` has been true for `delay` milliseconds. */
-function useLasting(isOn: boolean, delay: number): boolean {
+/** true once `isActive` has been true for `delay` milliseconds. */
+function useHasLasted(isActive: boolean, delay: number): boolean {
   const [hasLasted, setLasted] = useState(false)
   useEffect(() => {
     setLasted(false)
-    if (!isOn) return
+    if (!isActive) return
     const timer = setTimeout(() => setLasted(true), delay)
     return () => clearTimeout(timer)
-  }, [isOn, delay])
+  }, [isActive, delay])
 
-  return isOn && hasLasted
+  return isActive && hasLasted
 }
 
 /** true once repeated syncs have failed. A single failure is retried automatically. */
 function useRepeatedFailure(state: SyncEngineState, isOnline: boolean): boolean {
   const failedAt = useRef(0)
-  const [isRepeated, setRepeated] = useState(false)
+  const [hasKeptFailing, setKeptFailing] = useState(false)
   useEffect(() => {
     if (isOnline && state === 'bootstrapping') return
     const hasFailed = isOnline && state === 'error'
     if (!hasFailed) failedAt.current = 0
     else failedAt.current ||= Date.now()
-    setRepeated(hasFailed && Date.now() - failedAt.current > minRepeatTime)
+    setKeptFailing(hasFailed && Date.now() - failedAt.current > minFailureDuration)
   }, [state, isOnline])
 
-  return isRepeated
+  return hasKeptFailing
 }
 
 function useRecoveryToast(wasOffline: boolean, isSettled: boolean): void {
   const { t } = useTranslation()
-  const hasTold = useRef(false)
+  const hasNotified = useRef(false)
   useEffect(() => {
-    if (!wasOffline) hasTold.current = false
-    else if (isSettled && !hasTold.current) {
-      hasTold.current = true
+    if (!wasOffline) hasNotified.current = false
+    else if (isSettled && !hasNotified.current) {
+      hasNotified.current = true
       if (!hasPendingCopyNotice()) toast.success(t('offline.indicator.recovered'))
     }
   }, [wasOffline, isSettled, t])
 }
 
 /** Reloads the lists after a sync. */
-function useAppliedSnapshots(): void {
+function useReloadAfterSync(): void {
   const { refreshNotes, refreshNotebooks, setTags } = useAppActions()
   useEffect(() => {
     const refresh = () => {

@@ -6,14 +6,14 @@ import { type AppState, useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
-import { askToDiscard, describeItem, isRetryable } from './queuedItems'
+import { describeItem, discardAfterConfirmation, isRetryable } from './queuedItems'
 import type { RefusedTasks } from './useRefusedTasks'
 
 interface UnsyncedPanelProps {
   items: readonly OfflineQueueItem[]
   isOnline: boolean
   /** Ids of items that are being sent again. */
-  retried: ReadonlySet<string>
+  retryingIds: ReadonlySet<string>
   isRetryingAll: boolean
   onRetry(id: string): void
   onRetryAll(): void
@@ -26,7 +26,7 @@ interface UnsyncedPanelProps {
 export function UnsyncedPanel({
   items,
   isOnline,
-  retried,
+  retryingIds,
   isRetryingAll,
   onRetry,
   onRetryAll,
@@ -53,7 +53,7 @@ export function UnsyncedPanel({
           <UnsyncedItem
             key={item.id}
             item={item}
-            busy={retried.has(item.id)}
+            busy={retryingIds.has(item.id)}
             isOnline={isOnline}
             onRetry={() => onRetry(item.id)}
           />
@@ -109,7 +109,7 @@ function UnsyncedItem({ item, busy, isOnline, onRetry }: UnsyncedItemProps) {
   const { t } = useTranslation()
   const getState = useAppSnapshot()
   const { title, type, preview, status } = describeItem(item, findTitle(getState(), item.noteId))
-  const mayRetry = isRetryable(item)
+  const canRetry = isRetryable(item)
   return (
     <article className="py-3">
       <div className="flex items-center gap-2">
@@ -122,14 +122,14 @@ function UnsyncedItem({ item, busy, isOnline, onRetry }: UnsyncedItemProps) {
           variant="outline"
           icon={<RefreshCw />}
           busy={busy}
-          disabled={!isOnline || !mayRetry}
-          title={t(mayRetry ? 'offline.panel.retryTitle' : 'offline.panel.notRetryable')}
+          disabled={!isOnline || !canRetry}
+          title={t(canRetry ? 'offline.panel.retryTitle' : 'offline.panel.notRetryable')}
           onClick={onRetry}
         >
           {t('offline.panel.retry')}
         </Button>
-        {!mayRetry && (
-          <Button size="sm" variant="ghost" onClick={() => void askToDiscard(item)}>
+        {!canRetry && (
+          <Button size="sm" variant="ghost" onClick={() => void discardAfterConfirmation(item)}>
             {t('offline.panel.discard')}
           </Button>
         )}

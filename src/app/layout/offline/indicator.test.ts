@@ -10,12 +10,12 @@ const quiet = {
   isOnline: true,
   isSyncingShown: false,
   waitingCount: 0,
-  switchedOffCount: 0,
+  disabledCount: 0,
   stoppedCount: 0,
   orphanCount: 0,
   listedCount: 0,
   hasFailed: false,
-  hasNoLine: false,
+  isRealtimeMissing: false,
 }
 
 it.each([
@@ -29,9 +29,9 @@ it.each([
   ['and a refused change', { stoppedCount: 2, orphanCount: 1, listedCount: 2 }, ['error', 'details']],
   ['lists that fail', { hasFailed: true }, ['error', 'retry']],
   ['words in a shared text', { waitingCount: 1 }, ['pending', 'none']],
-  ['no line for what others write', { hasNoLine: true }, ['noLine', 'none']],
-  ['notes are switched off', { waitingCount: 1, switchedOffCount: 1 }, ['pending', 'none']],
-  ['and another change waits', { waitingCount: 2, switchedOffCount: 1, listedCount: 1 }, ['pending', 'view']],
+  ['no line for what others write', { isRealtimeMissing: true }, ['noLine', 'none']],
+  ['notes are switched off', { waitingCount: 1, disabledCount: 1 }, ['pending', 'none']],
+  ['and another change waits', { waitingCount: 2, disabledCount: 1, listedCount: 1 }, ['pending', 'view']],
 ])('indicator: %s', (_name, input, expected) => {
   const model = buildOfflineIndicatorModel({ ...quiet, ...input })
   expect(model && [model.tone, model.action]).toEqual(expected)

@@ -17,7 +17,7 @@ interface OfflineIndicatorInput {
   isSyncingShown: boolean
   /** Changes that have been waiting for long, and are sent automatically. */
   waitingCount: number
-  switchedOffCount: number
+  disabledCount: number
   /** Changes that aren't retried without the user. */
   stoppedCount: number
   /** The part of them that belongs to deleted tasks, and can't be sent again. */
@@ -25,45 +25,51 @@ interface OfflineIndicatorInput {
   listedCount: number
   hasFailed: boolean
   /** The server is reachable, but the realtime connection is blocked. */
-  hasNoLine: boolean
+  isRealtimeMissing: boolean
   suppressOffline?: boolean
 }
 
 /** null: hidden. */
 export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): OfflineIndicatorModel | null {
-  function say(key: TextIn<'offline.indicator'>, count?: number): string {
+  function getText(key: TextIn<'offline.indicator'>, count?: number): string {
     return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
   }
 
-  function pill(tone: 'offline' | 'syncing' | 'noLine') {
-    return { tone, label: say(tone), action: 'none', compact: true } as const
+  function createPill(tone: 'offline' | 'syncing' | 'noLine') {
+    return { tone, label: getText(tone), action: 'none', compact: true } as const
   }
 
-  if (!input.isOnline) return input.suppressOffline ? null : pill('offline')
+  if (!input.isOnline) return input.suppressOffline ? null : createPill('offline')
 
-  const waiting = Math.max(0, input.waitingCount - input.switchedOffCount)
+  const sendableCount = Math.max(0, input.waitingCount - input.disabledCount)
   if (input.stoppedCount > 0) {
-    const label = say('notSynced', Math.max(input.stoppedCount, waiting))
+    const label = getText('notSynced', Math.max(input.stoppedCount, sendableCount))
     const [description, action] =
       input.orphanCount === input.stoppedCount
-        ? ([say('deletedTask'), 'view'] as const)
-        : ([say('keptDetails'), 'details'] as const)
+        ? ([getText('deletedTask'), 'view'] as const)
+        : ([getText('keptDetails'), 'details'] as const)
     return { tone: 'error', label, description, action, compact: false }
   }
-  if (waiting > 0) {
-    const description = say(listMemoryOnlyNotes().length > 0 ? 'noRoom' : 'waiting')
+  if (sendableCount > 0) {
+    const description = getText(listMemoryOnlyNotes().length > 0 ? 'noRoom' : 'waiting')
     const action = input.listedCount > 0 ? 'view' : 'none'
-    return { tone: 'pending', label: say('notSynced', waiting), description, action, compact: false }
+    return { tone: 'pending', label: getText('notSynced', sendableCount), description, action, compact: false }
   }
   if (input.waitingCount > 0) {
-    const [label, description] = [say('switchedOff'), say('untilSwitchedOn')]
+    const [label, description] = [getText('switchedOff'), getText('untilSwitchedOn')]
     return { tone: 'pending', label, description, action: 'none', compact: false }
   }
   if (input.hasFailed) {
-    return { tone: 'error', label: say('failed'), description: say('keptRetry'), action: 'retry', compact: false }
+    return {
+      tone: 'error',
+      label: getText('failed'),
+      description: getText('keptRetry'),
+      action: 'retry',
+      compact: false,
+    }
   }
-  if (input.isSyncingShown) return pill('syncing')
-  return input.hasNoLine ? { ...pill('noLine'), description: say('noLineReason') } : null
+  if (input.isSyncingShown) return createPill('syncing')
+  return input.isRealtimeMissing ? { ...createPill('noLine'), description: getText('noLineReason') } : null
 }
 
 /** The list has been reloaded, and the open note is as new as its row. */

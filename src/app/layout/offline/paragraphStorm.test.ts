@@ -5,7 +5,7 @@ import { JSDOM } from 'jsdom'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { RichTextNode } from '@/content/formats'
-import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
+import { closeAllPages, createSeededRandom, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
  * Two users on two devices type in the same paragraph, over slow connections that lose responses. In the end, each word must be
@@ -101,7 +101,7 @@ function putCaret(editor: Editor, isBefore: boolean): void {
 }
 
 async function storm(seed: number, milliseconds: number) {
-  const roll = dice(seed)
+  const roll = createSeededRandom(seed)
   const server = new TestServer()
   const content = JSON.stringify({ type: 'doc', content: ['Head', 'AB:', 'end'].map((text) => paragraph(text, text)) })
   server.add({ id: 'n1', content, contentFormat: 'tiptap-json' })
@@ -119,7 +119,7 @@ async function storm(seed: number, milliseconds: number) {
       void pause(roll(slowness)).then(() => current.run(device, hear))
     }
   }
-  server.before = async ({ method, path, body }) => {
+  server.beforeRequest = async ({ method, path, body }) => {
     await pause(10 + roll(slowness))
     if (method !== 'PUT' && method !== 'POST') return undefined
     const id = path.split('/')[2] ?? body.id!

@@ -11,18 +11,18 @@ import { showConfirmDialog } from '@/shell/feedback'
 
 /* Prepares the queue for display. */
 
-interface QueueLists {
+interface QueueSummary {
   /** Without conflicts and writes of disabled features, which are resolved automatically. */
-  listed: OfflineQueueItem[]
+  listedItems: OfflineQueueItem[]
   /** Number of entries that aren't retried automatically. */
   stoppedCount: number
 }
 
 const maxPreviewLength = 120
 
-export function sortQueue(items: readonly OfflineQueueItem[]): QueueLists {
-  const listed = items.filter((item) => !isVersionConflictItem(item) && !isFeatureDisabledItem(item))
-  return { listed, stoppedCount: listed.filter(({ blocked }) => blocked).length }
+export function summarizeQueue(items: readonly OfflineQueueItem[]): QueueSummary {
+  const listedItems = items.filter((item) => !isVersionConflictItem(item) && !isFeatureDisabledItem(item))
+  return { listedItems, stoppedCount: listedItems.filter(({ blocked }) => blocked).length }
 }
 
 export const isRetryable = (item: OfflineQueueItem) => item.retryable !== false
@@ -46,14 +46,14 @@ export function describeItem(
 }
 
 /** Asks before it discards text of a note that was deleted for good. */
-export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> {
-  const isAgreed = await showConfirmDialog({
+export async function discardAfterConfirmation({ noteId }: OfflineQueueItem): Promise<void> {
+  const isConfirmed = await showConfirmDialog({
     title: t('offline.panel.discardTitle'),
     description: t('offline.panel.discardText'),
     confirmText: t('offline.panel.discard'),
     danger: true,
   })
-  if (!isAgreed) return
+  if (!isConfirmed) return
   removeQueuedWritesForNotes([noteId])
   forceClearDraft(noteId)
 }

@@ -15,14 +15,14 @@ import { NetworkTracker } from './networkStatus'
 
 /** `stop` ends the window's background work. */
 export async function openWindow(note: Note): Promise<{ editor: Editor; stop(): void }> {
-  const { container } = render(<Window first={note} />, { wrapper: AppProvider })
+  const { container } = render(<Window initialNote={note} />, { wrapper: AppProvider })
   const { editor } = await vi.waitUntil(() => container.querySelector<HTMLElement & { editor: Editor }>('.ProseMirror'))
   return { editor, stop: new NetworkTracker(() => {}).start() }
 }
 
-function Window({ first }: { first: Note }) {
+function Window({ initialNote }: { initialNote: Note }) {
   const { setActiveNote } = useAppActions()
-  useLayoutEffect(() => setActiveNote(first), [setActiveNote, first])
+  useLayoutEffect(() => setActiveNote(initialNote), [setActiveNote, initialNote])
   return <Pane key={useAppValue((state) => state.activeNote?.id)} />
 }
 

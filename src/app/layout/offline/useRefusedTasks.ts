@@ -11,35 +11,35 @@ export type RefusedTasks = ReturnType<typeof useRefusedTasks>
 
 /** Task changes that the server refused. The user has to decide about them. */
 export function useRefusedTasks() {
-  const [all, setAll] = useState<readonly RefusedChange[]>([])
-  const shownElsewhere = useObservableValue(shownDeletedTaskEditId)
-  const read = useCallback(async () => {
-    if (hasUnsentTaskChanges()) setAll((await taskOffline())?.listRefused() ?? [])
+  const [allRefused, setAllRefused] = useState<readonly RefusedChange[]>([])
+  const idShownElsewhere = useObservableValue(shownDeletedTaskEditId)
+  const reload = useCallback(async () => {
+    if (hasUnsentTaskChanges()) setAllRefused((await taskOffline())?.listRefused() ?? [])
   }, [])
 
   useEffect(() => {
-    void read()
-    const stops = [on('sorna:task-offline-state-changed', read), on('sorna:workspace-changed', read)]
+    void reload()
+    const stops = [on('sorna:task-offline-state-changed', reload), on('sorna:workspace-changed', reload)]
     return () => {
       for (const stop of stops) stop()
     }
-  }, [read])
+  }, [reload])
 
   return useMemo(() => {
-    const refused = all.filter(({ id }) => id !== shownElsewhere)
+    const refused = allRefused.filter(({ id }) => id !== idShownElsewhere)
     return {
       refused,
       retry: async (id: string) => (await taskOffline())?.retry(id),
       discard: async (id: string) => {
         const hasText = refused.some((one) => one.id === id && one.text)
-        if (hasText && !(await askToDiscard())) return
+        if (hasText && !(await confirmDiscarding())) return
         ;(await taskOffline())?.discard(id)
       },
     }
-  }, [all, shownElsewhere])
+  }, [allRefused, idShownElsewhere])
 }
 
-const askToDiscard = () =>
+const confirmDiscarding = () =>
   showConfirmDialog({
     title: t('offline.panel.discardTitle'),
     description: t('tasks.onlyHere'),

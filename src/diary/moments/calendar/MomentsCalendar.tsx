@@ -7,11 +7,11 @@ import { followList } from '@/api/followList'
 import type { DiaryPost } from '@/api/routes/diary'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { useToday } from '@/lib/clock'
-import { addMonthsToDateKey, monthCells } from '@/lib/dateKeys'
+import { addMonthsToDateKey, getMonthDays } from '@/lib/dateKeys'
 import { formatMonth } from '@/lib/formatDate'
 import { groupBy } from '@/lib/groupBy'
-import { latest } from '@/lib/latest'
 import { sliceText } from '@/lib/sliceText'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -39,14 +39,14 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
   const [month, setMonth] = useState(() => `${day.slice(0, 7)}-01`)
-  const [selected, setSelected] = useState(day)
+  const [selectedDay, setSelectedDay] = useState(day)
   const [items, setItems] = useState<readonly DiaryPost[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
-  const [ask] = useState(latest)
+  const [beginRequest] = useState(trackLatestRequest)
   useLayer(true, onClose, 'page')
 
   const load = useCallback(async (): Promise<boolean> => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     try {
       const loaded: DiaryPost[] = []
       const filters = { from: month, to: addMonthsToDateKey(month, 1) }
@@ -65,38 +65,38 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
       if (isLatest()) setState((before) => (before === 'ready' ? before : 'failed'))
       return false
     }
-  }, [ask, month, workspaceId])
+  }, [beginRequest, month, workspaceId])
 
-  const loadAnew = useCallback(() => {
+  const reload = useCallback(() => {
     setState('loading')
     void load()
   }, [load])
 
   useEffect(() => {
-    loadAnew()
-    const stop = followList('moments', load)
+    reload()
+    const unsubscribe = followList('moments', load)
     return () => {
-      ask()
-      stop()
+      beginRequest()
+      unsubscribe()
     }
-  }, [load, loadAnew, ask])
+  }, [load, reload, beginRequest])
 
-  const byDay = useMemo(() => groupBy(items, ({ createdAt }) => momentDay(createdAt)), [items])
-  const choose = (key: string) => {
-    setSelected(key)
+  const postsByDay = useMemo(() => groupBy(items, ({ createdAt }) => momentDay(createdAt)), [items])
+  const selectDay = (key: string) => {
+    setSelectedDay(key)
     onDayChange(key)
   }
 
-  const move = (months: number) => {
+  const changeMonth = (months: number) => {
     setMonth(addMonthsToDateKey(month, months))
-    setSelected('')
+    setSelectedDay('')
   }
 
   const today = useToday()
   const panel = (
     <CalendarDayPanel
-      dateKey={selected}
-      items={byDay.get(selected) ?? []}
+      dateKey={selectedDay}
+      items={postsByDay.get(selectedDay) ?? []}
       onWriteEntry={onWriteEntry}
       onLocateItem={onLocateItem}
       workspaceId={workspaceId}
@@ -109,11 +109,11 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
           <span className="max-md:sr-only">{t('diary.exitCalendar')}</span>
         </Button>
         <span className="flex-1" />
-        <IconButton label={t('diary.previousMonth')} onClick={() => move(-1)}>
+        <IconButton label={t('diary.previousMonth')} onClick={() => changeMonth(-1)}>
           <ChevronLeft />
         </IconButton>
         <h2 className="min-w-28 text-center font-semibold">{formatMonth(month)}</h2>
-        <IconButton label={t('diary.nextMonth')} onClick={() => move(1)}>
+        <IconButton label={t('diary.nextMonth')} onClick={() => changeMonth(1)}>
           <ChevronRight />
         </IconButton>
         <span className="flex-1" />
@@ -122,7 +122,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
           variant="ghost"
           onClick={() => {
             setMonth(`${today.slice(0, 7)}-01`)
-            choose(today)
+            selectDay(today)
           }}
         >
           {t('diary.calendarToday')}
@@ -132,7 +132,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
         <EmptyState
           failed
           title={t('diary.loadFailed')}
-          action={<Button onClick={loadAnew}>{t('diary.retry')}</Button>}
+          action={<Button onClick={reload}>{t('diary.retry')}</Button>}
         />
       ) : state === 'loading' ? (
         <div className="grid flex-1 place-items-center text-tertiary">
@@ -147,18 +147,18 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
               ))}
             </div>
             <div className="grid shrink-0 grow auto-rows-fr grid-cols-7 overflow-hidden rounded-card border-line border-t border-l">
-              {monthCells(month).map((day) => {
-                const posts = byDay.get(day) ?? []
+              {getMonthDays(month).map((day) => {
+                const posts = postsByDay.get(day) ?? []
                 return (
                   <button
                     key={day}
                     type="button"
                     aria-label={day}
-                    aria-pressed={day === selected}
-                    onClick={() => choose(day)}
+                    aria-pressed={day === selectedDay}
+                    onClick={() => selectDay(day)}
                     className={clsx(
                       'flex min-h-14 min-w-0 flex-col gap-0.5 border-line border-r border-b p-1.5 text-left hover:bg-hover md:min-h-20',
-                      day === selected && 'outline-2 outline-accent -outline-offset-2',
+                      day === selectedDay && 'outline-2 outline-accent -outline-offset-2',
                     )}
                   >
                     <span className="flex items-center justify-between">
@@ -178,9 +178,9 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
                         <span
                           className={clsx('min-w-0', posts.length === 1 ? 'wrap-anywhere line-clamp-3' : 'truncate')}
                         >
-                          {preview(post, 60) || t('diary.mediaEntry')}
+                          {getExcerpt(post, 60) || t('diary.mediaEntry')}
                         </span>
-                        <MediaMarks post={post} />
+                        <MediaIcons post={post} />
                       </span>
                     ))}
                   </button>
@@ -195,12 +195,12 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
   )
 }
 
-function preview(post: DiaryPost, length: number): string {
+function getExcerpt(post: DiaryPost, length: number): string {
   const text = momentPlainText(post)
   return text.length > length ? `${sliceText(text, 0, length).trimEnd()}…` : text
 }
 
-function MediaMarks({ post }: { post: DiaryPost }) {
+function MediaIcons({ post }: { post: DiaryPost }) {
   const media = momentMediaList(post)
   return (
     <>
@@ -243,11 +243,11 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
           return (
             <li key={item.id} className="flex items-start gap-2 py-2">
               <span className="min-w-0 flex-1">
-                <span className="block">{preview(item, 40)}</span>
+                <span className="block">{getExcerpt(item, 40)}</span>
                 <span className="flex items-center gap-1.5 text-sm text-tertiary">
                   {mood && t(mood.labelKey)}
                   <span className="tabular-nums">{formatMomentClock(item.createdAt)}</span>
-                  <MediaMarks post={item} />
+                  <MediaIcons post={item} />
                   {item.creatorName && workspaceId !== personalWorkspace && `· ${item.creatorName}`}
                 </span>
               </span>

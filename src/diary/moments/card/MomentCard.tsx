@@ -11,7 +11,7 @@ import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
 import { MomentTextArea } from '../MomentTextArea'
 import { momentMediaList } from '../media'
-import { endChange, hasUnsavedMomentChange, isBeingChanged, openMomentChange } from '../momentChange'
+import { forgetChange, hasUnsavedMomentChange, isBeingEdited, openMomentChange } from '../momentChange'
 import { formatMomentTime } from '../momentTime'
 import { momentMoodEmoji } from '../moods'
 import { MomentImageGrid, MomentVideo } from './MomentMedia'
@@ -34,7 +34,7 @@ interface MomentEditorProps {
   onSaved(post: DiaryPost): void
 }
 
-const armedFor = 3000
+const deleteConfirmDuration = 3000
 
 export const MomentCard = memo(function MomentCard({
   item,
@@ -45,26 +45,26 @@ export const MomentCard = memo(function MomentCard({
   onUpdate,
 }: MomentCardProps) {
   const { t } = useTranslation()
-  const [isEditing, setEditing] = useState(() => mayEdit && isBeingChanged(item.id))
+  const [isEditing, setEditing] = useState(() => mayEdit && isBeingEdited(item.id))
   /** After editing, the edit button gets the focus back. */
   const [wasEdited, setWasEdited] = useState(false)
-  const [isArmed, setArmed] = useState(false)
+  const [isConfirmingDelete, setConfirmingDelete] = useState(false)
   // Continues editing after the right to write returns, unless the text was moved elsewhere in the meantime.
-  useEffect(() => setEditing(mayEdit && isBeingChanged(item.id)), [mayEdit, item.id])
+  useEffect(() => setEditing(mayEdit && isBeingEdited(item.id)), [mayEdit, item.id])
   useEffect(() => {
-    if (!isArmed) return
-    const timer = setTimeout(() => setArmed(false), armedFor)
+    if (!isConfirmingDelete) return
+    const timer = setTimeout(() => setConfirmingDelete(false), deleteConfirmDuration)
     return () => clearTimeout(timer)
-  }, [isArmed])
+  }, [isConfirmingDelete])
 
-  const leaveEditing = () => {
+  const closeEditor = () => {
     setEditing(false)
     setWasEdited(true)
   }
 
   const endEditing = () => {
-    endChange(item.id)
-    leaveEditing()
+    forgetChange(item.id)
+    closeEditor()
   }
 
   if (isEditing && mayEdit) {
@@ -74,7 +74,7 @@ export const MomentCard = memo(function MomentCard({
         workspaceId={workspaceId}
         onCancel={endEditing}
         // Escape never discards text: unsaved changes are restored when editing continues.
-        onEscape={() => (hasUnsavedMomentChange(item.id) ? leaveEditing() : endEditing())}
+        onEscape={() => (hasUnsavedMomentChange(item.id) ? closeEditor() : endEditing())}
         onSaved={(post) => {
           endEditing()
           onUpdate(post)
@@ -119,12 +119,12 @@ export const MomentCard = memo(function MomentCard({
         {mayDelete && (
           <Button
             size="sm"
-            variant={isArmed ? 'destructive' : 'ghost'}
+            variant={isConfirmingDelete ? 'destructive' : 'ghost'}
             icon={<Trash2 />}
-            onClick={() => (isArmed ? onDelete(item.id) : setArmed(true))}
-            className={clsx(!isArmed && 'ui-tools')}
+            onClick={() => (isConfirmingDelete ? onDelete(item.id) : setConfirmingDelete(true))}
+            className={clsx(!isConfirmingDelete && 'ui-tools')}
           >
-            {t(isArmed ? 'diary.confirmDelete' : 'diary.delete')}
+            {t(isConfirmingDelete ? 'diary.confirmDelete' : 'diary.delete')}
           </Button>
         )}
       </footer>
@@ -134,13 +134,13 @@ export const MomentCard = memo(function MomentCard({
 
 function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: MomentEditorProps) {
   const { t } = useTranslation()
-  const unsent = openMomentChange(item, workspaceId)
-  const state = useObservableValue(unsent)
+  const unsentMoment = openMomentChange(item, workspaceId)
+  const state = useObservableValue(unsentMoment)
   const isUploading = state.items.some(({ status }) => status === 'uploading')
   const hasFailed = state.items.some(({ status }) => status === 'error')
 
   const save = async () => {
-    const post = await unsent.save()
+    const post = await unsentMoment.save()
     if (post) onSaved(post)
   }
   return (
@@ -154,19 +154,19 @@ function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: Moment
           autoFocus
           value={state.text}
           placeholder={t('diary.editPlaceholder')}
-          onChange={(text) => unsent.change({ text })}
+          onChange={(text) => unsentMoment.change({ text })}
           onSubmit={save}
           onEscape={onEscape}
         />
         {/* The moment shows the file until the change is saved. */}
         <MediaTiles
           items={state.items}
-          onRemove={(removed) => unsent.remove(removed, false)}
-          onTryAgain={unsent.tryAgain}
+          onRemove={(removed) => unsentMoment.remove(removed, false)}
+          onRetry={unsentMoment.retryUpload}
         />
       </div>
       <div className="@container flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
-        <MomentControls unsent={unsent} state={state} place="editor" />
+        <MomentControls unsentMoment={unsentMoment} state={state} formKind="editor" />
         <span className="ml-auto flex gap-0.5">
           <Button size="sm" variant="ghost" disabled={state.isSending} onClick={onCancel}>
             {t('diary.cancel')}
@@ -174,7 +174,7 @@ function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: Moment
           <Button
             size="sm"
             busy={state.isSending}
-            disabled={!unsent.isReady}
+            disabled={!unsentMoment.canSend}
             title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
             onClick={save}
           >

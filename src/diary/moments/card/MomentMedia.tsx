@@ -42,8 +42,8 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
 
 /** Reserves the last known or a typical height until the image is loaded, so that the moments below don't move. */
 function SinglePicture({ id }: { id: string }) {
-  const [isThere, setThere] = useState(false)
-  const expected = knownPictureSize(id) ?? { naturalWidth: 427, naturalHeight: 320 }
+  const [isLoaded, setLoaded] = useState(false)
+  const expectedSize = knownPictureSize(id) ?? { naturalWidth: 427, naturalHeight: 320 }
   return (
     <img
       src={diaryThumbnailUrl(id)}
@@ -51,10 +51,10 @@ function SinglePicture({ id }: { id: string }) {
       loading="lazy"
       onLoad={({ currentTarget }) => {
         rememberPictureSize(id, currentTarget)
-        setThere(true)
+        setLoaded(true)
       }}
-      onError={() => setThere(true)}
-      style={isThere ? undefined : picturePlaceholderSize(expected, { maxHeight: 320 })}
+      onError={() => setLoaded(true)}
+      style={isLoaded ? undefined : picturePlaceholderSize(expectedSize, { maxHeight: 320 })}
       className="max-h-80 object-contain"
     />
   )
@@ -70,16 +70,17 @@ interface MomentImageViewerProps {
 function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageViewerProps) {
   const { t } = useTranslation()
   useLayer(true, onClose)
-  const swipe = useRef<Point | null>(null)
-  const move = (step: number) => {
+  const swipeStart = useRef<Point | null>(null)
+  const moveBy = (step: number) => {
     if (ids[index + step]) onIndexChange(index + step)
   }
-  const touchedAt = ({ changedTouches }: TouchEvent): Point => ({
+  const getTouchPoint = ({ changedTouches }: TouchEvent): Point => ({
     x: changedTouches[0]?.clientX ?? 0,
     y: changedTouches[0]?.clientY ?? 0,
   })
 
-  const round = 'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
+  const roundButtonClass =
+    'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
   return (
     <Radix.Root open onOpenChange={onClose}>
       <Radix.Portal>
@@ -88,16 +89,16 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
           aria-describedby={undefined}
           onClick={(event) => event.target === event.currentTarget && onClose()}
           onKeyDown={(event) => {
-            if (event.key === 'ArrowLeft') move(-1)
-            if (event.key === 'ArrowRight') move(1)
+            if (event.key === 'ArrowLeft') moveBy(-1)
+            if (event.key === 'ArrowRight') moveBy(1)
           }}
           onTouchStart={(event) => {
             // Two fingers zoom the page.
-            swipe.current = event.touches.length === 1 ? touchedAt(event) : null
+            swipeStart.current = event.touches.length === 1 ? getTouchPoint(event) : null
           }}
           onTouchEnd={(event) => {
-            if (swipe.current) move(detectHorizontalSwipe(swipe.current, touchedAt(event)))
-            swipe.current = null
+            if (swipeStart.current) moveBy(detectHorizontalSwipe(swipeStart.current, getTouchPoint(event)))
+            swipeStart.current = null
           }}
           className="fixed inset-0 z-dialog grid place-items-center outline-none"
         >
@@ -107,7 +108,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
             type="button"
             aria-label={t('common.close')}
             onClick={onClose}
-            className={clsx(round, 'top-4 right-4')}
+            className={clsx(roundButtonClass, 'top-4 right-4')}
           >
             <X />
           </button>
@@ -115,8 +116,8 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
             <button
               type="button"
               aria-label={t('diary.previousPicture')}
-              onClick={() => move(-1)}
-              className={clsx(round, 'left-4')}
+              onClick={() => moveBy(-1)}
+              className={clsx(roundButtonClass, 'left-4')}
             >
               <ChevronLeft />
             </button>
@@ -125,8 +126,8 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
             <button
               type="button"
               aria-label={t('diary.nextPicture')}
-              onClick={() => move(1)}
-              className={clsx(round, 'right-4')}
+              onClick={() => moveBy(1)}
+              className={clsx(roundButtonClass, 'right-4')}
             >
               <ChevronRight />
             </button>

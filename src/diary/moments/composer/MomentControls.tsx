@@ -12,56 +12,56 @@ import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { imageTypes, MAX_MOMENT_IMAGES, MAX_MOMENT_VIDEOS, videoTypes } from '../media'
 import { findMood, MOMENT_MOODS } from '../moods'
-import type { ComposerMediaItem, UnsentMoment, UnsentState } from '../unsent'
+import type { ComposerMediaItem, UnsentMoment, UnsentState } from '../unsentMoment'
 import '@/diary/texts'
 
 interface MomentControlsProps {
-  unsent: UnsentMoment
+  unsentMoment: UnsentMoment
   state: UnsentState
-  place: 'composer' | 'editor'
+  formKind: 'composer' | 'editor'
 }
 
 /** Controls for mood, time and media. Their layout depends on the width of their own row (`@container`). */
-export function MomentControls({ unsent, state, place }: MomentControlsProps) {
+export function MomentControls({ unsentMoment, state, formKind }: MomentControlsProps) {
   const { t } = useTranslation()
   const { mood, time, items } = state
-  const images = items.filter(({ type }) => type === 'image').length
-  const videos = items.length - images
-  const takesNoImage = videos > 0 || images >= MAX_MOMENT_IMAGES
-  const takesNoVideo = images > 0 || videos >= MAX_MOMENT_VIDEOS
-  const isEditor = place === 'editor'
-  const add = async (picked: Promise<File | null | readonly File[]>) => {
+  const imageCount = items.filter(({ type }) => type === 'image').length
+  const videoCount = items.length - imageCount
+  const isImageBlocked = videoCount > 0 || imageCount >= MAX_MOMENT_IMAGES
+  const isVideoBlocked = imageCount > 0 || videoCount >= MAX_MOMENT_VIDEOS
+  const isEditor = formKind === 'editor'
+  const addPicked = async (picked: Promise<File | null | readonly File[]>) => {
     const files = await picked
-    unsent.add(Array.isArray(files) ? files : files ? [files] : [], place)
+    unsentMoment.addFiles(Array.isArray(files) ? files : files ? [files] : [], formKind)
   }
 
-  const fullKey = isEditor ? 'diary.media.maxImages' : 'diary.imageLimitReached'
+  const limitKey = isEditor ? 'diary.media.maxImages' : 'diary.imageLimitReached'
   return (
     <>
-      <MoodPicker mood={mood} onChange={(next) => unsent.change({ mood: next })} />
-      <TimePicker time={time} isEditor={isEditor} onChange={(next) => unsent.change({ time: next })} />
+      <MoodPicker mood={mood} onChange={(next) => unsentMoment.change({ mood: next })} />
+      <TimePicker time={time} isEditor={isEditor} onChange={(next) => unsentMoment.change({ time: next })} />
       <Button
         size="sm"
         variant="ghost"
         icon={<ImagePlus />}
-        disabled={takesNoImage}
+        disabled={isImageBlocked}
         title={
-          takesNoImage ? t(fullKey, { n: MAX_MOMENT_IMAGES }) : t(isEditor ? 'diary.media.image' : 'diary.addImage')
+          isImageBlocked ? t(limitKey, { n: MAX_MOMENT_IMAGES }) : t(isEditor ? 'diary.media.image' : 'diary.addImage')
         }
         aria-label={t('diary.media.image')}
-        onClick={() => void add(pickFiles(imageTypes))}
+        onClick={() => void addPicked(pickFiles(imageTypes))}
       >
         <span className="@max-lg:sr-only">{t('diary.media.image')}</span>
-        {(images > 0 || (isEditor && items.length > 0)) && (
-          <span className="text-tertiary tabular-nums">{`${images}/${MAX_MOMENT_IMAGES}`}</span>
+        {(imageCount > 0 || (isEditor && items.length > 0)) && (
+          <span className="text-tertiary tabular-nums">{`${imageCount}/${MAX_MOMENT_IMAGES}`}</span>
         )}
       </Button>
       <MediaSourceMenu
-        isCameraDisabled={takesNoImage}
-        isVideoDisabled={takesNoVideo}
-        onCamera={() => void add(pickFile('image/*', 'environment'))}
-        onVideo={() => void add(pickFile(videoTypes))}
-        onRecord={() => void add(pickFile('video/*', 'environment'))}
+        isCameraDisabled={isImageBlocked}
+        isVideoDisabled={isVideoBlocked}
+        onCamera={() => void addPicked(pickFile('image/*', 'environment'))}
+        onVideo={() => void addPicked(pickFile(videoTypes))}
+        onRecord={() => void addPicked(pickFile('video/*', 'environment'))}
       />
     </>
   )
@@ -108,16 +108,21 @@ function MediaSourceMenu({ isCameraDisabled, isVideoDisabled, onCamera, onVideo,
 function MoodPicker({ mood, onChange }: { mood: string; onChange(mood: string): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
-  const chosen = findMood(mood)
+  const selectedMood = findMood(mood)
   return (
     <Popover
       open={isOpen}
       onOpenChange={setOpen}
       label={t('diary.mood')}
       trigger={
-        <Button size="sm" variant="ghost" aria-pressed={chosen !== undefined} icon={chosen ? undefined : <Smile />}>
-          {chosen && <span aria-hidden>{chosen.emoji}</span>}
-          <span className="@max-lg:sr-only">{t(chosen?.labelKey ?? 'diary.mood')}</span>
+        <Button
+          size="sm"
+          variant="ghost"
+          aria-pressed={selectedMood !== undefined}
+          icon={selectedMood ? undefined : <Smile />}
+        >
+          {selectedMood && <span aria-hidden>{selectedMood.emoji}</span>}
+          <span className="@max-lg:sr-only">{t(selectedMood?.labelKey ?? 'diary.mood')}</span>
         </Button>
       }
     >
@@ -198,10 +203,10 @@ function TimePicker({ time, isEditor, onChange }: { time: string; isEditor: bool
 interface MediaTilesProps {
   items: readonly ComposerMediaItem[]
   onRemove(item: ComposerMediaItem): void
-  onTryAgain(item: ComposerMediaItem): void
+  onRetry(item: ComposerMediaItem): void
 }
 
-export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
+export function MediaTiles({ items, onRemove, onRetry }: MediaTilesProps) {
   const { t } = useTranslation()
   if (items.length === 0) return null
   return (
@@ -227,17 +232,17 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
               <img src={item.previewUrl} alt="" className="size-full object-cover" />
             )}
             {item.status === 'uploading' && (
-              <span className={clsx(veil, 'grid place-items-center')}>
+              <span className={clsx(overlayClass, 'grid place-items-center')}>
                 <Spinner />
               </span>
             )}
-            {isLeft(item) && (
+            {isNotUploaded(item) && (
               <button
                 type="button"
                 aria-label={t('diary.retry')}
                 title={item.errorMessage}
-                onClick={() => onTryAgain(item)}
-                className={clsx(veil, 'grid place-items-center')}
+                onClick={() => onRetry(item)}
+                className={clsx(overlayClass, 'grid place-items-center')}
               >
                 <RotateCw className="size-5" />
               </button>
@@ -248,13 +253,13 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
               // Without an enlarged touch area, which would cover the retry button in the middle.
               className={clsx(
                 'absolute! top-1 right-1 size-6! rounded-full bg-elevated-solid shadow-floating',
-                !isLeft(item) && 'ui-reach',
+                !isNotUploaded(item) && 'ui-reach',
               )}
             >
               <X />
             </IconButton>
           </div>
-          {isLeft(item) && (
+          {isNotUploaded(item) && (
             <p title={item.errorMessage} className="mt-1 text-balance text-center text-secondary text-xs">
               {t(item.status === 'waiting' ? 'diary.fileWaits' : 'diary.uploadFailed')}
             </p>
@@ -266,5 +271,5 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
 }
 
 /** Shown on images, so it is the same in every theme. */
-const veil = 'absolute inset-0 bg-black/50 text-white'
-const isLeft = ({ status }: ComposerMediaItem) => status === 'waiting' || status === 'error'
+const overlayClass = 'absolute inset-0 bg-black/50 text-white'
+const isNotUploaded = ({ status }: ComposerMediaItem) => status === 'waiting' || status === 'error'

@@ -6,73 +6,73 @@ import { Button } from '@/ui/Button'
 import { momentPlainText } from '../media'
 import { convertChangeToNewMoment, isMomentDeleted } from '../momentChange'
 import type { NewMoment } from '../newMoment'
-import { isOnTheWay, onSending } from '../sending'
-import { listChanges, type UnsentMomentRecord } from '../unsentMoments'
+import { addMomentListener, isBeingSent } from '../sending'
+import { listChanges, type UnsentMomentRecord } from '../unsentMomentStore'
 import '@/diary/texts'
 
-interface KeptEntriesProps {
-  unsent: NewMoment
+interface UnsentMomentListProps {
+  newMoment: NewMoment
   /** Listed moments show their unsent changes themselves. */
   isListed(id: string): boolean
   onShow(moment: { id: string; createdAt: string }): void
 }
 
 /** Unsent moments below the composer: drafts of closed windows or other days, and those waiting for the server. */
-export function UnsentMomentList({ unsent, isListed, onShow }: KeptEntriesProps) {
+export function UnsentMomentList({ newMoment, isListed, onShow }: UnsentMomentListProps) {
   const { t } = useTranslation()
-  useSyncExternalStore(unsent.subscribe, unsent.currentId)
-  const [, look] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => onSending(look), [])
-  const others = unsent.listOthers().filter(({ id }) => !isOnTheWay(id))
-  const changes = listChanges(unsent.workspaceId).filter(({ id }) => !isListed(id))
-  const goOnWith = async ({ id, content: { createdAt = '' } }: UnsentRecord<UnsentMomentRecord>) => {
+  useSyncExternalStore(newMoment.subscribe, newMoment.getCurrentId)
+  const [, rerender] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => addMomentListener(rerender), [])
+  const otherRecords = newMoment.listOthers().filter(({ id }) => !isBeingSent(id))
+  const changes = listChanges(newMoment.workspaceId).filter(({ id }) => !isListed(id))
+  const continueChange = async ({ id, content: { createdAt = '' } }: UnsentRecord<UnsentMomentRecord>) => {
     // Without an answer, the timeline shows the error.
-    const isDeleted = await isMomentDeleted({ id, createdAt }, unsent.workspaceId).catch(() => false)
+    const isDeleted = await isMomentDeleted({ id, createdAt }, newMoment.workspaceId).catch(() => false)
     if (!isDeleted) {
       onShow({ id, createdAt })
       return
     }
-    const free = await convertChangeToNewMoment(id)
-    const record = unsent.listOthers().find((other) => other.id === free)
-    if (record) unsent.goOn(record)
+    const newId = await convertChangeToNewMoment(id)
+    const record = newMoment.listOthers().find((other) => other.id === newId)
+    if (record) newMoment.continueDraft(record)
   }
 
-  if (others.length + changes.length === 0) return null
+  if (otherRecords.length + changes.length === 0) return null
   return (
     <ul aria-label={t('diary.keptHere')} className="mt-2 divide-y divide-line rounded-card border border-line">
-      {others.map((record) => {
+      {otherRecords.map((record) => {
         const isPosted = record.content.postedAt !== undefined
         return (
-          <KeptEntry
+          <UnsentMomentItem
             key={record.id}
             record={record}
-            state={t(isPosted ? 'diary.waitsForServer' : 'diary.notPosted')}
-            action={t(isPosted ? 'diary.edit' : 'diary.goOn')}
-            onAct={() => unsent.goOn(record)}
+            stateLabel={t(isPosted ? 'diary.waitsForServer' : 'diary.notPosted')}
+            actionLabel={t(isPosted ? 'diary.edit' : 'diary.goOn')}
+            onAction={() => newMoment.continueDraft(record)}
           />
         )
       })}
       {changes.map((record) => (
-        <KeptEntry
+        <UnsentMomentItem
           key={record.id}
           record={record}
-          state={t('diary.changeNotSaved')}
-          action={t('diary.goOn')}
-          onAct={() => void goOnWith(record)}
+          stateLabel={t('diary.changeNotSaved')}
+          actionLabel={t('diary.goOn')}
+          onAction={() => void continueChange(record)}
         />
       ))}
     </ul>
   )
 }
 
-interface KeptEntryProps {
+interface UnsentMomentItemProps {
   record: UnsentRecord<UnsentMomentRecord>
-  state: string
-  action: string
-  onAct(): void
+  stateLabel: string
+  actionLabel: string
+  onAction(): void
 }
 
-function KeptEntry({ record, state, action, onAct }: KeptEntryProps) {
+function UnsentMomentItem({ record, stateLabel, actionLabel, onAction }: UnsentMomentItemProps) {
   const { t } = useTranslation()
   const { text, time, media, postedAt } = record.content
   const Icon = postedAt ? CloudOff : PencilLine
@@ -84,12 +84,12 @@ function KeptEntry({ record, state, action, onAct }: KeptEntryProps) {
           {momentPlainText({ contentText: text }) || t('diary.mediaCount', { count: media.length })}
         </span>
         <span className="block truncate text-sm text-tertiary">
-          {state}
+          {stateLabel}
           {time && ` · ${time.replace('T', ' ')}`}
         </span>
       </span>
-      <Button size="sm" variant="ghost" onClick={onAct}>
-        {action}
+      <Button size="sm" variant="ghost" onClick={onAction}>
+        {actionLabel}
       </Button>
     </li>
   )

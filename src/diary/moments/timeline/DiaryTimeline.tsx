@@ -23,19 +23,19 @@ import { UnsentMomentList } from '../composer/UnsentMomentList'
 import { convertChangeToNewMoment } from '../momentChange'
 import { momentDay } from '../momentTime'
 import { openNewMoment } from '../newMoment'
-import { lastSent, onSending } from '../sending'
+import { addMomentListener, getLastSent } from '../sending'
 import { type DatePreset, DiaryDateFilterBar } from './DiaryDateFilterBar'
 import { MomentsStatsSidebar } from './MomentsStatsSidebar'
 import { useMoments } from './useMoments'
 import '@/diary/texts'
 
-export type LocatedMoment = Pick<DiaryPost, 'id' | 'createdAt'>
+export type MomentPosition = Pick<DiaryPost, 'id' | 'createdAt'>
 
 interface DiaryTimelineProps {
   onOpenCalendar(): void
   /** A moment to scroll to. The list starts with its day. */
-  located: LocatedMoment | null
-  isWriting: boolean
+  scrollTarget: MomentPosition | null
+  shouldFocusComposer: boolean
 }
 
 const VideoFeed = lazyComponent(async () => (await import('../MomentVideoFeed')).VideoFeed, { Waiting: () => null })
@@ -50,81 +50,82 @@ const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] =
 const searchDelay = 300
 
 /** Moments by day, with the composer for new ones. */
-export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimelineProps) {
+export function DiaryTimeline({ onOpenCalendar, scrollTarget, shouldFocusComposer }: DiaryTimelineProps) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
   const [preset, setPreset] = useState<DatePreset>('all')
   const [customRange, setCustomRange] = useState<DayRange>({})
   const [mediaType, setMediaType] = useState<NonNullable<DiaryFilters['mediaType']>>('all')
   const [mood, setMood] = useState('')
-  const [typed, setTyped] = useState('')
+  const [searchText, setSearchText] = useState('')
   const [query, setQuery] = useState('')
   /** On phones, filters are hidden by default, because they would separate the composer from the moments. */
   const [areFiltersOpen, setFiltersOpen] = useState(false)
   const [isFeedOpen, setFeedOpen] = useState(false)
   useEffect(() => {
-    const timer = setTimeout(() => setQuery(typed.trim()), searchDelay)
+    const timer = setTimeout(() => setQuery(searchText.trim()), searchDelay)
     return () => clearTimeout(timer)
-  }, [typed])
+  }, [searchText])
 
   const today = useToday()
-  const first = firstDay(preset, today)
-  const range = useMemo(() => presetRange(preset, customRange, first), [preset, customRange, first])
+  const startDay = getStartDay(preset, today)
+  const range = useMemo(() => presetRange(preset, customRange, startDay), [preset, customRange, startDay])
   const filters = useMemo<DiaryFilters>(
     () => ({ ...range, mediaType, ...(mood && { mood }), ...(query && { q: query }) }),
     [range, mediaType, mood, query],
   )
 
-  const [upTo, setUpTo] = useState(() => located && momentDay(located.createdAt))
+  const [newestDay, setNewestDay] = useState(() => scrollTarget && momentDay(scrollTarget.createdAt))
   const isFiltered = preset !== 'all' || mediaType !== 'all' || mood !== '' || query !== ''
-  const moments = useMoments(workspaceId, filters, isFiltered ? null : upTo)
+  const moments = useMoments(workspaceId, filters, isFiltered ? null : newestDay)
   const { items, stats, state, hasMore, isLoadingMore } = moments
   const groups = useMemo(() => [...groupBy(items, ({ createdAt }) => momentDay(createdAt) || undefined)], [items])
   const mayWrite = useMayWriteInSpace(workspaceId)
   const mayDelete = useMayManageSpace(workspaceId)
 
-  const list = useRef<HTMLDivElement>(null)
-  const [sought, setSought] = useState(located)
-  const isCurrent = state === 'ready' && !isLoadingMore && moments.upTo === (isFiltered ? null : upTo)
+  const scroller = useRef<HTMLDivElement>(null)
+  const [pendingTarget, setPendingTarget] = useState(scrollTarget)
+  const isListCurrent = state === 'ready' && !isLoadingMore && moments.newestDay === (isFiltered ? null : newestDay)
   useEffect(() => {
-    if (!sought || !isCurrent) return
-    const { id, createdAt } = sought
-    const isThere = items.some((item) => item.id === id)
-    if (!isThere && hasMore && (items.at(-1)?.createdAt ?? '') >= createdAt) {
+    if (!pendingTarget || !isListCurrent) return
+    const { id, createdAt } = pendingTarget
+    const isLoaded = items.some((item) => item.id === id)
+    if (!isLoaded && hasMore && (items.at(-1)?.createdAt ?? '') >= createdAt) {
       void moments.loadMore()
       return
     }
-    setSought(null)
-    if (!isThere) convertChangeToNewMoment(id)
-    list.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
-  }, [sought, isCurrent, items, hasMore, moments.loadMore])
+    setPendingTarget(null)
+    if (!isLoaded) convertChangeToNewMoment(id)
+    scroller.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
+  }, [pendingTarget, isListCurrent, items, hasMore, moments.loadMore])
 
-  const reveal = useCallback((moment: LocatedMoment) => {
+  const scrollToMoment = useCallback((moment: MomentPosition) => {
     setPreset('all')
     setMediaType('all')
     setMood('')
-    setTyped('')
+    setSearchText('')
     setQuery('')
-    setUpTo(momentDay(moment.createdAt) || null)
-    setSought(moment)
+    setNewestDay(momentDay(moment.createdAt) || null)
+    setPendingTarget(moment)
   }, [])
 
-  const arrived = useSyncExternalStore(onSending, () => lastSent(workspaceId))
-  const shownArrival = useRef(arrived)
+  const lastSentPost = useSyncExternalStore(addMomentListener, () => getLastSent(workspaceId))
+  const handledPost = useRef(lastSentPost)
   useEffect(() => {
-    if (!arrived || arrived === shownArrival.current) return
-    shownArrival.current = arrived
-    const isListed = upTo === null && items.some(({ createdAt }) => createdAt <= arrived.createdAt)
-    if (momentDay(arrived.createdAt) === today) setUpTo(null)
+    if (!lastSentPost || lastSentPost === handledPost.current) return
+    handledPost.current = lastSentPost
+    const isListed = newestDay === null && items.some(({ createdAt }) => createdAt <= lastSentPost.createdAt)
+    if (momentDay(lastSentPost.createdAt) === today) setNewestDay(null)
     // Shows a moment written for an earlier day at its place.
-    else if (!isListed && !isFiltered) reveal(arrived)
-  }, [arrived, items, upTo, isFiltered, reveal, today])
+    else if (!isListed && !isFiltered) scrollToMoment(lastSentPost)
+  }, [lastSentPost, items, newestDay, isFiltered, scrollToMoment, today])
 
   const yesterday = addDaysToDateKey(today, -1)
-  const labelOf = (day: string) => (day === today ? t('diary.today') : day === yesterday ? t('diary.yesterday') : day)
+  const getDayLabel = (day: string) =>
+    day === today ? t('diary.today') : day === yesterday ? t('diary.yesterday') : day
   return (
     <div className="flex min-h-0 flex-1">
-      <div ref={list} className="min-w-0 flex-1 overflow-y-auto">
+      <div ref={scroller} className="min-w-0 flex-1 overflow-y-auto">
         <div className="mx-auto w-full max-w-[800px] px-4 pb-8 md:px-8">
           <header className="flex h-12 items-center justify-between gap-3">
             <h2 className="flex min-w-0 items-baseline gap-3">
@@ -154,11 +155,11 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
           </header>
           {mayWrite && (
             <>
-              <DiaryComposer workspaceId={workspaceId} autoFocus={isWriting} />
+              <DiaryComposer workspaceId={workspaceId} autoFocus={shouldFocusComposer} />
               <UnsentMomentList
-                unsent={openNewMoment(workspaceId)}
+                newMoment={openNewMoment(workspaceId)}
                 isListed={(id) => items.some((item) => item.id === id)}
-                onShow={reveal}
+                onShow={scrollToMoment}
               />
             </>
           )}
@@ -197,12 +198,17 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
             >
               <span className="max-md:sr-only">{t('diary.enterVideoFeed')}</span>
             </Button>
-            <SearchField label={t('diary.searchPlaceholder')} value={typed} onChange={setTyped} className="flex-1" />
+            <SearchField
+              label={t('diary.searchPlaceholder')}
+              value={searchText}
+              onChange={setSearchText}
+              className="flex-1"
+            />
           </div>
-          {upTo && !isFiltered && (
+          {newestDay && !isFiltered && (
             <p className="flex items-center gap-2 pb-1 text-sm text-tertiary">
-              <span className="tabular-nums">{t('diary.upTo', { day: upTo })}</span>
-              <Button size="sm" variant="ghost" onClick={() => setUpTo(null)}>
+              <span className="tabular-nums">{t('diary.upTo', { day: newestDay })}</span>
+              <Button size="sm" variant="ghost" onClick={() => setNewestDay(null)}>
                 {t('diary.showNewest')}
               </Button>
             </p>
@@ -231,10 +237,10 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
             />
           )}
           {groups.map(([day, posts]) => (
-            <section key={day} aria-label={labelOf(day)}>
+            <section key={day} aria-label={getDayLabel(day)}>
               <h2 className="sticky top-0 z-10 flex h-10 items-center gap-2.5 bg-bg">
                 <span aria-hidden className={clsx('size-2 rounded-full', day === today ? 'bg-accent' : 'bg-faint')} />
-                <span className="font-semibold">{labelOf(day)}</span>
+                <span className="font-semibold">{getDayLabel(day)}</span>
                 <span className="text-sm text-tertiary">{t('diary.itemsCount', { count: posts.length })}</span>
                 <span aria-hidden className="flex-1 border-line border-t" />
               </h2>
@@ -274,18 +280,18 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
   )
 }
 
-function firstDay(preset: DatePreset, today: string): string | undefined {
+function getStartDay(preset: DatePreset, today: string): string | undefined {
   const days = { all: null, custom: null, today: 0, week: -6, month: -29 }[preset]
   return days === null ? undefined : addDaysToDateKey(today, days)
 }
 
 /** The local days of a filter. The server receives the time zone. */
-function presetRange(preset: DatePreset, custom: DayRange, first?: string): DayRange {
+function presetRange(preset: DatePreset, custom: DayRange, startDay?: string): DayRange {
   if (preset === 'custom') {
     // `to` is exclusive on the server, so it is the following day.
     return { ...custom, ...(custom.to && { to: nextDay(custom.to) }) }
   }
-  return first ? { from: first } : {}
+  return startDay ? { from: startDay } : {}
 }
 
 function nextDay(key: string): string {

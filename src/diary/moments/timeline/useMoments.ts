@@ -6,13 +6,13 @@ import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { useToday } from '@/lib/clock'
 import { addDaysToDateKey } from '@/lib/dateKeys'
-import { latest } from '@/lib/latest'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { rejectIfServerOffline } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import { endChange } from '../momentChange'
-import { lastSent, onSending } from '../sending'
+import { forgetChange } from '../momentChange'
+import { addMomentListener, getLastSent } from '../sending'
 import '@/diary/texts'
 
 interface Page {
@@ -20,47 +20,50 @@ interface Page {
   hasMore: boolean
   nextCursor: string | null
   /** The day with which the list starts; `null` for the newest moments. */
-  upTo?: string | null
-  listed?: DiaryFilters
+  newestDay?: string | null
+  listFilters?: DiaryFilters
 }
 
 const pageSize = 20
 const maxPageSize = 200
 
 /**
- * Loads the moments of a space with the given filters, starting with the newest ones or those of the day `upTo`. The
+ * Loads the moments of a space with the given filters, starting with the newest ones or those of the day `newestDay`. The
  * previous list stays until the answer arrives.
  */
-export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: string | null) {
+export function useMoments(workspaceId: string, filters: DiaryFilters, newestDay: string | null) {
   const [page, setPage] = useState<Page>({ items: [], hasMore: false, nextCursor: null })
   const [stats, setStats] = useState<DiaryStats | null>(null)
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const [isLoadingMore, setLoadingMore] = useState(false)
-  const [ask] = useState(latest)
-  const [askStats] = useState(latest)
-  const [askAgain] = useState(latest)
-  const shown = useLatest(page)
+  const [beginRequest] = useState(trackLatestRequest)
+  const [beginStatsRequest] = useState(trackLatestRequest)
+  const [beginRefresh] = useState(trackLatestRequest)
+  const latestPage = useLatest(page)
   /** Number of local changes. Answers requested before a change are outdated. */
-  const changed = useRef(0)
+  const changeCount = useRef(0)
 
   /** `to` is exclusive on the server, so it is the following day. */
-  const listed = useMemo(() => (upTo ? { ...filters, to: addDaysToDateKey(upTo, 1) } : filters), [filters, upTo])
+  const listFilters = useMemo(
+    () => (newestDay ? { ...filters, to: addDaysToDateKey(newestDay, 1) } : filters),
+    [filters, newestDay],
+  )
 
   const reloadStats = useCallback(async () => {
-    const isLatest = askStats()
+    const isLatest = beginStatsRequest()
     const loaded = await api.getDiaryStats(filters, workspaceId).catch(() => null)
     if (loaded && isLatest()) setStats(loaded)
-  }, [askStats, filters, workspaceId])
+  }, [beginStatsRequest, filters, workspaceId])
 
   const reload = useCallback(async (): Promise<boolean> => {
-    const isLatest = ask()
-    askAgain()
+    const isLatest = beginRequest()
+    beginRefresh()
     setLoadingMore(false)
     void reloadStats()
     try {
-      const loaded = await rejectIfServerOffline(api.getDiaryTimeline(null, pageSize, listed, workspaceId))
+      const loaded = await rejectIfServerOffline(api.getDiaryTimeline(null, pageSize, listFilters, workspaceId))
       if (!isLatest()) return true
-      setPage({ ...loaded, upTo, listed })
+      setPage({ ...loaded, newestDay, listFilters })
       setState('ready')
       return true
     } catch (error) {
@@ -69,81 +72,81 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
       setState('failed')
       return false
     }
-  }, [ask, askAgain, listed, upTo, workspaceId, reloadStats])
+  }, [beginRequest, beginRefresh, listFilters, newestDay, workspaceId, reloadStats])
 
   useEffect(() => {
     void reload()
-    return () => void ask()
-  }, [reload, ask])
+    return () => void beginRequest()
+  }, [reload, beginRequest])
 
   /** Loads changes by others, and keeps the number of loaded moments. */
-  const readAgain = useCallback(async (): Promise<boolean> => {
-    if (shown.current.listed !== listed) return reload()
-    const isLatest = askAgain()
-    const before = changed.current
+  const refresh = useCallback(async (): Promise<boolean> => {
+    if (latestPage.current.listFilters !== listFilters) return reload()
+    const isLatest = beginRefresh()
+    const before = changeCount.current
     void reloadStats()
-    const size = clamp(shown.current.items.length, pageSize, maxPageSize)
-    const loaded = await api.getDiaryTimeline(null, size, listed, workspaceId).catch(() => null)
+    const size = clamp(latestPage.current.items.length, pageSize, maxPageSize)
+    const loaded = await api.getDiaryTimeline(null, size, listFilters, workspaceId).catch(() => null)
     if (!isLatest()) return true
     if (!loaded) return false
-    if (before !== changed.current) return readAgain()
-    setPage((now) => renewed(now, loaded))
+    if (before !== changeCount.current) return refresh()
+    setPage((now) => mergeRefreshedPage(now, loaded))
     setState('ready')
     return true
-  }, [askAgain, listed, workspaceId, reload, reloadStats])
+  }, [beginRefresh, listFilters, workspaceId, reload, reloadStats])
 
   useEffect(() => {
-    const stop = followList('moments', readAgain)
+    const unsubscribe = followList('moments', refresh)
     return () => {
-      stop()
-      askAgain()
+      unsubscribe()
+      beginRefresh()
     }
-  }, [readAgain, askAgain])
+  }, [refresh, beginRefresh])
 
   // The statistics of "today" change with the date.
   const today = useToday()
-  const countedDay = useRef(today)
+  const statsDay = useRef(today)
   useEffect(() => {
-    if (today === countedDay.current) return
-    countedDay.current = today
-    void readAgain()
-  }, [today, readAgain])
+    if (today === statsDay.current) return
+    statsDay.current = today
+    void refresh()
+  }, [today, refresh])
 
-  const sent = useSyncExternalStore(onSending, () => lastSent(workspaceId))
-  const shownSent = useRef(sent)
+  const lastSentPost = useSyncExternalStore(addMomentListener, () => getLastSent(workspaceId))
+  const handledPost = useRef(lastSentPost)
   useEffect(() => {
-    if (sent === shownSent.current) return
-    shownSent.current = sent
+    if (lastSentPost === handledPost.current) return
+    handledPost.current = lastSentPost
     void reload()
-  }, [sent, reload])
+  }, [lastSentPost, reload])
 
   const loadMore = useCallback(async () => {
-    const isLatest = ask()
+    const isLatest = beginRequest()
     setLoadingMore(true)
     try {
-      const more = await api.getDiaryTimeline(shown.current.nextCursor, pageSize, listed, workspaceId)
+      const more = await api.getDiaryTimeline(latestPage.current.nextCursor, pageSize, listFilters, workspaceId)
       if (!isLatest()) return
-      const known = new Set(shown.current.items.map(({ id }) => id))
+      const listedIds = new Set(latestPage.current.items.map(({ id }) => id))
       setPage({
         ...more,
-        upTo,
-        listed,
-        items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))],
+        newestDay,
+        listFilters,
+        items: [...latestPage.current.items, ...more.items.filter(({ id }) => !listedIds.has(id))],
       })
     } catch (error) {
       console.error('Load timeline failed:', error)
       if (isLatest()) toast.error(t('diary.loadFailed'))
     }
     if (isLatest()) setLoadingMore(false)
-  }, [ask, listed, upTo, workspaceId])
+  }, [beginRequest, listFilters, newestDay, workspaceId])
 
-  const changes = useMemo(
+  const actions = useMemo(
     () => ({
       remove: async (id: string) => {
         try {
           await api.deleteDiary(id)
-          endChange(id)
-          changed.current += 1
+          forgetChange(id)
+          changeCount.current += 1
           setPage((before) => ({ ...before, items: before.items.filter((item) => item.id !== id) }))
           void reloadStats()
         } catch (error) {
@@ -152,26 +155,28 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
         }
       },
       update: (post: DiaryPost) => {
-        changed.current += 1
+        changeCount.current += 1
         setPage((before) => ({ ...before, items: before.items.map((item) => (item.id === post.id ? post : item)) }))
       },
     }),
     [reloadStats],
   )
 
-  return { ...page, stats, state, isLoadingMore, reload, loadMore, ...changes }
+  return { ...page, stats, state, isLoadingMore, reload, loadMore, ...actions }
 }
 
 /** Replaces the beginning of a list and keeps the rest. Unchanged moments keep their identity, to save renders. */
-function renewed(page: Page, { items, ...loaded }: Page): Page {
-  const known = new Map(page.items.map((item) => [item.id, item]))
-  const first = items.map((item) => {
-    const before = known.get(item.id)
+function mergeRefreshedPage(page: Page, { items, ...loaded }: Page): Page {
+  const itemsById = new Map(page.items.map((item) => [item.id, item]))
+  const refreshedItems = items.map((item) => {
+    const before = itemsById.get(item.id)
     return before && JSON.stringify(before) === JSON.stringify(item) ? before : item
   })
   const last = items.at(-1)
-  const isBelow = ({ createdAt, id }: DiaryPost) =>
+  const isOlder = ({ createdAt, id }: DiaryPost) =>
     !!last && (createdAt < last.createdAt || (createdAt === last.createdAt && id < last.id))
-  const rest = loaded.hasMore ? page.items.filter(isBelow) : []
-  return rest.length > 0 ? { ...page, items: [...first, ...rest] } : { ...page, ...loaded, items: first }
+  const rest = loaded.hasMore ? page.items.filter(isOlder) : []
+  return rest.length > 0
+    ? { ...page, items: [...refreshedItems, ...rest] }
+    : { ...page, ...loaded, items: refreshedItems }
 }

@@ -22,41 +22,44 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
   const listId = useId()
   const list = useRef<HTMLDivElement>(null)
   const [text, setText] = useState('')
-  const wanted = text.trim().toLowerCase()
-  const found = choices.filter(({ id }) => id.toLowerCase().includes(wanted))
-  const [moved, setMoved] = useState<number | null>(null)
-  const active = Math.min(moved ?? (wanted ? 0 : found.findIndex(({ id }) => id === current)), found.length - 1)
+  const query = text.trim().toLowerCase()
+  const matches = choices.filter(({ id }) => id.toLowerCase().includes(query))
+  const [highlightedIndex, setHighlightedIndex] = useState<number | null>(null)
+  const activeIndex = Math.min(
+    highlightedIndex ?? (query ? 0 : matches.findIndex(({ id }) => id === current)),
+    matches.length - 1,
+  )
 
   useEffect(() => {
-    list.current?.children[active]?.scrollIntoView?.({ block: 'nearest' })
-  }, [active])
+    list.current?.children[activeIndex]?.scrollIntoView?.({ block: 'nearest' })
+  }, [activeIndex])
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (isComposing(event.nativeEvent) || found.length === 0) return
-    const last = found.length - 1
+    if (isComposing(event.nativeEvent) || matches.length === 0) return
+    const last = matches.length - 1
     const targets: Record<string, number> = {
-      ArrowDown: active >= last ? 0 : active + 1,
-      ArrowUp: active <= 0 ? last : active - 1,
+      ArrowDown: activeIndex >= last ? 0 : activeIndex + 1,
+      ArrowUp: activeIndex <= 0 ? last : activeIndex - 1,
       ...(!filter && { Home: 0, End: last }),
     }
     const target = targets[event.key]
-    const chosen = found[active]
-    if (target !== undefined) setMoved(target)
+    const chosen = matches[activeIndex]
+    if (target !== undefined) setHighlightedIndex(target)
     else if ((event.key === 'Enter' || (event.key === ' ' && !filter)) && chosen) onChoose(chosen.id)
     else return
     event.preventDefault()
   }
 
-  const keyboard = {
+  const keyboardProps = {
     onKeyDown,
-    'aria-activedescendant': found[active] ? `${listId}-${active}` : undefined,
+    'aria-activedescendant': matches[activeIndex] ? `${listId}-${activeIndex}` : undefined,
     'aria-label': label,
   }
   return (
     <>
       {filter && (
         <Input
-          {...keyboard}
+          {...keyboardProps}
           autoFocus
           role="combobox"
           aria-expanded
@@ -65,13 +68,13 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
           placeholder={filter.placeholder}
           onChange={(event) => {
             setText(event.target.value)
-            setMoved(null)
+            setHighlightedIndex(null)
           }}
           className="code-block-popup-input"
         />
       )}
       <div
-        {...(!filter && keyboard)}
+        {...(!filter && keyboardProps)}
         ref={list}
         id={listId}
         role="listbox"
@@ -79,7 +82,7 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
         tabIndex={filter ? -1 : 0}
         className="code-block-popup-list"
       >
-        {found.map(({ id, label: text }, index) => (
+        {matches.map(({ id, label: text }, index) => (
           // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
           <div
             key={id}
@@ -87,8 +90,8 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
             role="option"
             tabIndex={-1}
             aria-selected={id === current}
-            data-highlighted={index === active || undefined}
-            onMouseMove={() => index !== active && setMoved(index)}
+            data-highlighted={index === activeIndex || undefined}
+            onMouseMove={() => index !== activeIndex && setHighlightedIndex(index)}
             // Keeps the focus on the element that handles the keys.
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => onChoose(id)}
@@ -98,7 +101,7 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
           </div>
         ))}
       </div>
-      {found.length === 0 && <p className="code-block-popup-empty">{filter?.nothingFound}</p>}
+      {matches.length === 0 && <p className="code-block-popup-empty">{filter?.nothingFound}</p>}
     </>
   )
 }

@@ -29,7 +29,7 @@ import { listCodeLanguages } from './codeLanguages'
 import { CODE_BLOCK_THEMES, setCodeBlockTheme, useCodeBlockTheme } from './codeThemes'
 import { DeferredMermaidView } from './DeferredMermaidView'
 import { dissolveCodeBlock } from './dissolveCodeBlock'
-import { isDrawn, toggleSource } from './drawnDiagrams'
+import { isShownAsDiagram, toggleSource } from './renderedDiagrams'
 import '@/editor/texts'
 
 export function CodeBlockView(view: NodeViewProps) {
@@ -39,7 +39,7 @@ export function CodeBlockView(view: NodeViewProps) {
   const isDiagram = isMermaidLanguage(language)
   const code = node.textContent
   const [isFolded, setFolded] = useState(false)
-  const hidesSource = isDrawn(node, view.decorations)
+  const hidesSource = isShownAsDiagram(node, view.decorations)
   /** In very long notes with hundreds of code blocks, the toolbar is rendered on first hover or focus. */
   const [tools, setTools] = useState<'none' | 'shown' | 'focused'>(() =>
     isEditorCapabilityEnabled('rich-node-toolbars') ? 'shown' : 'none',
@@ -126,9 +126,9 @@ export function CodeBlockView(view: NodeViewProps) {
 /** A click between the buttons would focus the text without a caret. Ignores clicks in menus, which are portals. */
 function putCaretIntoCode(event: MouseEvent, { editor, getPos }: NodeViewProps): void {
   const { target, currentTarget } = event
-  const isBetween = target instanceof Element && currentTarget.contains(target) && !target.closest('button')
+  const isBetweenButtons = target instanceof Element && currentTarget.contains(target) && !target.closest('button')
   const position = getPos()
-  if (!isBetween || event.button !== 0 || position === undefined || !isEditorWritable(editor)) return
+  if (!isBetweenButtons || event.button !== 0 || position === undefined || !isEditorWritable(editor)) return
   event.preventDefault()
   editor.commands.focus(position + 1, { scrollIntoView: false })
 }

@@ -22,12 +22,12 @@ import { MermaidZoomViewer } from './MermaidZoomViewer'
 import '@/editor/texts'
 
 /** In ms. Avoids rendering the diagram at every key. */
-const drawDelay = 250
+const renderDelay = 250
 
 export function MermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
   const result = useRenderedDiagram(source)
-  const isUnloaded = useObservableValue(pendingDiagrams).has(source)
+  const isRendererPending = useObservableValue(pendingDiagrams).has(source)
   const svg = useMemo(() => (result?.svg ? sanitizeSvg(result.svg) : ''), [result])
   const [isZoomed, setZoomed] = useState(false)
 
@@ -40,7 +40,7 @@ export function MermaidView({ source }: { source: string }) {
   if (!result) {
     return (
       <div className="mermaid-view-loading">
-        {isUnloaded ? (
+        {isRendererPending ? (
           <>
             <pre>{source}</pre>
             {t('diagram.notLoadedYet')}
@@ -76,11 +76,11 @@ export function MermaidView({ source }: { source: string }) {
   }
 
   /** The exported file uses the light theme: other programs show it on white. */
-  const drawFile = async () => (await drawDiagram(source))?.svg ?? result.svg
+  const drawForExport = async () => (await drawDiagram(source))?.svg ?? result.svg
 
   const download = async () => {
     try {
-      await saveBlob(new Blob([await drawFile()], { type: 'image/svg+xml' }), 'mermaid.svg')
+      await saveBlob(new Blob([await drawForExport()], { type: 'image/svg+xml' }), 'mermaid.svg')
     } catch (error) {
       toast.error(messageOf(error))
     }
@@ -88,14 +88,14 @@ export function MermaidView({ source }: { source: string }) {
 
   const tools: [LucideIcon, TextKey, () => unknown][] = [
     [Code, 'diagram.copySource', () => void copy(source, 'diagram.sourceCopied')],
-    [Copy, 'diagram.copySvg', async () => copy(await drawFile(), 'diagram.svgCopied')],
+    [Copy, 'diagram.copySvg', async () => copy(await drawForExport(), 'diagram.svgCopied')],
     [Download, 'diagram.downloadSvg', () => void download()],
     [Expand, 'diagram.enlarge', () => setZoomed(true)],
   ]
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
     // biome-ignore lint/a11y/useKeyWithClickEvents: keys click links, too
-    <div onClick={openLinkBeside} className="ui-host mermaid-view">
+    <div onClick={openLinkInNewTab} className="ui-host mermaid-view">
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
       <div dangerouslySetInnerHTML={{ __html: svg }} className="mermaid-view-svg" />
       <div data-node-control className="ui-tools mermaid-view-tools">
@@ -105,8 +105,8 @@ export function MermaidView({ source }: { source: string }) {
             type="button"
             title={t(label)}
             aria-label={t(label)}
-            onPointerDown={stop}
-            onMouseDown={stop}
+            onPointerDown={stopPropagation}
+            onMouseDown={stopPropagation}
             onClick={(event) => {
               event.preventDefault()
               run()
@@ -122,14 +122,14 @@ export function MermaidView({ source }: { source: string }) {
 }
 
 /** Opens links of the diagram in a new tab: this page may have unsaved text. */
-function openLinkBeside(event: MouseEvent): void {
+function openLinkInNewTab(event: MouseEvent): void {
   const link = event.target instanceof Element ? event.target.closest('svg a') : null
   if (!link) return
   event.preventDefault()
   openLinkExternally(link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '')
 }
 
-const stop = (event: MouseEvent) => event.stopPropagation()
+const stopPropagation = (event: MouseEvent) => event.stopPropagation()
 
 function useRenderedDiagram(source: string): MermaidRenderResult | null {
   const { resolvedTheme } = useTheme()
@@ -147,7 +147,7 @@ function useRenderedDiagram(source: string): MermaidRenderResult | null {
     const timer = setTimeout(async () => {
       const next = await renderMermaidSvg(source)
       if (isCurrent) setResult(next)
-    }, drawDelay)
+    }, renderDelay)
     return () => {
       isCurrent = false
       clearTimeout(timer)

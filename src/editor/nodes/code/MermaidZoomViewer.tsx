@@ -15,7 +15,7 @@ interface Zoom {
 
 const minScale = 0.25
 const maxScale = 6
-const whole: Zoom = { scale: 1, x: 0, y: 0 }
+const initialZoom: Zoom = { scale: 1, x: 0, y: 0 }
 
 /** Zooms around the pointer: the point below it keeps its position. */
 export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom {
@@ -27,10 +27,10 @@ export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom
 /** Shows a diagram full-screen. `svg` must be sanitised. */
 export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): void }) {
   const { t } = useTranslation()
-  const [zoom, setZoom] = useState(whole)
+  const [zoom, setZoom] = useState(initialZoom)
   const [drag, setDrag] = useState<{ x: number; y: number } | null>(null)
   const stage = useRef<HTMLDivElement>(null)
-  const step = (change: number) =>
+  const changeScale = (change: number) =>
     setZoom((before) => ({
       ...before,
       scale: clamp(Math.round((before.scale + change) * 100) / 100, minScale, maxScale),
@@ -39,11 +39,11 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
   useLayer(true, onClose)
   useEffect(() => {
     const keys: Record<string, () => void> = {
-      '+': () => step(0.2),
-      '=': () => step(0.2),
-      '-': () => step(-0.2),
-      _: () => step(-0.2),
-      0: () => setZoom(whole),
+      '+': () => changeScale(0.2),
+      '=': () => changeScale(0.2),
+      '-': () => changeScale(-0.2),
+      _: () => changeScale(-0.2),
+      0: () => setZoom(initialZoom),
     }
     const onKey = (event: KeyboardEvent) => {
       const run = keys[event.key]
@@ -88,7 +88,7 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
         onPointerMove={(event) => drag && setZoom({ ...zoom, x: event.clientX - drag.x, y: event.clientY - drag.y })}
         onPointerUp={() => setDrag(null)}
         onPointerCancel={() => setDrag(null)}
-        onDoubleClick={() => setZoom(whole)}
+        onDoubleClick={() => setZoom(initialZoom)}
         className="mermaid-zoom-stage"
       >
         <div
@@ -102,14 +102,14 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
         />
       </div>
       <div className="mermaid-zoom-tools">
-        <IconButton label={t('diagram.zoomOut')} disabled={zoom.scale <= minScale} onClick={() => step(-0.2)}>
+        <IconButton label={t('diagram.zoomOut')} disabled={zoom.scale <= minScale} onClick={() => changeScale(-0.2)}>
           <Minus />
         </IconButton>
         <span>{Math.round(zoom.scale * 100)}%</span>
-        <IconButton label={t('diagram.zoomIn')} disabled={zoom.scale >= maxScale} onClick={() => step(0.2)}>
+        <IconButton label={t('diagram.zoomIn')} disabled={zoom.scale >= maxScale} onClick={() => changeScale(0.2)}>
           <Plus />
         </IconButton>
-        <IconButton label={t('diagram.reset')} onClick={() => setZoom(whole)}>
+        <IconButton label={t('diagram.reset')} onClick={() => setZoom(initialZoom)}>
           <RotateCcw />
         </IconButton>
         <IconButton label={t('diagram.close')} onClick={onClose}>

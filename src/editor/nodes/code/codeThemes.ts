@@ -21,14 +21,14 @@ const storageKey = 'sorna.codeBlockTheme'
 /** Sets the theme of all code blocks. The event lets the preferences sync it to other devices. */
 export function setCodeBlockTheme(id: CodeBlockTheme): void {
   writeLocalStorage(storageKey, id)
-  markPage(id)
+  setPageTheme(id)
   announce('sorna:codeblock-theme-change', id)
 }
 
 /** Call once at start-up, so that guest pages and the first paint use the chosen theme, too. */
-export const applyStoredCodeBlockTheme = () => markPage(getStoredCodeBlockTheme())
+export const applyStoredCodeBlockTheme = () => setPageTheme(getStoredCodeBlockTheme())
 
-function markPage(id: CodeBlockTheme): void {
+function setPageTheme(id: CodeBlockTheme): void {
   document.documentElement.dataset.codeTheme = id
 }
 

@@ -8,7 +8,7 @@ import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { on } from '@/lib/events'
 import { whenIdle } from '@/lib/whenIdle'
-import { nodesNear } from '../../nodesNear'
+import { visitNodesBetween } from '../../visitNodesBetween'
 
 interface HighlightSegment {
   from: number
@@ -16,7 +16,7 @@ interface HighlightSegment {
   classes: string
 }
 
-interface Line {
+interface TextBlock {
   node: Node
   pos: number
 }
@@ -32,14 +32,14 @@ interface HighlightState {
   pending: PendingBlock[]
 }
 
-type Message = { refresh: true } | { guessed: PendingBlock; segments: HighlightSegment[] }
+type PluginMessage = { refresh: true } | { guessed: PendingBlock; segments: HighlightSegment[] }
 
 const key = new PluginKey<HighlightState>('sornaCodeBlockHighlight')
-const typeName = 'codeBlock'
+const codeBlockType = 'codeBlock'
 const maxSyncLength = 2000
 const maxCached = 200
 const viewportMargin = 12_000
-const nothing: HighlightState = { decorations: DecorationSet.empty, pending: [] }
+const emptyState: HighlightState = { decorations: DecorationSet.empty, pending: [] }
 const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
 
 /** Highlights code. After an edit, only the changed code block is highlighted again. */
@@ -47,13 +47,13 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   const cache = new Map<string, HighlightSegment[]>()
   let highlighter: CodeHighlighter | null = null
   let view: EditorView | null = null
-  let visible: { from: number; to: number } | null = null
+  let visibleRange: { from: number; to: number } | null = null
   /** The last document without code blocks, to skip searching it again. */
-  let plain: Node | undefined
+  let documentWithoutCode: Node | undefined
 
-  const isWindowed = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
+  const highlightsOnlyViewport = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
 
-  function remember(cacheKey: string, segments: HighlightSegment[]): HighlightSegment[] {
+  function cacheSegments(cacheKey: string, segments: HighlightSegment[]): HighlightSegment[] {
     cache.delete(cacheKey)
     cache.set(cacheKey, segments)
     const oldest = cache.keys().next().value
@@ -62,33 +62,33 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   }
 
   /** The highlighted segments of a block; null if its language must be detected first. */
-  function segmentsOf(highlight: CodeHighlighter, { node }: Line): HighlightSegment[] | null {
+  function highlightBlock(codeHighlighter: CodeHighlighter, { node }: TextBlock): HighlightSegment[] | null {
     const language = languageOf(node)
     const code = node.textContent
     if (plainLanguages.has(language) || isMermaidLanguage(language)) return []
-    const isNamed = language !== 'auto' && highlight.registered(language)
-    const cacheKey = highlightCacheKey(isNamed ? language : 'auto', code)
-    const known = cache.get(cacheKey)
-    if (known) return remember(cacheKey, known)
-    if (isNamed) {
-      return remember(
+    const hasGrammar = language !== 'auto' && codeHighlighter.registered(language)
+    const cacheKey = highlightCacheKey(hasGrammar ? language : 'auto', code)
+    const cached = cache.get(cacheKey)
+    if (cached) return cacheSegments(cacheKey, cached)
+    if (hasGrammar) {
+      return cacheSegments(
         cacheKey,
-        attempt(() => highlight.highlight(language, code)),
+        trySegments(() => codeHighlighter.highlight(language, code)),
       )
     }
     if (view?.composing || code.length > maxSyncLength) return null
-    return remember(
+    return cacheSegments(
       cacheKey,
-      attempt(() => highlight.highlightAuto(code)),
+      trySegments(() => codeHighlighter.highlightAuto(code)),
     )
   }
 
-  function color(blocks: readonly Line[]): { decorations: Decoration[]; pending: PendingBlock[] } {
+  function highlightBlocks(blocks: readonly TextBlock[]): { decorations: Decoration[]; pending: PendingBlock[] } {
     const decorations: Decoration[] = []
     const pending: PendingBlock[] = []
     if (!highlighter) return { decorations, pending }
     for (const block of blocks) {
-      const segments = segmentsOf(highlighter, block)
+      const segments = highlightBlock(highlighter, block)
       if (!segments) pending.push({ language: languageOf(block.node), code: block.node.textContent })
       const start = block.pos + 1
       for (const { from, to, classes } of segments ?? []) {
@@ -98,24 +98,26 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     return { decorations, pending }
   }
 
-  function build(document: Node): HighlightState {
-    if (!highlighter || !isEditorCapabilityEnabled('syntax-highlight')) return nothing
-    if (isWindowed() && !visible) return nothing
-    const { decorations, pending } = color(collectCodeBlocks(document, isWindowed() ? visible : null))
+  function highlightDocument(document: Node): HighlightState {
+    if (!highlighter || !isEditorCapabilityEnabled('syntax-highlight')) return emptyState
+    if (highlightsOnlyViewport() && !visibleRange) return emptyState
+    const { decorations, pending } = highlightBlocks(
+      collectCodeBlocks(document, highlightsOnlyViewport() ? visibleRange : null),
+    )
     return { decorations: DecorationSet.create(document, decorations), pending }
   }
 
-  function follow(transaction: Transaction, state: HighlightState): HighlightState {
+  function updateHighlighting(transaction: Transaction, state: HighlightState): HighlightState {
     const decorations = state.decorations.map(transaction.mapping, transaction.doc)
-    const touched = touchedLines(transaction)
-    const changed = touched.filter(isCode)
-    if (changed.length === 0 && transaction.before === plain) plain = transaction.doc
-    const old = touched.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
-    const isColored = highlighter && isEditorCapabilityEnabled('syntax-highlight')
-    if (changed.length === 0 || !isColored) {
+    const changedBlocks = findChangedBlocks(transaction)
+    const changedCode = changedBlocks.filter(isCode)
+    if (changedCode.length === 0 && transaction.before === documentWithoutCode) documentWithoutCode = transaction.doc
+    const old = changedBlocks.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
+    const canHighlight = highlighter && isEditorCapabilityEnabled('syntax-highlight')
+    if (changedCode.length === 0 || !canHighlight) {
       return { ...state, decorations: old.length > 0 ? decorations.remove(old) : decorations }
     }
-    const fresh = color(changed)
+    const fresh = highlightBlocks(changedCode)
     return {
       decorations: decorations.remove(old).add(transaction.doc, fresh.decorations),
       pending: [...state.pending, ...fresh.pending],
@@ -125,31 +127,34 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   return new Plugin<HighlightState>({
     key,
     state: {
-      init: (_config, { doc }) => build(doc),
+      init: (_config, { doc }) => highlightDocument(doc),
       apply(transaction, state) {
-        const message = transaction.getMeta(key) as Message | undefined
-        if (visible && transaction.docChanged) {
-          visible = { from: transaction.mapping.map(visible.from, -1), to: transaction.mapping.map(visible.to) }
+        const message = transaction.getMeta(key) as PluginMessage | undefined
+        if (visibleRange && transaction.docChanged) {
+          visibleRange = {
+            from: transaction.mapping.map(visibleRange.from, -1),
+            to: transaction.mapping.map(visibleRange.to),
+          }
         }
         if (message && 'guessed' in message) {
-          remember(highlightCacheKey('auto', message.guessed.code), message.segments)
-          return build(transaction.doc)
+          cacheSegments(highlightCacheKey('auto', message.guessed.code), message.segments)
+          return highlightDocument(transaction.doc)
         }
-        if (message) return build(transaction.doc)
-        return transaction.docChanged ? follow(transaction, state) : state
+        if (message) return highlightDocument(transaction.doc)
+        return transaction.docChanged ? updateHighlighting(transaction, state) : state
       },
     },
     props: { decorations: (state) => key.getState(state)?.decorations },
 
     view(editorView) {
       view = editorView
-      const listening = new AbortController()
-      const { signal } = listening
+      const abortController = new AbortController()
+      const { signal } = abortController
       let frame = 0
-      let idle: (() => void) | undefined
+      let cancelDetection: (() => void) | undefined
       let isLoading = false
 
-      function send(message: Message): void {
+      function send(message: PluginMessage): void {
         if (!signal.aborted) {
           editorView.dispatch(editorView.state.tr.setMeta(key, message).setMeta('addToHistory', false))
         }
@@ -158,12 +163,12 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       /** Loads the grammars only when the note contains code. */
       function load(): void {
         const { doc } = editorView.state
-        if (highlighter || isLoading || doc === plain) return
+        if (highlighter || isLoading || doc === documentWithoutCode) return
         if (collectCodeBlocks(doc, null).length === 0) {
-          plain = doc
+          documentWithoutCode = doc
           return
         }
-        plain = undefined
+        documentWithoutCode = undefined
         isLoading = true
         loadCodeHighlighter().then(
           (loaded) => {
@@ -178,34 +183,34 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       }
 
       function refresh(): void {
-        visible = isWindowed() ? measureVisible(editorView) : null
+        visibleRange = highlightsOnlyViewport() ? measureVisibleRange(editorView) : null
         send({ refresh: true })
-        guess()
+        detectNextLanguage()
       }
 
-      function refreshSoon(): void {
-        if (!isWindowed() || frame) return
+      function refreshOnNextFrame(): void {
+        if (!highlightsOnlyViewport() || frame) return
         frame = requestAnimationFrame(() => {
           frame = 0
-          const next = measureVisible(editorView)
-          if (next.from !== visible?.from || next.to !== visible?.to) refresh()
+          const next = measureVisibleRange(editorView)
+          if (next.from !== visibleRange?.from || next.to !== visibleRange?.to) refresh()
         })
       }
 
       /** Detects the language of one block at a time when the browser is idle. */
-      function guess(): void {
+      function detectNextLanguage(): void {
         const next = key.getState(editorView.state)?.pending[0]
-        if (!next || idle || editorView.composing) return
-        idle = whenIdle(
+        if (!next || cancelDetection || editorView.composing) return
+        cancelDetection = whenIdle(
           () => {
-            idle = undefined
+            cancelDetection = undefined
             if (signal.aborted || editorView.composing || !highlighter) return
-            const { pending } = key.getState(editorView.state) ?? nothing
-            const wanted = pending.findLast((block) => isInDocument(editorView.state.doc, block))
-            if (!wanted) return
+            const { pending } = key.getState(editorView.state) ?? emptyState
+            const target = pending.findLast((block) => isInDocument(editorView.state.doc, block))
+            if (!target) return
             const highlight = highlighter
-            send({ guessed: wanted, segments: attempt(() => highlight.highlightAuto(wanted.code)) })
-            guess()
+            send({ guessed: target, segments: trySegments(() => highlight.highlightAuto(target.code)) })
+            detectNextLanguage()
           },
           1000,
           250,
@@ -213,22 +218,22 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       }
 
       // Listens on the document: finding the scroll container now would force a layout while the note opens.
-      document.addEventListener('scroll', refreshSoon, { capture: true, passive: true, signal })
-      window.addEventListener('resize', refreshSoon, { signal })
+      document.addEventListener('scroll', refreshOnNextFrame, { capture: true, passive: true, signal })
+      window.addEventListener('resize', refreshOnNextFrame, { signal })
       on('sorna:editor-runtime-change', () => queueMicrotask(refresh), signal)
-      editorView.dom.addEventListener('compositionend', () => queueMicrotask(guess), { signal })
+      editorView.dom.addEventListener('compositionend', () => queueMicrotask(detectNextLanguage), { signal })
       queueMicrotask(() => !signal.aborted && load())
 
       return {
         update(_view, before) {
           if (editorView.state.doc === before.doc) return
           load()
-          guess()
+          detectNextLanguage()
         },
         destroy() {
-          listening.abort()
+          abortController.abort()
           cancelAnimationFrame(frame)
-          idle?.()
+          cancelDetection?.()
           view = null
         },
       }
@@ -240,40 +245,40 @@ const highlightCacheKey = (language: string, code: string) => `${language}\0${co
 
 const languageOf = (node: Node) => String(node.attrs.language || 'auto').toLowerCase()
 
-const isCode = ({ node }: Line) => node.type.name === typeName
+const isCode = ({ node }: TextBlock) => node.type.name === codeBlockType
 
 const collectCodeBlocks = (document: Node, range: { from: number; to: number } | null) =>
-  collectLines(document, range).filter(isCode)
+  collectTextBlocks(document, range).filter(isCode)
 
-function collectLines(document: Node, range: { from: number; to: number } | null): Line[] {
-  const lines: Line[] = []
+function collectTextBlocks(document: Node, range: { from: number; to: number } | null): TextBlock[] {
+  const blocks: TextBlock[] = []
   const end = document.content.size
   const from = Math.min(range?.from ?? 0, end)
-  nodesNear(document, from, Math.min(range?.to ?? end, end), (node, pos) => {
-    if (node.isTextblock) lines.push({ node, pos })
+  visitNodesBetween(document, from, Math.min(range?.to ?? end, end), (node, pos) => {
+    if (node.isTextblock) blocks.push({ node, pos })
     return !node.isTextblock
   })
-  return lines
+  return blocks
 }
 
 /** The text blocks changed by a transaction, with their new positions. */
-function touchedLines({ steps, mapping, doc }: Transaction): Line[] {
-  const lines = new Map<number, Line>()
-  function look(from: number, to: number): void {
+function findChangedBlocks({ steps, mapping, doc }: Transaction): TextBlock[] {
+  const blocks = new Map<number, TextBlock>()
+  function addBlocks(from: number, to: number): void {
     const size = doc.content.size
-    for (const line of collectLines(doc, { from: Math.max(0, from), to: Math.min(size, to) })) {
-      lines.set(line.pos, line)
+    for (const block of collectTextBlocks(doc, { from: Math.max(0, from), to: Math.min(size, to) })) {
+      blocks.set(block.pos, block)
     }
   }
   steps.forEach((step, index) => {
     const after = mapping.slice(index + 1)
     // The step map of an attribute change is empty.
-    if (step instanceof AttrStep) look(after.map(step.pos, -1), after.map(step.pos + 1))
+    if (step instanceof AttrStep) addBlocks(after.map(step.pos, -1), after.map(step.pos + 1))
     mapping.maps[index]?.forEach((_oldStart, _oldEnd, newStart, newEnd) => {
-      look(after.map(newStart, -1), after.map(newEnd))
+      addBlocks(after.map(newStart, -1), after.map(newEnd))
     })
   })
-  return [...lines.values()]
+  return [...blocks.values()]
 }
 
 function isInDocument(document: Node, { language, code }: PendingBlock): boolean {
@@ -285,7 +290,7 @@ function isInDocument(document: Node, { language, code }: PendingBlock): boolean
 type Tree = ReturnType<CodeHighlighter['highlight']>
 
 /** Returns no segments if the grammar throws. */
-function attempt(highlight: () => Tree): HighlightSegment[] {
+function trySegments(highlight: () => Tree): HighlightSegment[] {
   try {
     return toHighlightSegments(highlight())
   } catch {
@@ -304,8 +309,8 @@ function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
       if (inherited.length > 0 && to > offset) segments.push({ from: offset, to, classes: inherited.join(' ') })
       offset = to
     } else if ('children' in node) {
-      const own = node.type === 'element' ? node.properties.className : undefined
-      const classes = Array.isArray(own) ? [...inherited, ...own.map(String)] : inherited
+      const className = node.type === 'element' ? node.properties.className : undefined
+      const classes = Array.isArray(className) ? [...inherited, ...className.map(String)] : inherited
       for (const child of node.children) walk(child as TreeNode, classes)
     }
   }
@@ -314,16 +319,16 @@ function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
 }
 
 /** The visible range of the document, with a margin above and below. */
-function measureVisible(view: EditorView): { from: number; to: number } {
-  const editor = view.dom.getBoundingClientRect()
+function measureVisibleRange(view: EditorView): { from: number; to: number } {
+  const editorRect = view.dom.getBoundingClientRect()
   const scroller = scrollParent(view.dom)
-  const frame =
+  const viewport =
     scroller instanceof Element ? scroller.getBoundingClientRect() : { top: 0, left: 0, bottom: window.innerHeight }
-  const left = Math.max(editor.left, frame.left) + 1
-  const at = (top: number) => view.posAtCoords({ left, top })?.pos
+  const left = Math.max(editorRect.left, viewport.left) + 1
+  const positionAt = (top: number) => view.posAtCoords({ left, top })?.pos
   const { from, to } = view.state.selection
-  const first = at(Math.max(editor.top, frame.top) + 1) ?? from
-  const last = at(Math.min(editor.bottom, frame.bottom) - 1) ?? to
+  const first = positionAt(Math.max(editorRect.top, viewport.top) + 1) ?? from
+  const last = positionAt(Math.min(editorRect.bottom, viewport.bottom) - 1) ?? to
   return {
     from: Math.max(0, Math.min(first, last) - viewportMargin),
     to: Math.min(view.state.doc.content.size, Math.max(first, last) + viewportMargin),

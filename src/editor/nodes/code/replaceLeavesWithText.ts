@@ -2,50 +2,50 @@ import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 
 /** Source text of the leaf nodes that can be converted to code. All others prevent the conversion. */
-const sources: Record<string, (attrs: Node['attrs']) => string> = {
+const leafSources: Record<string, (attrs: Node['attrs']) => string> = {
   hardBreak: () => '\n',
   horizontalRule: () => '---',
   mathInline: ({ latex }) => `$${latex}$`,
   mathBlock: ({ latex }) => `$$${latex}$$`,
 }
 
-export const codeSource = ({ type, attrs }: Node): string => sources[type.name]?.(attrs) ?? ''
+export const leafToCode = ({ type, attrs }: Node): string => leafSources[type.name]?.(attrs) ?? ''
 
 /** Whether the node can be converted to code without losing content. */
-export function fitsCode(node: Node): boolean {
+export function canBecomeCode(node: Node): boolean {
   if (node.isText) return true
-  return node.isLeaf ? sources[node.type.name] !== undefined : node.children.every(fitsCode)
+  return node.isLeaf ? leafSources[node.type.name] !== undefined : node.children.every(canBecomeCode)
 }
 
 export const canReplaceLeavesWithText = (state: EditorState | Transaction) =>
-  partsOfLines(state).every(({ node }) => fitsCode(node))
+  findNodesToConvert(state).every(({ node }) => canBecomeCode(node))
 
 /**
  * Replaces leaf nodes in the selected lines with text, before these become code. Returns false if that is impossible.
  */
 export function replaceLeavesWithText(tr: Transaction): boolean {
   if (!canReplaceLeavesWithText(tr)) return false
-  for (const { node, position } of partsOfLines(tr).reverse()) {
-    if (!node.isText) tr.replaceWith(position, position + 1, tr.doc.type.schema.text(codeSource(node)))
+  for (const { node, position } of findNodesToConvert(tr).reverse()) {
+    if (!node.isText) tr.replaceWith(position, position + 1, tr.doc.type.schema.text(leafToCode(node)))
   }
   return true
 }
 
 /** The inline nodes of the lines that would become code. */
-function partsOfLines({ doc, selection }: EditorState | Transaction): { node: Node; position: number }[] {
+function findNodesToConvert({ doc, selection }: EditorState | Transaction): { node: Node; position: number }[] {
   const { codeBlock } = doc.type.schema.nodes
-  const lines: { line: Node; start: number; mayChange: boolean }[] = []
+  const lines: { line: Node; start: number; canConvert: boolean }[] = []
   for (const { $from, $to } of selection.ranges) {
     doc.nodesBetween($from.pos, $to.pos, (line, start, parent, index) => {
       if (!line.isTextblock) return true
-      const mayChange = !!codeBlock && line.type !== codeBlock && !!parent?.canReplaceWith(index, index + 1, codeBlock)
-      lines.push({ line, start, mayChange })
+      const canConvert = !!codeBlock && line.type !== codeBlock && !!parent?.canReplaceWith(index, index + 1, codeBlock)
+      lines.push({ line, start, canConvert })
       return false
     })
   }
   // The first line of a list item can't be code: it is skipped, or moved out of the list if no other is selected.
-  const changing = lines.filter(({ mayChange }) => mayChange)
-  return (changing.length > 0 ? changing : lines).flatMap(({ line, start }) => {
+  const convertible = lines.filter(({ canConvert }) => canConvert)
+  return (convertible.length > 0 ? convertible : lines).flatMap(({ line, start }) => {
     const parts: { node: Node; position: number }[] = []
     line.forEach((node, offset) => void parts.push({ node, position: start + 1 + offset }))
     return parts

@@ -11,12 +11,12 @@ import { useEditInPlace } from '../useEditInPlace'
 import { useFootnoteNumber, useFootnoteNumbers } from './footnoteNumbers'
 import '@/editor/texts'
 
-const flashDelay = 1200
+const flashDuration = 1200
 
 export function FootnoteReferenceView(view: NodeViewProps) {
   const identifier = String(view.node.attrs.identifier ?? '')
   const number = useFootnoteNumber(view.editor, identifier)
-  const { draft, setDraft, start, boxProps } = useEditInPlace(
+  const { draft, setDraft, startEditing, boxProps } = useEditInPlace(
     view,
     () => identifier,
     (text) => (text.trim() ? { identifier: text.trim() } : null),
@@ -38,9 +38,9 @@ export function FootnoteReferenceView(view: NodeViewProps) {
     )
   }
   const onClick = (event: MouseEvent) => {
-    if (startsEditing(event, start)) return
+    if (startEditingOnDoubleClick(event, startEditing)) return
     selectNode(view)
-    showPartner(view, 'data-footnote-def', identifier)
+    scrollToCounterpart(view, 'data-footnote-def', identifier)
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: part of the text; the keyboard selects the node
@@ -60,7 +60,7 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
   const identifier = String(view.node.attrs.identifier ?? '')
   const content = String(view.node.attrs.content ?? '')
   const number = useFootnoteNumber(view.editor, identifier)
-  const { draft, setDraft, start, boxProps } = useEditInPlace(
+  const { draft, setDraft, startEditing, boxProps } = useEditInPlace(
     view,
     () => ({ identifier, content }),
     (texts) => {
@@ -99,7 +99,7 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
       data-footnote-def={identifier}
-      onClick={(event) => startsEditing(event, start) || selectNode(view)}
+      onClick={(event) => startEditingOnDoubleClick(event, startEditing) || selectNode(view)}
       className={clsx('footnote-def', view.selected && 'footnote-def-selected')}
     >
       <span className="footnote-def-marker">
@@ -110,7 +110,7 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
           aria-label={t('footnote.back')}
           onClick={(event) => {
             event.stopPropagation()
-            showPartner(view, 'data-footnote-ref', identifier)
+            scrollToCounterpart(view, 'data-footnote-ref', identifier)
           }}
           className="footnote-def-back"
         >
@@ -132,32 +132,32 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
 
 /** Renders the Markdown of a footnote; its source is shown only while editing. */
 function FootnoteText({ editor, content }: { editor: Editor; content: string }) {
-  const place = useRef<HTMLSpanElement>(null)
+  const container = useRef<HTMLSpanElement>(null)
   const numbers = useFootnoteNumbers(editor)
-  const written = useMemo(() => footnoteToHtml(content, (identifier) => numbers?.get(identifier)), [content, numbers])
-  const [named, setNamed] = useState({ written, html: written })
+  const baseHtml = useMemo(() => footnoteToHtml(content, (identifier) => numbers?.get(identifier)), [content, numbers])
+  const [titled, setTitled] = useState({ baseHtml, html: baseHtml })
   useEffect(() => {
     let isCurrent = true
-    void withLinkTitlesInHtml(written).then((html) => {
-      if (isCurrent && html !== written) setNamed({ written, html })
+    void withLinkTitlesInHtml(baseHtml).then((html) => {
+      if (isCurrent && html !== baseHtml) setTitled({ baseHtml, html })
     })
     return () => {
       isCurrent = false
     }
-  }, [written])
-  const shown = named.written === written ? named.html : written
-  const html = useMemo(() => sanitizeDisplayHtml(shown), [shown])
+  }, [baseHtml])
+  const currentHtml = titled.baseHtml === baseHtml ? titled.html : baseHtml
+  const html = useMemo(() => sanitizeDisplayHtml(currentHtml), [currentHtml])
   // biome-ignore lint/correctness/useExhaustiveDependencies: formulas must be rendered again when the text changes
   useEffect(() => {
-    for (const formula of place.current?.querySelectorAll<HTMLElement>('[data-latex]') ?? []) {
-      void renderLatex(formula.dataset.latex ?? '', { displayMode: false }).then((drawn) => {
-        if (drawn.html) formula.innerHTML = drawn.html
+    for (const formula of container.current?.querySelectorAll<HTMLElement>('[data-latex]') ?? []) {
+      void renderLatex(formula.dataset.latex ?? '', { displayMode: false }).then((rendered) => {
+        if (rendered.html) formula.innerHTML = rendered.html
       })
     }
   }, [html])
   return (
     <span
-      ref={place}
+      ref={container}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: just sanitised
       dangerouslySetInnerHTML={{ __html: html }}
       className="footnote-def-content"
@@ -165,7 +165,7 @@ function FootnoteText({ editor, content }: { editor: Editor; content: string }) 
   )
 }
 
-function startsEditing(event: MouseEvent, start: () => void): boolean {
+function startEditingOnDoubleClick(event: MouseEvent, start: () => void): boolean {
   if (event.detail < 2) return false
   event.preventDefault()
   event.stopPropagation()
@@ -173,11 +173,11 @@ function startsEditing(event: MouseEvent, start: () => void): boolean {
   return true
 }
 
-function showPartner({ editor }: NodeViewProps, attribute: string, identifier: string): void {
+function scrollToCounterpart({ editor }: NodeViewProps, attribute: string, identifier: string): void {
   if (!identifier) return
-  const partner = editor.view.dom.querySelector(`[${attribute}="${CSS.escape(identifier)}"]`)
-  if (!partner) return
-  partner.scrollIntoView({ behavior: 'smooth', block: 'center' })
-  partner.classList.add('footnote-flash')
-  setTimeout(() => partner.classList.remove('footnote-flash'), flashDelay)
+  const counterpart = editor.view.dom.querySelector(`[${attribute}="${CSS.escape(identifier)}"]`)
+  if (!counterpart) return
+  counterpart.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  counterpart.classList.add('footnote-flash')
+  setTimeout(() => counterpart.classList.remove('footnote-flash'), flashDuration)
 }

@@ -3,19 +3,19 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { AttrStep } from '@tiptap/pm/transform'
 import { useSyncExternalStore } from 'react'
-import { nodesNear } from '../../nodesNear'
+import { visitNodesBetween } from '../../visitNodesBetween'
 
-type Numbers = ReadonlyMap<string, number>
+type FootnoteNumbers = ReadonlyMap<string, number>
 
-const key = new PluginKey<Numbers>('footnoteNumbers')
+const key = new PluginKey<FootnoteNumbers>('footnoteNumbers')
 
 /** Numbers the footnotes. Recalculated only when a reference is added, removed or moved, not at every key. */
-export function footnoteNumbers(): Plugin<Numbers> {
+export function footnoteNumbers(): Plugin<FootnoteNumbers> {
   return new Plugin({
     key,
     state: {
-      init: (_config, state) => countReferences(state.doc),
-      apply: (transaction, numbers) => (touchesReference(transaction) ? countReferences(transaction.doc) : numbers),
+      init: (_config, state) => numberFootnotes(state.doc),
+      apply: (transaction, numbers) => (touchesReference(transaction) ? numberFootnotes(transaction.doc) : numbers),
     },
   })
 }
@@ -24,21 +24,21 @@ export const footnoteNumberOf = (state: EditorState, identifier: string) => key.
 
 /** 0: no reference uses the identifier. */
 export function useFootnoteNumber(editor: Editor, identifier: string): number {
-  return useSyncExternalStore(follow(editor), () => footnoteNumberOf(editor.state, identifier))
+  return useSyncExternalStore(subscribeToTransactions(editor), () => footnoteNumberOf(editor.state, identifier))
 }
 
-export function useFootnoteNumbers(editor: Editor): Numbers | undefined {
-  return useSyncExternalStore(follow(editor), () => key.getState(editor.state))
+export function useFootnoteNumbers(editor: Editor): FootnoteNumbers | undefined {
+  return useSyncExternalStore(subscribeToTransactions(editor), () => key.getState(editor.state))
 }
 
-function follow(editor: Editor) {
+function subscribeToTransactions(editor: Editor) {
   return (listener: () => void) => {
     editor.on('transaction', listener)
     return () => void editor.off('transaction', listener)
   }
 }
 
-function countReferences(document: Node): Numbers {
+function numberFootnotes(document: Node): FootnoteNumbers {
   const numbers = new Map<string, number>()
   document.descendants((node) => {
     const { identifier } = node.attrs
@@ -55,15 +55,15 @@ function touchesReference(transaction: Transaction): boolean {
     const after = transaction.docs[index + 1] ?? transaction.doc
     let isFound = false
     transaction.mapping.maps[index]?.forEach((oldStart, oldEnd, newStart, newEnd) => {
-      isFound ||= !!(before && holdsReference(before, oldStart, oldEnd)) || holdsReference(after, newStart, newEnd)
+      isFound ||= !!(before && hasReference(before, oldStart, oldEnd)) || hasReference(after, newStart, newEnd)
     })
     return isFound
   })
 }
 
-function holdsReference(document: Node, from: number, to: number): boolean {
+function hasReference(document: Node, from: number, to: number): boolean {
   let isFound = false
-  nodesNear(document, from, to, (node) => {
+  visitNodesBetween(document, from, to, (node) => {
     isFound ||= isReference(node)
     return !isFound
   })

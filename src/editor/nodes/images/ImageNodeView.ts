@@ -5,7 +5,7 @@ import { attachmentIdFromUrl, resolveAttachmentUrl } from '@/api/attachmentAcces
 import { getServerUrl } from '@/api/serverAddress'
 import { getEditorRuntimeDecision } from '@/content/runtime'
 import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
-import { layOutFrame } from '@/content/turnedPictures'
+import { layOutFrame } from '@/content/sidewaysPictures'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { editableState } from '../../editableState'
@@ -14,7 +14,7 @@ import { isHttpUrl } from '../../links'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { knownPictureSize, rememberPictureSize } from './pictureSizes'
 import { createResizeHandles, type ResizeHandles } from './resizeImage'
-import { whenNear } from './whenNear'
+import { whenNearViewport } from './whenNearViewport'
 import './images.css'
 import '@/editor/texts'
 
@@ -25,13 +25,13 @@ class ImageNodeView implements NodeView {
   readonly dom = document.createElement('span')
   private readonly picture = document.createElement('img')
   /** Placeholder while the image is loading or if it can't be loaded. */
-  private note: HTMLElement | null = null
+  private statusElement: HTMLElement | null = null
   private node: Node
   private objectUrl: string | null = null
   private isMounted = false
-  private loading = 0
+  private loadId = 0
   private deselect = () => {}
-  private stopWaiting = () => {}
+  private stopObserving = () => {}
 
   constructor(private readonly props: NodeViewRendererProps) {
     this.node = props.node
@@ -47,10 +47,10 @@ class ImageNodeView implements NodeView {
       rememberPictureSize(this.source, picture)
       this.layOut()
     })
-    picture.addEventListener('error', () => this.pictureFailed())
-    this.draw()
+    picture.addEventListener('error', () => this.onLoadError())
+    this.applyAttributes()
     if (getEditorRuntimeDecision().capabilities.eagerHeavyNodes) this.mount()
-    else this.wait()
+    else this.deferLoading()
   }
 
   private get source(): string {
@@ -63,7 +63,7 @@ class ImageNodeView implements NodeView {
     return typeof width === 'number' && width > 0 ? width : null
   }
 
-  private draw(): void {
+  private applyAttributes(): void {
     const { alt, title, rotation, flipX } = this.node.attrs
     this.picture.alt = alt ?? ''
     if (title) this.picture.title = title
@@ -74,32 +74,32 @@ class ImageNodeView implements NodeView {
   }
 
   private layOut(width = this.width): void {
-    const expected = this.picture.naturalWidth > 0 ? null : knownPictureSize(this.source)
-    const { naturalWidth, naturalHeight } = expected ?? this.picture
+    const expectedSize = this.picture.naturalWidth > 0 ? null : knownPictureSize(this.source)
+    const { naturalWidth, naturalHeight } = expectedSize ?? this.picture
     const { rotation, flipX } = this.node.attrs
     if (width) this.picture.setAttribute('width', String(Math.round(width)))
     else this.picture.removeAttribute('width')
     layOutFrame(this.dom, this.picture, { width, naturalWidth, naturalHeight, rotation, flipX }, '0.75rem')
     const { style } = this.picture
-    style.aspectRatio = expected ? `${naturalWidth} / ${naturalHeight}` : ''
-    if (expected && !style.width) style.width = `${naturalWidth}px`
+    style.aspectRatio = expectedSize ? `${naturalWidth} / ${naturalHeight}` : ''
+    if (expectedSize && !style.width) style.width = `${naturalWidth}px`
   }
 
   // ---- loading ----
 
-  private wait(): void {
+  private deferLoading(): void {
     this.dom.dataset.heavyNodeState = 'deferred'
     const width = clamp(this.width || 320, 120, 640)
     const height = clamp(Math.round(width * 0.56), 96, 360)
     const text = t('image.near')
-    const note = this.showNote('image-node-deferred', text)
-    note.ariaLabel = text
-    Object.assign(note.style, this.expectedRoom() ?? { width: `${width}px`, height: `${height}px` })
+    const statusElement = this.showStatus('image-node-deferred', text)
+    statusElement.ariaLabel = text
+    Object.assign(statusElement.style, this.getPlaceholderSize() ?? { width: `${width}px`, height: `${height}px` })
     this.dom.style.containIntrinsicSize = `auto ${height}px`
-    this.stopWaiting = whenNear(this.dom, () => this.mount())
+    this.stopObserving = whenNearViewport(this.dom, () => this.mount())
   }
 
-  private expectedRoom(): Partial<CSSStyleDeclaration> | null {
+  private getPlaceholderSize(): Partial<CSSStyleDeclaration> | null {
     // Rotated images have a frame with a fixed aspect ratio.
     if (this.dom.style.aspectRatio) return { width: '100%', height: '100%' }
     const size = knownPictureSize(this.source)
@@ -111,38 +111,38 @@ class ImageNodeView implements NodeView {
   private mount(): void {
     if (this.isMounted) return
     this.isMounted = true
-    this.stopWaiting()
+    this.stopObserving()
     this.dom.dataset.heavyNodeState = 'mounted'
     this.dom.prepend(this.picture)
     this.load()
   }
 
   private load(): void {
-    this.loading += 1
-    this.showNote(null)
-    this.dropObjectUrl()
-    this.stopWaiting()
+    this.loadId += 1
+    this.showStatus(null)
+    this.revokeObjectUrl()
+    this.stopObserving()
     const resolved = resolveAttachmentUrl(this.source)
-    const isPlain = /^(?:blob|data):/i.test(resolved) || (!getServerUrl() && /[?&]sig=/.test(resolved))
-    if (isPlain || !isOwnAttachment(resolved)) {
+    const needsNoToken = /^(?:blob|data):/i.test(resolved) || (!getServerUrl() && /[?&]sig=/.test(resolved))
+    if (needsNoToken || !isOwnAttachment(resolved)) {
       if (resolved) this.picture.src = resolved
       else this.picture.removeAttribute('src')
       return
     }
     this.picture.removeAttribute('src')
-    this.stopWaiting = whenNear(this.dom, () => {
-      this.stopWaiting()
+    this.stopObserving = whenNearViewport(this.dom, () => {
+      this.stopObserving()
       void this.loadWithToken()
     })
   }
 
   /** Loads the image with the session token, if its signed address has expired or isn't known yet. */
   private async loadWithToken(): Promise<void> {
-    const { loading, source } = this
+    const { loadId, source } = this
     const resolved = resolveAttachmentUrl(source)
     try {
       const address = await fetchImageAsLocalUrl(resolved)
-      if (loading !== this.loading) {
+      if (loadId !== this.loadId) {
         URL.revokeObjectURL(address)
         return
       }
@@ -150,11 +150,11 @@ class ImageNodeView implements NodeView {
       this.picture.src = address
     } catch (error) {
       console.error('[ResizableImageView] blob fetch failed:', { originalSrc: source, resolvedSrc: resolved, error })
-      if (loading === this.loading) this.showFailure()
+      if (loadId === this.loadId) this.showFailure()
     }
   }
 
-  private pictureFailed(): void {
+  private onLoadError(): void {
     const { source } = this
     const resolved = resolveAttachmentUrl(source)
     if (!this.objectUrl && isOwnAttachment(resolved)) {
@@ -166,32 +166,32 @@ class ImageNodeView implements NodeView {
   }
 
   private showFailure(): void {
-    const note = this.showNote('image-node-failed', t('image.loadFailed'))
+    const statusElement = this.showStatus('image-node-failed', t('image.loadFailed'))
     const { alt, title } = this.node.attrs
     // Addresses of our own files mean nothing to users; a web address may contain a typing error.
-    const isOnWeb = isHttpUrl(this.source) && attachmentIdFromUrl(this.source) === null
-    const name = alt || title || (isOnWeb && this.source)
+    const isWebAddress = isHttpUrl(this.source) && attachmentIdFromUrl(this.source) === null
+    const name = alt || title || (isWebAddress && this.source)
     if (!name) return
     const line = document.createElement('small')
     line.textContent = name.slice(0, 80)
-    note.append(document.createElement('br'), line)
+    statusElement.append(document.createElement('br'), line)
   }
 
-  private showNote(className: string, text: string): HTMLElement
-  private showNote(className: null): void
-  private showNote(className: string | null, text = ''): HTMLElement | undefined {
-    this.note?.remove()
-    this.note = null
+  private showStatus(className: string, text: string): HTMLElement
+  private showStatus(className: null): void
+  private showStatus(className: string | null, text = ''): HTMLElement | undefined {
+    this.statusElement?.remove()
+    this.statusElement = null
     if (!className) return
-    const note = document.createElement('span')
-    note.className = className
-    note.textContent = text
-    this.note = note
-    this.dom.append(note)
-    return note
+    const statusElement = document.createElement('span')
+    statusElement.className = className
+    statusElement.textContent = text
+    this.statusElement = statusElement
+    this.dom.append(statusElement)
+    return statusElement
   }
 
-  private dropObjectUrl(): void {
+  private revokeObjectUrl(): void {
     if (this.objectUrl) URL.revokeObjectURL(this.objectUrl)
     this.objectUrl = null
   }
@@ -202,7 +202,7 @@ class ImageNodeView implements NodeView {
     if (node.type !== this.node.type) return false
     const hasNewSource = node.attrs.src !== this.node.attrs.src
     this.node = node
-    this.draw()
+    this.applyAttributes()
     if (hasNewSource && this.isMounted) this.load()
     return true
   }
@@ -215,16 +215,16 @@ class ImageNodeView implements NodeView {
     // `content-visibility` clips the image to its box, but the resize handles are outside of it.
     dom.style.contentVisibility = 'visible'
     let handles: ResizeHandles | null = null
-    const offerHandles = () => {
+    const updateHandles = () => {
       handles?.dom.remove()
       handles?.destroy()
       handles = isEditorWritable(props.editor) ? this.createHandles() : null
       if (handles) dom.append(handles.dom)
     }
-    offerHandles()
-    const stop = editableState(props.editor).subscribe(offerHandles)
+    updateHandles()
+    const unsubscribe = editableState(props.editor).subscribe(updateHandles)
     this.deselect = () => {
-      stop()
+      unsubscribe()
       dom.classList.remove('ProseMirror-selectednode')
       dom.style.contentVisibility = ''
       handles?.dom.remove()
@@ -240,7 +240,7 @@ class ImageNodeView implements NodeView {
   private createHandles() {
     return createResizeHandles({
       startWidth: () => this.picture.offsetWidth || this.width || 300,
-      show: (width) => this.layOut(width),
+      previewWidth: (width) => this.layOut(width),
       finish: (width) => {
         const position = this.props.getPos()
         if (width === null || position === undefined || !isEditorWritable(this.props.editor)) {
@@ -265,9 +265,9 @@ class ImageNodeView implements NodeView {
   }
 
   destroy(): void {
-    this.loading += 1
+    this.loadId += 1
     this.deselect()
-    this.stopWaiting()
-    this.dropObjectUrl()
+    this.stopObserving()
+    this.revokeObjectUrl()
   }
 }

@@ -4,8 +4,8 @@ import { asInertBlob } from '@/lib/inertType'
 
 /** true only for attachments of our own server: the session token must not be sent to any other. */
 export function isOwnAttachment(address: string): boolean {
-  const own = parseAddress(resolveAttachmentUrl('/api/attachments/'))
-  return attachmentIdFromUrl(address) !== null && parseAddress(address)?.origin === own?.origin
+  const ownServer = parseAddress(resolveAttachmentUrl('/api/attachments/'))
+  return attachmentIdFromUrl(address) !== null && parseAddress(address)?.origin === ownServer?.origin
 }
 
 /** An SVG gets no `blob:` address: opened in a tab, its scripts would run with this page's origin. */

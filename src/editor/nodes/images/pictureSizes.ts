@@ -8,14 +8,14 @@ export interface PictureSize {
 }
 
 const storageKey = 'sorna.picture-sizes'
-const maxKnown = 500
-const savingDelay = 1000
+const maxStoredSizes = 500
+const saveDelay = 1000
 /** Sizes such as "800x600", by address. */
-let known: Map<string, string> | null = null
+let sizesByAddress: Map<string, string> | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
 export function knownPictureSize(address: string): PictureSize | null {
-  const [naturalWidth = 0, naturalHeight = 0] = readKnown().get(keyOf(address))?.split('x').map(Number) ?? []
+  const [naturalWidth = 0, naturalHeight = 0] = readSizes().get(keyOf(address))?.split('x').map(Number) ?? []
   return naturalWidth > 0 && naturalHeight > 0 ? { naturalWidth, naturalHeight } : null
 }
 
@@ -32,22 +32,22 @@ export function picturePlaceholderSize(
 export function rememberPictureSize(address: string, { naturalWidth, naturalHeight }: PictureSize): void {
   const key = keyOf(address)
   const size = `${naturalWidth}x${naturalHeight}`
-  const sizes = readKnown()
+  const sizes = readSizes()
   if (!key || !naturalWidth || !naturalHeight || sizes.get(key) === size) return
   sizes.set(key, size)
   clearTimeout(timer)
-  timer = setTimeout(() => writeLocalStorage(storageKey, [...sizes].slice(-maxKnown).join('\n')), savingDelay)
+  timer = setTimeout(() => writeLocalStorage(storageKey, [...sizes].slice(-maxStoredSizes).join('\n')), saveDelay)
 }
 
 /** The address without its signature, which changes; '' for embedded images, which load at once. */
 const keyOf = (address: string) => (/^(?:data|blob):/i.test(address) ? '' : address.replace(/[?#].*$/, ''))
 
-function readKnown(): Map<string, string> {
-  known ??= new Map(
+function readSizes(): Map<string, string> {
+  sizesByAddress ??= new Map(
     (readLocalStorage(storageKey) ?? '').split('\n').map((line): [string, string] => {
       const comma = line.lastIndexOf(',')
       return [line.slice(0, comma), line.slice(comma + 1)]
     }),
   )
-  return known
+  return sizesByAddress
 }

@@ -27,7 +27,7 @@ const clampImageWidth = (width: number) => clamp(width, 40, 4000)
 
 interface ResizeTarget {
   startWidth(): number
-  show(width: number): void
+  previewWidth(width: number): void
   /** Called once at the end of the drag; null if it was cancelled. */
   finish(width: number | null): void
 }
@@ -39,7 +39,7 @@ export function createResizeHandles(target: ResizeTarget): ResizeHandles {
   badge.className = 'image-resize-badge'
   let stopDrag = () => {}
 
-  const start = (corner: Corner) => (event: PointerEvent) => {
+  const createDragListener = (corner: Corner) => (event: PointerEvent) => {
     if (!event.isPrimary || event.button !== 0) return
     event.preventDefault()
     event.stopPropagation()
@@ -50,7 +50,7 @@ export function createResizeHandles(target: ResizeTarget): ResizeHandles {
     const { style } = document.body
     let width = drag.startWidth
 
-    function end(result: number | null): void {
+    function endDrag(result: number | null): void {
       listeners.abort()
       stopDrag = () => {}
       badge.remove()
@@ -59,11 +59,11 @@ export function createResizeHandles(target: ResizeTarget): ResizeHandles {
       target.finish(result)
     }
 
-    function follow(move: PointerEvent): void {
-      if (move.pointerId !== event.pointerId) return
-      const isSymmetric = hasStartedSymmetric || move.altKey
-      width = computeDragWidth(drag, move.clientX, isSymmetric)
-      target.show(width)
+    function onPointerMove(moveEvent: PointerEvent): void {
+      if (moveEvent.pointerId !== event.pointerId) return
+      const isSymmetric = hasStartedSymmetric || moveEvent.altKey
+      width = computeDragWidth(drag, moveEvent.clientX, isSymmetric)
+      target.previewWidth(width)
       badge.textContent = `${Math.round(width)}px${isSymmetric ? ' · ⌥' : ''}`
       dom.append(badge)
     }
@@ -71,16 +71,16 @@ export function createResizeHandles(target: ResizeTarget): ResizeHandles {
     style.userSelect = 'none'
     style.cursor = corner === 'nw' || corner === 'se' ? 'nwse-resize' : 'nesw-resize'
     const { signal } = listeners
-    window.addEventListener('pointermove', follow, { signal })
-    window.addEventListener('pointerup', () => end(clampImageWidth(Math.round(width))), { signal })
-    window.addEventListener('pointercancel', () => end(null), { signal })
-    stopDrag = () => end(null)
+    window.addEventListener('pointermove', onPointerMove, { signal })
+    window.addEventListener('pointerup', () => endDrag(clampImageWidth(Math.round(width))), { signal })
+    window.addEventListener('pointercancel', () => endDrag(null), { signal })
+    stopDrag = () => endDrag(null)
   }
 
   for (const corner of ['nw', 'ne', 'sw', 'se'] as const) {
     const handle = document.createElement('span')
     handle.dataset.corner = corner
-    handle.addEventListener('pointerdown', start(corner))
+    handle.addEventListener('pointerdown', createDragListener(corner))
     // Otherwise the browser would drag the whole image.
     handle.addEventListener('mousedown', (event) => event.preventDefault())
     dom.append(handle)

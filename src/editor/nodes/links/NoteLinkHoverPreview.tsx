@@ -28,16 +28,16 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
-    const noteLink = (event: Event) =>
+    const findNoteLink = (event: Event) =>
       event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href^="note:"]') : null
     const onOver = (event: Event) => {
-      const hovered = noteLink(event)
+      const hovered = findNoteLink(event)
       if (!hovered) return
       clearTimeout(timer)
       setLink({ href: hovered.getAttribute('href') ?? '', ...placeCard(hovered) })
     }
     const onOut = (event: Event) => {
-      if (!noteLink(event)) return
+      if (!findNoteLink(event)) return
       timer = setTimeout(() => setLink(null), hideDelay)
     }
     if (!isInside) {

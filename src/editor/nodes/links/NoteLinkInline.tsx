@@ -16,7 +16,7 @@ interface NoteLinkInlineProps {
   children: ReactNode
 }
 
-const shownBlockText = 48
+const maxBlockTextLength = 48
 const hideDelay = 160
 
 /** A note link in a preview. Shows the target's current title, unless the link has a fixed alias. */
@@ -69,5 +69,5 @@ function titleOf({ data }: NoteLinkResolutionState, untitled: string): string | 
   if (!data) return null
   const { note, block } = data
   const title = note.title || untitled
-  return block ? `${title} > ${block.plainText.slice(0, shownBlockText)}` : title
+  return block ? `${title} > ${block.plainText.slice(0, maxBlockTextLength)}` : title
 }

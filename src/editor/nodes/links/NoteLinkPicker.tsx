@@ -86,26 +86,26 @@ const maxHeight = 420
 export function NoteLinkPicker({ position, query, source, onSelect, onClose }: NoteLinkPickerProps) {
   const { t } = useTranslation()
   const { searchText, alias } = splitNoteLinkQuery(query)
-  const { results, isSearching, offered } = useNoteSearch(searchText, source.id)
-  const mayCreate = useMayCreateBeside(source)
+  const { results, isSearching, filterHits } = useNoteSearch(searchText, source.id)
+  const canCreate = useCanCreateInFolder(source)
   const [note, setNote] = useState<NoteSearchHit | null>(null)
   const { blocks, isLoadingBlocks, reloadBlocks } = useNoteBlocks(note)
   const [aliasText, setAliasText] = useState(alias)
   const [activeIndex, setActiveIndex] = useState(0)
   const [isCreating, setCreating] = useState(false)
-  const [marking, setMarking] = useState<string | null>(null)
+  const [anchoringBlockId, setAnchoringBlockId] = useState<string | null>(null)
   const panel = useRef<HTMLDivElement>(null)
   /** The query at the time of the choice. */
   const chosenQuery = useRef<string | null>(null)
-  const hasGoneOn = useRef(false)
+  const hasContinuedTyping = useRef(false)
 
   useEffect(() => setAliasText(alias), [alias])
 
-  const select = (target: NoteSearchHit, block: NoteBlockSummary | null, shown = aliasText) => {
-    const fixed = shown.trim()
+  const select = (target: NoteSearchHit, block: NoteBlockSummary | null, aliasInput = aliasText) => {
+    const trimmedAlias = aliasInput.trim()
     onSelect(target, block, {
-      ...(fixed ? { titleMode: 'alias', alias: fixed } : { titleMode: 'auto' }),
-      ...(hasGoneOn.current && { chosenQuery: chosenQuery.current ?? query }),
+      ...(trimmedAlias ? { titleMode: 'alias', alias: trimmedAlias } : { titleMode: 'auto' }),
+      ...(hasContinuedTyping.current && { chosenQuery: chosenQuery.current ?? query }),
     })
   }
 
@@ -116,24 +116,24 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
       select(target, block)
       return
     }
-    if (marking) return
-    setMarking(block.blockId)
+    if (anchoringBlockId) return
+    setAnchoringBlockId(block.blockId)
     try {
-      const shown = await openNotes.flushEdits(target.id)
-      if (shown && !shown.isSaved) throw new Error(t('links.notMarked'))
-      const askedAt = Date.now()
-      const marked = await api.anchorBlock(target.id, block.blockId)
+      const flushed = await openNotes.flushEdits(target.id)
+      if (flushed && !flushed.isSaved) throw new Error(t('links.notMarked'))
+      const requestedAt = Date.now()
+      const anchored = await api.anchorBlock(target.id, block.blockId)
       // The link is inserted first: merging the new id into the same note could otherwise move its position.
       latestSelect.current(target, block)
-      openNotes.mergeAddition(marked, askedAt)
+      openNotes.mergeAddition(anchored, requestedAt)
     } catch (error) {
       if (statusOf(error) === 404) reloadBlocks()
       else toast.error(messageOf(error, t('links.notMarked')))
     }
-    setMarking(null)
+    setAnchoringBlockId(null)
   }
 
-  const open = (hit: NoteSearchHit | null) => {
+  const showBlocksOf = (hit: NoteSearchHit | null) => {
     chosenQuery.current = hit && query
     setNote(hit)
     setActiveIndex(0)
@@ -148,7 +148,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
         id,
         title,
         updatedAt,
-        notebookId: home,
+        notebookId: createdNotebookId,
       } = await api.createNote(
         {
           notebookId: source.notebookId,
@@ -159,7 +159,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
         },
         newNoteTimeout,
       )
-      latestSelect.current({ id, title, notebookId: home, updatedAt }, null)
+      latestSelect.current({ id, title, notebookId: createdNotebookId, updatedAt }, null)
     } catch (error) {
       toast.error(messageOf(error, t('noteList.createFailed')))
     }
@@ -167,8 +167,8 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   }
 
   // A new note is offered only after the search has finished without a match.
-  const isNew =
-    mayCreate &&
+  const offersNewNote =
+    canCreate &&
     !isSearching &&
     searchText &&
     !results.some(({ title }) => title.trim().toLowerCase() === searchText.toLowerCase())
@@ -180,7 +180,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           icon: blockIcons[block.blockType] ?? Pilcrow,
           label: block.plainText || t('embed.empty'),
           detail: block.isUnmarked ? block.blockType : `${block.blockType} · ${block.blockId}`,
-          busy: marking === block.blockId,
+          busy: anchoringBlockId === block.blockId,
           choose: () => void selectBlock(note, block),
         })),
       ]
@@ -189,9 +189,9 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           key: hit.id,
           icon: FileText,
           label: hit.title || t('links.untitled'),
-          choose: () => open(hit),
+          choose: () => showBlocksOf(hit),
         })),
-        ...(isNew
+        ...(offersNewNote
           ? [
               {
                 key: 'create',
@@ -205,53 +205,53 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
       ]
 
   /** Number of Enter presses during a search: one opens the active match, two link to it. They never create a note. */
-  const earlyPresses = useRef(0)
-  const answered = useEffectEvent(() => {
-    const presses = earlyPresses.current
+  const earlyEnterPresses = useRef(0)
+  const onSearchFinished = useEffectEvent(() => {
+    const presses = earlyEnterPresses.current
     const hit = results[activeIndex]
-    if (presses && hit && !note) presses > 1 ? select(hit, null) : open(hit)
+    if (presses && hit && !note) presses > 1 ? select(hit, null) : showBlocksOf(hit)
   })
 
   // A layout effect runs before the next key event, which would otherwise be lost.
   useLayoutEffect(() => {
     if (isSearching) return
-    answered()
-    earlyPresses.current = 0
+    onSearchFinished()
+    earlyEnterPresses.current = 0
   }, [isSearching])
 
-  const linkLater = async () => {
+  const linkAfterSearch = async () => {
     const hits = await api.searchNotes(searchTextOf(chosenQuery.current), maxHits, source.id).catch(() => [])
-    const hit = offered(hits, searchTextOf(chosenQuery.current))[activeIndex]
+    const hit = filterHits(hits, searchTextOf(chosenQuery.current))[activeIndex]
     if (hit) latestSelect.current(hit, null)
   }
 
   /**
    * If the user continues typing after choosing, the whole note is linked, and the new text isn't part of the query.
    */
-  const goOn = useEffectEvent((typed: string) => {
+  const onQueryChange = useEffectEvent((typed: string) => {
     const chosen = chosenQuery.current
     if (chosen === null || typed === chosen) return
     if (!typed.startsWith(chosen)) {
-      earlyPresses.current = 0
-      open(null)
+      earlyEnterPresses.current = 0
+      showBlocksOf(null)
       return
     }
     // An alias after `|` is still part of the link.
     if (chosen.includes('|') || typed.startsWith('|', chosen.length)) return
     if (typed === `${chosen}]`) return // the first of two that end a link
-    hasGoneOn.current = true
+    hasContinuedTyping.current = true
     onClose()
     // `create` and `selectBlock` insert the link themselves when their request is done.
-    if (isCreating || marking) return
+    if (isCreating || anchoringBlockId) return
     if (note) select(note, null)
-    else if (earlyPresses.current) void linkLater()
+    else if (earlyEnterPresses.current) void linkAfterSearch()
   })
-  useLayoutEffect(() => goOn(query), [query])
+  useLayoutEffect(() => onQueryChange(query), [query])
 
   const keys: Record<string, () => boolean> = {
     Backspace: () => {
       if (!note || aliasText) return false
-      open(null)
+      showBlocksOf(null)
       return true
     },
     ']': () => {
@@ -263,7 +263,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     ArrowUp: () => move(-1),
     Enter: () => {
       if (!note && isSearching) {
-        earlyPresses.current += 1
+        earlyEnterPresses.current += 1
         chosenQuery.current = query
       } else entries[activeIndex]?.choose()
       return true
@@ -276,8 +276,8 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     return true
   }
 
-  useLayer(true, () => (note ? open(null) : onClose()))
-  usePageKeys(keys)
+  useLayer(true, () => (note ? showBlocksOf(null) : onClose()))
+  useCapturedKeys(keys)
   usePressOutside(panel, onClose)
 
   return createPortal(
@@ -288,7 +288,12 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     >
       <header className="flex h-9 flex-none items-center gap-2 border-line border-b px-3 text-secondary">
         {note ? (
-          <button type="button" aria-label={t('common.back')} title={t('common.back')} onClick={() => open(null)}>
+          <button
+            type="button"
+            aria-label={t('common.back')}
+            title={t('common.back')}
+            onClick={() => showBlocksOf(null)}
+          >
             <ArrowLeft className="size-4" />
           </button>
         ) : (
@@ -364,10 +369,11 @@ function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
 }
 
 /** Whether the user may create notes in the same folder: a note may be shared without it. */
-function useMayCreateBeside({ userId, workspaceId, notebookId }: NoteLinkPickerProps['source']): boolean {
-  const isTheirs = !workspaceId && !!userId && userId !== getTokenUserId()
+function useCanCreateInFolder({ userId, workspaceId, notebookId }: NoteLinkPickerProps['source']): boolean {
+  const isOwnedByOther = !workspaceId && !!userId && userId !== getTokenUserId()
   return useAppValue(
-    ({ sharedNotebooks }) => !isTheirs || sharedNotebooks.some(({ id, canCreate }) => canCreate && id === notebookId),
+    ({ sharedNotebooks }) =>
+      !isOwnedByOther || sharedNotebooks.some(({ id, canCreate }) => canCreate && id === notebookId),
   )
 }
 
@@ -393,19 +399,21 @@ function useNoteSearch(searchText: string, noteId: string) {
 
   const locked = useLockedNotebookIds()
   /** The edited note always contains the query in its text, so only its title is searched. */
-  const offered = (hits: readonly NoteSearchHit[], text: string) =>
-    hits.filter(({ id, title, notebookId }) => !locked.has(notebookId) && (id !== noteId || hasWords(title, text)))
-  return { ...state, results: offered(state.results, searchText), offered }
+  const filterHits = (hits: readonly NoteSearchHit[], text: string) =>
+    hits.filter(
+      ({ id, title, notebookId }) => !locked.has(notebookId) && (id !== noteId || containsAllWords(title, text)),
+    )
+  return { ...state, results: filterHits(state.results, searchText), filterHits }
 }
 
 const searchTextOf = (query: string | null) => splitNoteLinkQuery(query ?? '').searchText
 
-function hasWords(title: string, text: string): boolean {
-  const own = title.toLowerCase()
+function containsAllWords(title: string, text: string): boolean {
+  const lowerCaseTitle = title.toLowerCase()
   return text
     .toLowerCase()
     .split(/\s+/)
-    .every((word) => own.includes(word))
+    .every((word) => lowerCaseTitle.includes(word))
 }
 
 function useNoteBlocks(note: NoteSearchHit | null) {
@@ -413,15 +421,15 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     blocks: [],
     isLoadingBlocks: false,
   })
-  const [turn, setTurn] = useState(0)
+  const [reloadCount, setReloadCount] = useState(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads the blocks on request
   useEffect(() => {
     if (!note) return
     let isCurrent = true
     setState({ blocks: [], isLoadingBlocks: true })
     // Unsaved changes of an open note are sent first.
-    const sent = openNotes.flushEdits(note.id).catch(() => null)
-    sent
+    const flushed = openNotes.flushEdits(note.id).catch(() => null)
+    flushed
       .then(() => api.getNoteBlocks(note.id, maxBlocks))
       .then(
         ({ blocks }) => isCurrent && setState({ blocks: blocks ?? [], isLoadingBlocks: false }),
@@ -430,13 +438,13 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     return () => {
       isCurrent = false
     }
-  }, [note, turn])
+  }, [note, reloadCount])
 
-  return { ...state, reloadBlocks: () => setTurn((before) => before + 1) }
+  return { ...state, reloadBlocks: () => setReloadCount((before) => before + 1) }
 }
 
 /** Handles keys before the editor does. Keys of an IME composition are ignored. */
-function usePageKeys(keys: Record<string, () => boolean>): void {
+function useCapturedKeys(keys: Record<string, () => boolean>): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (isComposing(event) || !keys[event.key]?.()) return
     event.preventDefault()

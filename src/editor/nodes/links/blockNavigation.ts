@@ -7,7 +7,7 @@ const pendingBlockNavigationKey = 'sorna.pendingBlockNavigation'
 const maxAge = 30_000
 
 /** Stores the request and replaces an earlier one; null deletes it. */
-export function keepBlockNavigation(pending: PendingBlockNavigation | null): void {
+export function storeBlockNavigation(pending: PendingBlockNavigation | null): void {
   try {
     if (pending) sessionStorage.setItem(pendingBlockNavigationKey, JSON.stringify(pending))
     else sessionStorage.removeItem(pendingBlockNavigationKey)

@@ -9,32 +9,32 @@ export interface NoteLinkResolutionState {
   hasFailed: boolean
 }
 
-const nothing: NoteLinkResolutionState = { isLoading: false, data: null, hasFailed: false }
+const emptyState: NoteLinkResolutionState = { isLoading: false, data: null, hasFailed: false }
 
 /**
  * Loads the current title and text of a link's target. Not cached, so that a card never shows an old title. Loads again
  * when a folder is locked or unlocked.
  */
 export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
-  const [state, setState] = useState<NoteLinkResolutionState>({ ...nothing, isLoading: href !== '' })
-  const [unlocks, setUnlocks] = useState(0)
-  useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => setUnlocks((count) => count + 1)), [])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `unlocks` asks again
+  const [state, setState] = useState<NoteLinkResolutionState>({ ...emptyState, isLoading: href !== '' })
+  const [reloadCount, setReloadCount] = useState(0)
+  useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => setReloadCount((count) => count + 1)), [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `reloadCount` asks again
   useEffect(() => {
     if (!href) {
-      setState(nothing)
+      setState(emptyState)
       return
     }
     let isCurrent = true
-    setState({ ...nothing, isLoading: true })
+    setState({ ...emptyState, isLoading: true })
     api.resolveNoteLink(href).then(
-      (data) => isCurrent && setState({ ...nothing, data }),
-      () => isCurrent && setState({ ...nothing, hasFailed: true }),
+      (data) => isCurrent && setState({ ...emptyState, data }),
+      () => isCurrent && setState({ ...emptyState, hasFailed: true }),
     )
     return () => {
       isCurrent = false
     }
-  }, [href, unlocks])
+  }, [href, reloadCount])
 
   return state
 }

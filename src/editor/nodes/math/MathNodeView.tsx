@@ -16,24 +16,24 @@ export function MathBlockView(props: NodeViewProps) {
 }
 
 /** Removes the `$` or `$$` around a pasted formula. */
-const sourceIn = (text: string) => /^\s*(\$\$?)([^$]+)\1\s*$/.exec(text)?.[2]?.trim() ?? text.trim()
+const stripDelimiters = (text: string) => /^\s*(\$\$?)([^$]+)\1\s*$/.exec(text)?.[2]?.trim() ?? text.trim()
 
 function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: boolean }) {
   const { t } = useTranslation()
   const { node, selected } = view
   const latex = String(node.attrs.latex ?? '')
-  const { draft, setDraft, start, boxProps } = useEditInPlace(
+  const { draft, setDraft, startEditing, boxProps } = useEditInPlace(
     view,
     () => latex,
-    (text) => (text.trim() ? { latex: sourceIn(text) } : null),
+    (text) => (text.trim() ? { latex: stripDelimiters(text) } : null),
   )
   const isEditing = draft !== null
 
   // Opens the editor of a new, empty formula at once.
-  const begin = useEffectEvent(start)
+  const openNewFormula = useEffectEvent(startEditing)
   const isBlank = latex === ''
   useEffect(() => {
-    if (selected && isBlank) begin()
+    if (selected && isBlank) openNewFormula()
   }, [selected, isBlank])
 
   const rendering = useHeavyNodeRendering({
@@ -55,7 +55,7 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
           aria-label={t(displayMode ? 'math.blockInput' : 'math.inlineInput')}
           onChange={(event) => setDraft(event.target.value)}
         />
-        <MathView source={sourceIn(draft)} display={displayMode} />
+        <MathView source={stripDelimiters(draft)} display={displayMode} />
       </Box>
     )
   }
@@ -65,7 +65,7 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
       event.preventDefault()
       event.stopPropagation()
       rendering.requestRender()
-      start()
+      startEditing()
     } else selectNode(view)
   }
 
@@ -110,11 +110,15 @@ interface LazyMathPlaceholderProps {
 function LazyMathPlaceholder({ latex, displayMode, requiresInteraction, onLoad, onEdit }: LazyMathPlaceholderProps) {
   const { t } = useTranslation()
   const label = latex.trim() || t(displayMode ? 'math.blockLabel' : 'math.inlineLabel')
-  const near = t('math.deferredNear')
+  const nearHint = t('math.deferredNear')
   if (!displayMode) {
     return (
       // biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for the pointer; the keyboard selects the node
-      <code data-math-placeholder="inline" title={requiresInteraction ? t('math.inlineHint') : near} onClick={onEdit}>
+      <code
+        data-math-placeholder="inline"
+        title={requiresInteraction ? t('math.inlineHint') : nearHint}
+        onClick={onEdit}
+      >
         ${label}$
       </code>
     )
@@ -123,7 +127,7 @@ function LazyMathPlaceholder({ latex, displayMode, requiresInteraction, onLoad, 
     // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; the button does the same
     <div data-math-placeholder="block" onDoubleClick={onEdit}>
       <code>{label}</code>
-      <span>{requiresInteraction ? t('math.deferredManual') : near}</span>
+      <span>{requiresInteraction ? t('math.deferredManual') : nearHint}</span>
       <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={onLoad}>
         {t('math.renderNow')}
       </button>

@@ -12,13 +12,13 @@ interface MathViewProps {
   onClick?: MouseEventHandler
 }
 
-const nothing: RenderedLatex = { html: '', error: '' }
+const emptyResult: RenderedLatex = { html: '', error: '' }
 
 /** A rendered formula. Used by both editors and the preview. */
 export function MathView({ source, display = false, selected, onClick }: MathViewProps) {
   const { t } = useTranslation()
-  const [rendered, setRendered] = useState(nothing)
-  const [isAwaited, setAwaited] = useState(false)
+  const [rendered, setRendered] = useState(emptyResult)
+  const [isRendererPending, setRendererPending] = useState(false)
   const Box = display ? 'div' : 'span'
 
   useEffect(() => {
@@ -26,10 +26,11 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
     const show = (result: RenderedLatex) => {
       if (!isCurrent) return
       setRendered(result)
-      setAwaited(false)
+      setRendererPending(false)
     }
-    if (!source.trim()) show(nothing)
-    else void renderLatexOnPage(source, { displayMode: display }, () => isCurrent && setAwaited(true)).then(show)
+    if (!source.trim()) show(emptyResult)
+    else
+      void renderLatexOnPage(source, { displayMode: display }, () => isCurrent && setRendererPending(true)).then(show)
     return () => {
       isCurrent = false
     }
@@ -43,7 +44,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
       </Box>
     )
   }
-  if (isAwaited) {
+  if (isRendererPending) {
     return (
       <Box {...shared} className="math-view-awaited" data-latex={source.trim()}>
         <code>{source}</code> <small>{t('math.notLoadedYet')}</small>

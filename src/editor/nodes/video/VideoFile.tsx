@@ -21,7 +21,7 @@ interface VideoFileProps {
   onAspect(aspect: number): void
 }
 
-const untouched = { isPaused: true, isStarted: false, isBroken: false, duration: Number.NaN }
+const initialState = { isPaused: true, isStarted: false, isBroken: false, duration: Number.NaN }
 
 /** An uploaded video. Shows its duration and large buttons until playback starts, then the native controls. */
 export function VideoFile({ view, style, onAspect }: VideoFileProps) {
@@ -29,12 +29,12 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
   const session = useContext(EditorContext)?.session ?? null
   const isMobile = useMediaQuery(mobileMediaQuery)
   const player = useRef<HTMLVideoElement>(null)
-  const [state, setState] = useState(untouched)
+  const [state, setState] = useState(initialState)
   const [areActionsOpen, setActionsOpen] = useState(false)
   const { src, filename } = view.node.attrs as VideoAttributes
   const name = filename || t('video.label')
 
-  const follow = ({ type }: { type: string }) => {
+  const updateState = ({ type }: { type: string }) => {
     const video = player.current
     if (!video) return
     if (type === 'loadedmetadata' && video.videoWidth && video.videoHeight) {
@@ -79,14 +79,14 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
           controls={state.isStarted}
           playsInline
           preload="metadata"
-          onLoadedMetadata={follow}
-          onLoadedData={follow}
-          onCanPlay={follow}
-          onPlay={follow}
-          onPause={follow}
-          onEnded={follow}
-          onError={follow}
-          onEmptied={follow}
+          onLoadedMetadata={updateState}
+          onLoadedData={updateState}
+          onCanPlay={updateState}
+          onPlay={updateState}
+          onPause={updateState}
+          onEnded={updateState}
+          onError={updateState}
+          onEmptied={updateState}
           onClick={() => {
             if (state.isStarted) return
             if (isEditorWritable(view.editor)) selectNode(view)

@@ -5,14 +5,16 @@ import { toast } from '@/shell/feedback'
 import '@/editor/texts'
 
 const posterWidth = 640
-const maxPoster = 1_500_000
+const maxPosterLength = 1_500_000
 
 /** Formats a duration as "1:02:05" or "0:59"; "--:--" if it is unknown. */
 export function formatVideoDuration(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0) return '--:--'
-  const whole = Math.floor(seconds)
-  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor((whole % 3600) / 60)]
-  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(whole % 60)}` : `${minutes}:${twoDigits(whole % 60)}`
+  const wholeSeconds = Math.floor(seconds)
+  const [hours, minutes] = [Math.floor(wholeSeconds / 3600), Math.floor((wholeSeconds % 3600) / 60)]
+  return hours > 0
+    ? `${hours}:${twoDigits(minutes)}:${twoDigits(wholeSeconds % 60)}`
+    : `${minutes}:${twoDigits(wholeSeconds % 60)}`
 }
 
 export async function togglePlaying(player: HTMLVideoElement): Promise<void> {
@@ -58,7 +60,7 @@ function drawPoster(player: HTMLVideoElement): void {
   try {
     canvas.getContext('2d')?.drawImage(player, 0, 0, canvas.width, canvas.height)
     const poster = canvas.toDataURL('image/jpeg', 0.76)
-    if (poster.length < maxPoster) player.poster = poster
+    if (poster.length < maxPosterLength) player.poster = poster
   } catch {
     // Frames of cross-origin videos can't be read.
   }

@@ -10,7 +10,7 @@ import { replaceMedia } from '../../commands/replacePicture'
 import type { EditorSession } from '../../editorSession'
 import { isEditorWritable } from '../../isEditorWritable'
 import { classifyMediaFiles } from '../../media/mediaFiles'
-import { type FollowFile, uploadEditorVideo, uploadFailureReason } from '../../media/uploads'
+import { type FileProgressHandler, uploadEditorVideo, uploadFailureReason } from '../../media/uploads'
 import type { NodeViewProps } from '../componentNodeView'
 import { playFullscreen, togglePlaying } from './player'
 import '@/editor/texts'
@@ -88,7 +88,8 @@ async function replaceVideo({ view, session }: ShownVideo): Promise<void> {
     toast.error((chosen?.kind === 'video' && chosen.error) || t('tiptap.videoFileInvalid'))
     return
   }
-  const insert = (_files: readonly File[], follow: FollowFile) => uploadInstead({ view, session, src, file, follow })
+  const insert = (_files: readonly File[], onProgress: FileProgressHandler) =>
+    uploadReplacement({ view, session, src, file, onProgress })
   session.mediaSheet.set({ kind: 'video', files: [file], insert })
 }
 
@@ -97,22 +98,22 @@ interface Replacement {
   session: EditorSession
   src: string
   file: File
-  follow: FollowFile
+  onProgress: FileProgressHandler
 }
 
-async function uploadInstead({ view, session, src, file, follow }: Replacement): Promise<void> {
-  const place = view.getPos() ?? 0
-  const anchor = session.anchors.create(place, place + 1)
-  follow(file, 'uploading')
+async function uploadReplacement({ view, session, src, file, onProgress }: Replacement): Promise<void> {
+  const position = view.getPos() ?? 0
+  const anchor = session.anchors.create(position, position + 1)
+  onProgress(file, 'uploading')
   try {
     const upload = await uploadEditorVideo({ noteId: session.getNote().id, file, source: 'editor' })
     if (replaceMedia(session, anchor, { type: 'video', src }, { ...videoAttrsFromUpload(upload) })) {
-      follow(file, 'done')
+      onProgress(file, 'done')
       toast.success(t('video.replaced'))
-    } else follow(file, 'failed', t('video.gone'))
+    } else onProgress(file, 'failed', t('video.gone'))
   } catch (error) {
     console.error('[editor] replace video failed:', error)
-    follow(file, 'failed', uploadFailureReason(error))
+    onProgress(file, 'failed', uploadFailureReason(error))
   } finally {
     session.anchors.release(anchor)
   }

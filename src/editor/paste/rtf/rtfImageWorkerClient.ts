@@ -6,7 +6,7 @@ export async function extractRtfImagesAsync(rtf: string): Promise<RtfPicture[]> 
   let worker: Worker | undefined
   try {
     worker = new Worker(new URL('./rtfImage.worker.ts', import.meta.url), { type: 'module', name: 'sorna-rtf-image' })
-    return await ask(worker, rtf)
+    return await requestImages(worker, rtf)
   } catch (error) {
     console.warn('[rtfImageWorkerClient] worker unavailable, falling back:', error)
     return extractRtfImages(rtf)
@@ -15,7 +15,7 @@ export async function extractRtfImagesAsync(rtf: string): Promise<RtfPicture[]> 
   }
 }
 
-function ask(worker: Worker, rtf: string): Promise<RtfPicture[]> {
+function requestImages(worker: Worker, rtf: string): Promise<RtfPicture[]> {
   return new Promise((resolve, reject) => {
     worker.onmessage = ({ data }: MessageEvent<RtfPicture[]>) => resolve(data)
     worker.onerror = (event) => reject(new Error(event.message || 'RTF worker crashed'))

@@ -8,7 +8,7 @@ const signatures: [type: RtfPicture['type'], start: number[]][] = [
   ['image/jpeg', [0xff, 0xd8, 0xff]],
 ]
 
-const [open, close, backslash] = [...'{}\\'].map((character) => character.charCodeAt(0))
+const [openBrace, closeBrace, backslash] = [...'{}\\'].map((character) => character.charCodeAt(0))
 
 /** Number of PNG and JPEG images declared in the RTF. */
 export const countRtfPictures = (rtf: string) => rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0
@@ -27,31 +27,31 @@ export function extractRtfImages(rtf: string): RtfPicture[] {
 
 /** Decodes the hex digits of the group. Nested groups contain other data, such as the image's id. */
 function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {
-  const bytes = new Uint8Array(endOfGroup(rtf, start) - start)
+  const bytes = new Uint8Array(getMaxGroupEnd(rtf, start) - start)
   let size = 0
-  let half = -1
+  let highDigit = -1
   let depth = 0
-  for (let at = start; at < rtf.length; at += 1) {
-    const code = rtf.charCodeAt(at)
-    if (code === open) depth += 1
-    else if (code === close) {
+  for (let position = start; position < rtf.length; position += 1) {
+    const code = rtf.charCodeAt(position)
+    if (code === openBrace) depth += 1
+    else if (code === closeBrace) {
       if (depth === 0) break
       depth -= 1
     } else if (code === backslash) {
       // A control word with its number, or an escaped character.
-      at += 1
-      if (isLetter(rtf.charCodeAt(at))) {
-        while (isLetter(rtf.charCodeAt(at + 1))) at += 1
-        while (/[-\d]/.test(rtf[at + 1] ?? '')) at += 1
+      position += 1
+      if (isLetter(rtf.charCodeAt(position))) {
+        while (isLetter(rtf.charCodeAt(position + 1))) position += 1
+        while (/[-\d]/.test(rtf[position + 1] ?? '')) position += 1
       }
     } else if (depth === 0) {
       const digit = hexValue(code)
       if (digit < 0) continue
-      if (half < 0) half = digit
+      if (highDigit < 0) highDigit = digit
       else {
-        bytes[size] = half * 16 + digit
+        bytes[size] = highDigit * 16 + digit
         size += 1
-        half = -1
+        highDigit = -1
       }
     }
   }
@@ -59,7 +59,7 @@ function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {
 }
 
 /** Upper bound of the group's end, used to allocate the buffer. */
-function endOfGroup(rtf: string, start: number): number {
+function getMaxGroupEnd(rtf: string, start: number): number {
   const next = rtf.indexOf('{\\pict', start)
   return next === -1 ? rtf.length : next
 }

@@ -7,28 +7,28 @@ import rehypeSanitize, { type Options as Schema } from 'rehype-sanitize'
 import { resolveAttachmentUrl } from '@/api'
 import { isCalloutKind } from '@/content/callouts'
 import { isMermaidLanguage } from '@/content/diagrams'
-import { isAllowedLinkHref } from '@/content/linkRule'
+import { isAllowedLinkHref } from '@/content/linkUrls'
 import { parseNoteLink } from '@/content/noteLink'
 import { sanitizeFormulaHtml } from '@/content/sanitize'
 import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import { renderLatexOnPage } from '@/content/typesetter'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
-import { words } from '@/lib/words'
-import { PreviewContext, type PreviewContextValue, SegmentStart } from '@/markdown/preview/context'
+import { splitAtSpaces } from '@/lib/splitAtSpaces'
+import { PreviewContext, type PreviewContextValue, SegmentStartContext } from '@/markdown/preview/context'
 import { ScheduledDiagram } from '@/markdown/preview/diagramScheduler'
-import { noteDialect } from '@/markdown/preview/dialect'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
 import { headings } from '@/markdown/preview/headings'
-import { piecesWithDefinitions } from '@/markdown/preview/pieces'
-import { type PreparedMarkdown, prepareMarkdown, videoAlt } from '@/markdown/preview/prepareMarkdown'
+import { type PreparedMarkdown, prepareMarkdown, videoAltPrefix } from '@/markdown/preview/prepareMarkdown'
+import { RotatedImage } from '@/markdown/preview/RotatedImage'
+import { createRemarkPlugins } from '@/markdown/preview/remarkPlugins'
 import { rehypeRestoreMarkup } from '@/markdown/preview/restoreMarkup'
+import { splitWithDefinitions } from '@/markdown/preview/splitWithDefinitions'
 import { remarkStandaloneFootnotes } from '@/markdown/preview/standaloneFootnotes'
-import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
-import { mathError, unloadedFormula } from './finishing'
 import { sharedFootnotes } from './footnotes'
+import { mathError, unloadedFormula } from './placeholders'
 import { encodeSource, isExternalHttpLink, pixels, prepareHighlighting, sharedCodeBox } from './renderContent'
-import { playerAddress } from './videos'
+import { getPlayerUrl } from './videos'
 import '@/editor/texts'
 
 interface Piece {
@@ -47,18 +47,18 @@ export const LinkTitles = createContext<ReadonlyMap<string, string>>(new Map())
 
 /** Everything that HTML in shared notes may contain. Replaces the default schema of `rehype-sanitize`. */
 const schema: Schema = {
-  tagNames: words(`
+  tagNames: splitAtSpaces(`
     h1 h2 h3 h4 h5 h6 p br hr div span section article blockquote pre code ul ol li dl dt dd table thead tbody tfoot tr
     th td colgroup col a strong em b i u s sub sup mark small img video source audio picture details summary figure
     figcaption abbr kbd var samp del ins time address input iframe
   `),
   attributes: {
-    '*': words(`
+    '*': splitAtSpaces(`
       className id title dir lang style dataMermaidSource dataMathSource dataMathSourceMd dataMathDisplay dataFootnoteId
       dataFootnoteJump dataFootnoteBack dataRendered dataWidth dataCalloutType dataCalloutTitle dataColor
     `),
     a: ['href', 'name'],
-    img: words('src alt width height loading referrerPolicy dataImageRotation dataImageFlipX'),
+    img: splitAtSpaces('src alt width height loading referrerPolicy dataImageRotation dataImageFlipX'),
     video: ['src', 'controls', 'width', 'height', 'preload', 'poster'],
     source: ['src', 'type'],
     iframe: ['src', 'title'],
@@ -78,8 +78,8 @@ const schema: Schema = {
 }
 
 /** Renders a Markdown note piece by piece from the top, so that long notes appear at once. */
-export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: boolean } {
-  const pieces = useMemo(() => piecesOf(content), [content])
+export function useSharedMarkdown(content: string): { text: ReactNode; isComplete: boolean } {
+  const pieces = useMemo(() => splitIntoPieces(content), [content])
   const context = useMemo<PreviewContextValue>(
     () => ({
       headingIds: new Map(collectHeadingAnchors(content).map(({ pos, id }) => [pos, id])),
@@ -87,48 +87,48 @@ export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: 
     }),
     [content],
   )
-  const [drawn, setDrawn] = useState({ pieces, count: 1 })
-  const count = drawn.pieces === pieces ? drawn.count : 1
-  const isWhole = count >= pieces.length
+  const [rendered, setRendered] = useState({ pieces, count: 1 })
+  const count = rendered.pieces === pieces ? rendered.count : 1
+  const isComplete = count >= pieces.length
   useEffect(() => {
-    if (isWhole) return
-    const timer = setTimeout(() => setDrawn({ pieces, count: count + 1 }))
+    if (isComplete) return
+    const timer = setTimeout(() => setRendered({ pieces, count: count + 1 }))
     return () => clearTimeout(timer)
-  }, [pieces, count, isWhole])
+  }, [pieces, count, isComplete])
 
-  const drawnPieces = pieces.slice(0, count).map((piece) => (
-    <SegmentStart key={piece.id} value={piece.start}>
-      <DrawnPiece piece={piece} />
-    </SegmentStart>
+  const renderedPieces = pieces.slice(0, count).map((piece) => (
+    <SegmentStartContext key={piece.id} value={piece.start}>
+      <RenderedPiece piece={piece} />
+    </SegmentStartContext>
   ))
-  return { text: <PreviewContext value={context}>{drawnPieces}</PreviewContext>, isWhole }
+  return { text: <PreviewContext value={context}>{renderedPieces}</PreviewContext>, isComplete }
 }
 
-function piecesOf(content: string): Piece[] {
+function splitIntoPieces(content: string): Piece[] {
   const prepared = prepareMarkdown(content)
-  return piecesWithDefinitions(prepared).map(({ id, start, end, text, isText = false }) => {
-    return { id, start, text, source: content.slice(start, end), isText, prepared }
+  return splitWithDefinitions(prepared).map(({ id, start, end, text, isPlainText = false }) => {
+    return { id, start, text, source: content.slice(start, end), isText: isPlainText, prepared }
   })
 }
 
 /** Memoized, since adding a piece renders the whole list again. */
-const DrawnPiece = memo(function DrawnPiece({ piece }: { piece: Piece }) {
+const RenderedPiece = memo(function RenderedPiece({ piece }: { piece: Piece }) {
   const { text, source, isText, prepared } = piece
   if (isText) return <p className="whitespace-pre-wrap break-words">{source}</p>
   const options = { ownLength: source.length, look: sharedFootnotes }
   return (
     <Markdown
-      remarkPlugins={[...noteDialect(source), [remarkStandaloneFootnotes, options]]}
+      remarkPlugins={[...createRemarkPlugins(source), [remarkStandaloneFootnotes, options]]}
       rehypePlugins={[rehypeRaw, [rehypeSanitize, schema], [rehypeRestoreMarkup, prepared]]}
       components={components}
-      urlTransform={allowAddress}
+      urlTransform={sanitizeUrl}
     >
       {text}
     </Markdown>
   )
 })
 
-function allowAddress(url: string, key: string): string | undefined {
+function sanitizeUrl(url: string, key: string): string | undefined {
   if (key === 'href') return isAllowedLinkHref(url) ? url : undefined
   return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?:|data:image\/)/i.test(url) ? url : undefined
 }
@@ -137,13 +137,15 @@ type Props<T extends keyof React.JSX.IntrinsicElements> = ComponentProps<T> & { 
 
 /** Code blocks look as in rich text. Mermaid code becomes a diagram. */
 function Preformatted({ node, ...rest }: Props<'pre'>) {
-  const [code, more] = (node as HastElement | undefined)?.children ?? []
+  const [code, secondChild] = (node as HastElement | undefined)?.children ?? []
   const [text] = code?.type === 'element' && code.tagName === 'code' ? code.children : []
   // `<pre>` in HTML may contain other elements.
-  if (text?.type !== 'text' || more || (code as HastElement).children.length > 1) return <pre {...rest} />
+  if (text?.type !== 'text' || secondChild || (code as HastElement).children.length > 1) return <pre {...rest} />
   const source = text.value.replace(/\n$/, '')
-  const names = (code as HastElement).properties.className
-  const language = /(?:^|\s)language-(\S+)/.exec(Array.isArray(names) ? names.join(' ') : '')?.[1]?.toLowerCase()
+  const classNames = (code as HastElement).properties.className
+  const language = /(?:^|\s)language-(\S+)/
+    .exec(Array.isArray(classNames) ? classNames.join(' ') : '')?.[1]
+    ?.toLowerCase()
   if (language && isMermaidLanguage(language)) {
     return (
       <ScheduledDiagram>
@@ -170,11 +172,11 @@ function CodeBox({ code, language }: { code: string; language: string }) {
 
 function Picture(props: Props<'img'>) {
   const { src, alt = '' } = props
-  if (!alt.startsWith(videoAlt)) return <SharedMarkdownImage {...props} />
+  if (!alt.startsWith(videoAltPrefix)) return <SharedMarkdownImage {...props} />
   return (
     <figure data-src={resolveAttachmentUrl(typeof src === 'string' ? src : '')} className="shared-video">
       <Video src={typeof src === 'string' ? src : ''} />
-      <figcaption>{alt.slice(videoAlt.length)}</figcaption>
+      <figcaption>{alt.slice(videoAltPrefix.length)}</figcaption>
     </figure>
   )
 }
@@ -182,7 +184,7 @@ function Picture(props: Props<'img'>) {
 function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props<'img'>) {
   const pixelWidth = pixels(width ?? (rest as Record<string, unknown>)['data-width'])
   return (
-    <TurnedPicture
+    <RotatedImage
       {...rest}
       attributes={rest}
       src={resolveAttachmentUrl(typeof src === 'string' ? src : '') || undefined}
@@ -214,7 +216,7 @@ function Video({ node: _, src, children, ...rest }: Props<'video'>) {
 /** Only frames with players of known video sites are shown. All others become links. */
 function Player({ src = '', title }: Props<'iframe'>) {
   const { t } = useTranslation()
-  const address = playerAddress(src)
+  const address = getPlayerUrl(src)
   if (!address) return isExternalHttpLink(src) ? <Link href={src}>{title || src}</Link> : null
   return (
     <div className="shared-video">
@@ -233,11 +235,11 @@ function Player({ src = '', title }: Props<'iframe'>) {
 
 function Link({ node: _, href, children, ...rest }: Props<'a'>) {
   const address = typeof href === 'string' ? href : ''
-  const newTab = isExternalHttpLink(address) && { target: '_blank', rel: 'noopener noreferrer' }
-  const followsTitle = (rest as Record<string, unknown>)['data-sorna-title-mode'] === 'auto'
+  const newTabProps = isExternalHttpLink(address) && { target: '_blank', rel: 'noopener noreferrer' }
+  const hasAutoTitle = (rest as Record<string, unknown>)['data-sorna-title-mode'] === 'auto'
   return (
-    <a {...rest} {...newTab} href={address || undefined}>
-      {followsTitle ? <LinkTitle href={address}>{children}</LinkTitle> : children}
+    <a {...rest} {...newTabProps} href={address || undefined}>
+      {hasAutoTitle ? <LinkTitle href={address}>{children}</LinkTitle> : children}
     </a>
   )
 }
@@ -261,8 +263,8 @@ function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {
  * Renders the placeholders of formulas and embedded blocks that `rehypeRestoreMarkup` leaves. Other elements stay as
  * they are.
  */
-function withMarkup(Tag: 'div' | 'span') {
-  return function MaybeMarkup({ node: _, ...rest }: Props<'div'>) {
+function createMarkupComponent(Tag: 'div' | 'span') {
+  return function MarkupOrElement({ node: _, ...rest }: Props<'div'>) {
     const { 'data-sorna-math-source': latex, 'data-sorna-block-embed': embed } = rest as Record<string, unknown>
     if (typeof latex === 'string') return <Formula tag={Tag} latex={decodeURIComponent(latex)} />
     if (typeof embed !== 'string') return <Tag {...rest} />
@@ -309,6 +311,6 @@ const components: Components = {
   img: Picture,
   video: Video,
   iframe: Player,
-  div: withMarkup('div'),
-  span: withMarkup('span') as Components['span'],
+  div: createMarkupComponent('div'),
+  span: createMarkupComponent('span') as Components['span'],
 }

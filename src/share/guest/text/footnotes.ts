@@ -8,16 +8,18 @@ type Properties = Record<string, string | string[]>
 /** Renders footnotes of Markdown notes like those of rich text. `contentClicks.ts` handles clicks on their links. */
 export const sharedFootnotes: FootnoteRenderer = {
   reference(identifier, number) {
-    const jump = link(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })
-    return wrap('sup', { className: ['shared-footnote-ref'], id: `fnref-${identifier}` }, [jump])
+    const jump = createLink(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })
+    return createElement('sup', { className: ['shared-footnote-ref'], id: `fnref-${identifier}` }, [jump])
   },
   definition({ identifier, children, position }, number) {
-    const back = link(`#fnref-${identifier}`, '↩', {
+    const back = createLink(`#fnref-${identifier}`, '↩', {
       className: ['shared-footnote-back'],
       dataFootnoteBack: identifier,
       title: t('guestText.jumpBack'),
     })
-    const index = wrap('span', { className: ['shared-footnote-def-index'] }, [{ type: 'text', value: `${number}.` }])
+    const index = createElement('span', { className: ['shared-footnote-def-index'] }, [
+      { type: 'text', value: `${number}.` },
+    ])
     return {
       type: 'blockquote',
       children: [
@@ -38,7 +40,7 @@ export const sharedFootnotes: FootnoteRenderer = {
   },
 }
 
-function link(url: string, value: string, hProperties: Properties): Link {
+function createLink(url: string, value: string, hProperties: Properties): Link {
   return {
     type: 'link',
     url,
@@ -47,7 +49,7 @@ function link(url: string, value: string, hProperties: Properties): Link {
   }
 }
 
-function wrap(hName: string, hProperties: Properties, children: PhrasingContent[]): PhrasingContent {
+function createElement(hName: string, hProperties: Properties, children: PhrasingContent[]): PhrasingContent {
   return {
     type: 'emphasis',
     children,

@@ -8,14 +8,14 @@ import { highlightTreeToHtml } from '@/content/highlightedCode'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { parseNoteLink } from '@/content/noteLink'
-import { maxHighlighted } from '@/content/readingLimits'
+import { maxHighlightedLength } from '@/content/readingLimits'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { blockLayoutStyle } from '@/content/schema/blockLayout'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
-import { playerAddress } from './videos'
+import { getPlayerUrl } from './videos'
 import '../texts'
 
 /*
@@ -23,18 +23,18 @@ import '../texts'
  * placeholders, which `typesetSharedMath` and `drawSharedDiagrams` fill in the page.
  */
 
-type Render = (node: RichTextNode, children: () => string) => string
-type Wrap = (html: string, attrs: Record<string, unknown>) => string
+type NodeRenderer = (node: RichTextNode, children: () => string) => string
+type MarkRenderer = (html: string, attrs: Record<string, unknown>) => string
 
 /** Language detection tries every grammar, so longer code isn't highlighted without a language. In characters. */
-const maxDetected = 20_000
+const maxDetectionLength = 20_000
 /** About three screens of text, in characters. */
 const beginningLength = 12_000
 let footnotes: FootnoteOrder = new Map()
 /** Titles of the notes that the guest may read, by id. */
-let titles: ReadonlyMap<string, string> = new Map()
+let readableTitles: ReadonlyMap<string, string> = new Map()
 let highlighter: CodeHighlighter | null = null
-let footnoteText: (content: string, order: FootnoteOrder) => string = escapeSharedNoteHtml
+let renderFootnoteText: (content: string, order: FootnoteOrder) => string = escapeSharedNoteHtml
 
 /** Call before rendering. Without it, code isn't highlighted, and footnotes are plain text. */
 export async function prepareRendering(content: string): Promise<void> {
@@ -55,7 +55,7 @@ export async function prepareHighlighting(): Promise<void> {
 async function prepareFootnotes(): Promise<void> {
   try {
     const { footnoteToHtml } = await import('@/content/markdownToHtml')
-    footnoteText = (content, order) =>
+    renderFootnoteText = (content, order) =>
       withFormulaPlaceholders(
         footnoteToHtml(
           addLinkTitles(content, ({ href }) => titleOf(href)),
@@ -89,7 +89,7 @@ function renderSharedBlocks(
   linkTitles: ReadonlyMap<string, string> = new Map(),
 ): string[] {
   if (!content) return []
-  titles = linkTitles
+  readableTitles = linkTitles
   const text = content.trim()
   if (/^[{[]/.test(text)) {
     const document = parseDocument(text)
@@ -120,12 +120,12 @@ function parseDocument(text: string): RichTextDocument | 'other' | null {
 
 function renderTiptapJSON(document: RichTextDocument): string[] {
   footnotes = computeFootnoteOrder(document)
-  updateAutoTitles(document, (noteId, text) => titles.get(noteId) || text || t('links.defaultLabel'))
-  return mergeCode(document.content ?? []).map(renderSharedNode)
+  updateAutoTitles(document, (noteId, text) => readableTitles.get(noteId) || text || t('links.defaultLabel'))
+  return mergeCodeBlocks(document.content ?? []).map(renderSharedNode)
 }
 
 /** Joins adjacent code blocks of one language, since pasting splits code into several blocks. */
-function mergeCode(nodes: readonly RichTextNode[]): RichTextNode[] {
+function mergeCodeBlocks(nodes: readonly RichTextNode[]): RichTextNode[] {
   const merged: RichTextNode[] = []
   for (const node of nodes) {
     const last = merged.at(-1)
@@ -143,7 +143,7 @@ const codeOf = (node: RichTextNode) => (node.content ?? []).map(({ text = '' }) 
 
 // ---- nodes ----
 
-function element(tag: string): Render {
+function renderElement(tag: string): NodeRenderer {
   return ({ attrs }, children) => `<${tag}${layoutOf(attrs)}>${children()}</${tag}>`
 }
 
@@ -155,7 +155,7 @@ function styleOf(styles: readonly (string | number | false | undefined)[]): stri
 }
 
 /** Table cells keep spans, column width and alignment. */
-function cell(tag: 'td' | 'th'): Render {
+function renderCell(tag: 'td' | 'th'): NodeRenderer {
   return ({ attrs }, children) => {
     const spans = (['colspan', 'rowspan'] as const).flatMap((name) => {
       const count = Number(attrs?.[name])
@@ -172,20 +172,20 @@ function cell(tag: 'td' | 'th'): Render {
   }
 }
 
-const nodes: Record<NodeKindName | 'text', Render> = {
+const nodes: Record<NodeKindName | 'text', NodeRenderer> = {
   paragraph: ({ attrs }, children) => `<p${layoutOf(attrs)}>${children() || '<br>'}</p>`,
   heading({ attrs }, children) {
     const level = clamp(Math.trunc(Number(attrs?.level ?? 1)) || 1, 1, 6)
     return `<h${level}${layoutOf(attrs)}>${children()}</h${level}>`
   },
-  bulletList: element('ul'),
+  bulletList: renderElement('ul'),
   orderedList({ attrs }, children) {
     const start = Number(attrs?.start ?? 1)
     const first = Number.isInteger(start) && start !== 1 ? ` start="${start}"` : ''
     const type = /^[aAiI]$/.test(textOf(attrs?.type)) ? ` type="${attrs?.type}"` : ''
     return `<ol${first}${type}${layoutOf(attrs)}>${children()}</ol>`
   },
-  listItem: element('li'),
+  listItem: renderElement('li'),
   taskList: ({ attrs }, children) => `<ul class="task-list"${layoutOf(attrs)}>${children()}</ul>`,
   taskItem({ attrs }, children) {
     const checked = attrs?.checked === true ? ' checked' : ''
@@ -196,7 +196,7 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   mathBlock: ({ attrs }) => mathPlaceholder(textOf(attrs?.latex), true),
   footnoteReference: (node) => footnoteReference(identifierOf(node), footnotes),
   footnoteDefinition: (node) => footnoteDefinition(identifierOf(node), textOf(node.attrs?.content), footnotes),
-  blockquote: (node, children) => callout(node) ?? element('blockquote')(node, children),
+  blockquote: (node, children) => callout(node) ?? renderElement('blockquote')(node, children),
   horizontalRule: () => '<hr>',
   image: ({ attrs, marks }) => withMarks(image(attrs), marks),
   video: ({ attrs }) => sharedVideo(attrs),
@@ -204,13 +204,13 @@ const nodes: Record<NodeKindName | 'text', Render> = {
     const href = textOf(attrs?.href)
     return `<p><a href="${escapeSharedNoteHtml(href)}">${escapeSharedNoteHtml(titleOf(href))}</a></p>`
   },
-  table: element('table'),
+  table: renderElement('table'),
   tableRow({ attrs }, children) {
     const height = pixels(attrs?.height)
     return `<tr${styleOf([height && `height: ${height}px`])}>${children()}</tr>`
   },
-  tableHeader: cell('th'),
-  tableCell: cell('td'),
+  tableHeader: renderCell('th'),
+  tableCell: renderCell('td'),
   text: (node) => withMarks(escapeSharedNoteHtml(node.text ?? ''), node.marks),
   hardBreak: () => '<br>',
 }
@@ -239,9 +239,9 @@ function image(attrs: RichTextNode['attrs']): string {
   const size = width ? ` width="${width}" style="width:${width}px;` : ' style="'
   const [rotation, isMirrored] = [normalizeImageRotation(attrs?.rotation), parseBooleanAttr(attrs?.flipX)]
   const transform = imageTransformCss(rotation, isMirrored)
-  const turns = transform && ` data-image-rotation="${rotation}" data-image-flip-x="${isMirrored}"`
-  const look = `max-width:100%;height:auto${transform && `;transform:${transform}`}`
-  return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${turns}${size}${look}">`
+  const transformAttributes = transform && ` data-image-rotation="${rotation}" data-image-flip-x="${isMirrored}"`
+  const style = `max-width:100%;height:auto${transform && `;transform:${transform}`}`
+  return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${transformAttributes}${size}${style}">`
 }
 
 /** Players of video sites are placeholders, too: see `mountSharedPlayers`. */
@@ -252,7 +252,7 @@ function sharedVideo(attrs: RichTextNode['attrs']): string {
     const address = escapeSharedNoteHtml(resolveAttachmentUrl(src))
     return `<figure class="shared-video" data-src="${address}"><video src="${address}" controls preload="metadata"></video>${caption}</figure>`
   }
-  const player = playerAddress(src) ?? playerAddress(page)
+  const player = getPlayerUrl(src) ?? getPlayerUrl(page)
   if (player) return `<div class="shared-video" data-video-player="${escapeSharedNoteHtml(player)}"></div>`
   const address = escapeSharedNoteHtml(page || src)
   return address && `<p><a href="${address}">${caption ? escapeSharedNoteHtml(name) : address}</a></p>`
@@ -283,37 +283,37 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
     `<span class="shared-footnote-def-marker"><a class="shared-footnote-back" href="#fnref-${id}" ` +
     `data-footnote-back="${id}" title="${title}">↩</a>` +
     `<span class="shared-footnote-def-index">${number || '?'}.</span></span>` +
-    `<span class="shared-footnote-def-content">${footnoteText(content, order)}</span></div>`
+    `<span class="shared-footnote-def-content">${renderFootnoteText(content, order)}</span></div>`
   )
 }
 
 /** The label of links that follow the title of their note. Neutral if the guest can't read that note. */
-const titleOf = (href: string) => titles.get(parseNoteLink(href)?.noteId ?? '') || t('links.defaultLabel')
+const titleOf = (href: string) => readableTitles.get(parseNoteLink(href)?.noteId ?? '') || t('links.defaultLabel')
 
 // ---- marks ----
 
-function mark(tag: string): Wrap {
+function wrapInTag(tag: string): MarkRenderer {
   return (html) => `<${tag}>${html}</${tag}>`
 }
 
 const isColor = (text: string) => /^[#a-z\d(),. %]+$/i.test(text)
 
-const marks: Record<string, Wrap> = {
-  bold: mark('strong'),
-  italic: mark('em'),
-  strike: mark('del'),
-  underline: mark('u'),
-  code: mark('code'),
-  subscript: mark('sub'),
-  superscript: mark('sup'),
+const marks: Record<string, MarkRenderer> = {
+  bold: wrapInTag('strong'),
+  italic: wrapInTag('em'),
+  strike: wrapInTag('del'),
+  underline: wrapInTag('u'),
+  code: wrapInTag('code'),
+  subscript: wrapInTag('sub'),
+  superscript: wrapInTag('sup'),
   highlight(html, attrs) {
     const color = textOf(attrs.color)
     return isColor(color) ? `<mark data-color style="background-color:${color}">${html}</mark>` : `<mark>${html}</mark>`
   },
   link(html, attrs) {
     const href = textOf(attrs.href)
-    const beside = isExternalHttpLink(href) ? ' target="_blank" rel="noopener noreferrer"' : ''
-    return `<a href="${escapeSharedNoteHtml(href)}"${beside}>${html}</a>`
+    const linkAttributes = isExternalHttpLink(href) ? ' target="_blank" rel="noopener noreferrer"' : ''
+    return `<a href="${escapeSharedNoteHtml(href)}"${linkAttributes}>${html}</a>`
   },
   textStyle(html, attrs) {
     const [size, color] = [textOf(attrs.fontSize), textOf(attrs.color)]
@@ -328,7 +328,7 @@ const marks: Record<string, Wrap> = {
 /** The first mark is the innermost. */
 function withMarks(html: string, list: readonly RichTextMark[] = []): string {
   return list.reduce(
-    (text, { type, attrs = {} }) => (Object.hasOwn(marks, type) ? (marks[type] as Wrap)(text, attrs) : text),
+    (text, { type, attrs = {} }) => (Object.hasOwn(marks, type) ? (marks[type] as MarkRenderer)(text, attrs) : text),
     html,
   )
 }
@@ -336,8 +336,8 @@ function withMarks(html: string, list: readonly RichTextMark[] = []): string {
 // ---- code, formulas, diagrams ----
 
 function renderSharedCodeBlock(node: RichTextNode): string {
-  const written = textOf(node.attrs?.language)
-  const language = !written || written === 'auto' ? 'auto' : written.toLowerCase()
+  const storedLanguage = textOf(node.attrs?.language)
+  const language = !storedLanguage || storedLanguage === 'auto' ? 'auto' : storedLanguage.toLowerCase()
   const code = codeOf(node)
   if (isMermaidLanguage(language)) {
     const loading = t('guestText.drawingDiagram')
@@ -366,10 +366,10 @@ export function sharedCodeBox(code: string, language: string): string {
 function highlightSharedCode(code: string, language: string): string {
   if (!code) return ''
   try {
-    if (!highlighter || code.length > maxHighlighted) return escapeSharedNoteHtml(code)
-    const isKnown = language !== 'auto' && highlighter.registered(language)
-    if (!isKnown && code.length > maxDetected) return escapeSharedNoteHtml(code)
-    const tree = isKnown ? highlighter.highlight(language, code) : highlighter.highlightAuto(code)
+    if (!highlighter || code.length > maxHighlightedLength) return escapeSharedNoteHtml(code)
+    const isRegistered = language !== 'auto' && highlighter.registered(language)
+    if (!isRegistered && code.length > maxDetectionLength) return escapeSharedNoteHtml(code)
+    const tree = isRegistered ? highlighter.highlight(language, code) : highlighter.highlightAuto(code)
     return highlightTreeToHtml(tree) || escapeSharedNoteHtml(code)
   } catch {
     return escapeSharedNoteHtml(code)

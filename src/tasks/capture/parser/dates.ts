@@ -1,4 +1,5 @@
 import {
+  beforeSuffix,
   boundary,
   type Context,
   chineseEnding,
@@ -6,7 +7,6 @@ import {
   englishEnding,
   type Matcher,
   type TimeOfDay,
-  until,
 } from './matchers'
 import type { TextRange } from './ranges'
 
@@ -20,7 +20,7 @@ export const weekdayNames =
 
 const chineseDays = ['今', '明', '后', '大后']
 /** Prepositions removed together with the date: "report by Friday" becomes "report". */
-const by = '(?:\\b(?:on|by|before|for|due)\\s+)?'
+const preposition = '(?:\\b(?:on|by|before|for|due)\\s+)?'
 const englishYear = '(?:,?\\s*(\\d{4})(?!\\w))?'
 const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
 
@@ -43,27 +43,28 @@ export function addMonths(date: Date, months: number): Date {
 
 export const lengthOfMonth = (date: Date) => new Date(date.getFullYear(), date.getMonth() + 1, 0).getDate()
 
-export function at(day: Date, { hour, minute }: TimeOfDay): Date {
+export function atTime(day: Date, { hour, minute }: TimeOfDay): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)
 }
 
 /** Whether the day is in the future. Without a time, today counts as future. */
-export const isAhead = (day: Date, { now, time }: Context) => (time ? at(day, time) >= now : day >= startOfDay(now))
+export const isFuture = (day: Date, { now, time }: Context) =>
+  time ? atTime(day, time) >= now : day >= startOfDay(now)
 
 /** The next occurrence of this day of the year, including 29 February. */
 export function nextMonthAndDay(month: number, day: number, context: Context): Date | undefined {
   if (month < 1 || month > 12 || day < 1 || day > 31) return undefined
   for (let year = context.now.getFullYear(), last = year + 6; year <= last; year += 1) {
     const date = new Date(year, month - 1, day)
-    if (date.getMonth() === month - 1 && isAhead(date, context)) return date
+    if (date.getMonth() === month - 1 && isFuture(date, context)) return date
   }
   return undefined
 }
 
-export function thisWeekday(weekday: number, context: Context): Date {
+export function upcomingWeekday(weekday: number, context: Context): Date {
   const today = startOfDay(context.now)
   const days = (weekday - today.getDay() + 7) % 7
-  return addDays(today, days === 0 && !isAhead(today, context) ? 7 : days)
+  return addDays(today, days === 0 && !isFuture(today, context) ? 7 : days)
 }
 
 export const chineseWeekday = (character: string) =>
@@ -79,40 +80,44 @@ export function weekdayOf(name = ''): number {
 const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(now), days) })
 
 /** Units after a number that isn't a date: "2.5升", "3/4 cup", "2-3 lemons", "3-5pm". */
-const unit =
+const unitAfterNumber =
   /\s*(?:[%％升斤克吨米元块万亿倍岁个只瓶盒箱次页章点版折]|[天周集](?![气边会报合])|公[斤里]|毫升|厘米|小时|分钟|(?:[ap]m|k?g|m?l|[ck]?m|lb|oz|cup|mile|inch|hour|pound|of)s?\b)|(?<=-\d+)\s+[a-z]+s\b/iy
 /** Prefixes of a number that isn't a date: "第5-6章", "chapter 3.2", "version 2.1", "$3.50". */
-const counter = /(?<=(?:[第$€£¥￥]|版本?|\b(?:chapter|section|page|step|episode|season|level|version|ver|v)s?)\s*)\d/iy
+const prefixBeforeNumber =
+  /(?<=(?:[第$€£¥￥]|版本?|\b(?:chapter|section|page|step|episode|season|level|version|ver|v)s?)\s*)\d/iy
 
-function isNumber({ text }: Context, { start, end }: TextRange): boolean {
-  unit.lastIndex = end
-  counter.lastIndex = start
-  return unit.test(text) || counter.test(text)
+function isQuantity({ text }: Context, { start, end }: TextRange): boolean {
+  unitAfterNumber.lastIndex = end
+  prefixBeforeNumber.lastIndex = start
+  return unitAfterNumber.test(text) || prefixBeforeNumber.test(text)
 }
 
 export const dates: readonly Matcher<Day>[] = [
   {
-    pattern: new RegExp(`(?:${chineseYear}\\s*)?(\\d{1,2})月(\\d{1,2})[日号]${until}?`, 'g'),
-    read: ([, year, month, day], context) => namedDay(Number(month), day, writtenYear(year, context), context),
+    pattern: new RegExp(`(?:${chineseYear}\\s*)?(\\d{1,2})月(\\d{1,2})[日号]${beforeSuffix}?`, 'g'),
+    read: ([, year, month, day], context) => resolveDay(Number(month), day, parseYear(year, context), context),
   },
   {
-    pattern: new RegExp(`${by}(?<![\\w./-])(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?![\\w/:-]|\\.\\d)`, 'gi'),
-    read: ([, year, , month, day], context) => namedDay(Number(month), day, year, context),
+    pattern: new RegExp(`${preposition}(?<![\\w./-])(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?![\\w/:-]|\\.\\d)`, 'gi'),
+    read: ([, year, , month, day], context) => resolveDay(Number(month), day, year, context),
   },
   {
-    pattern: new RegExp(`${by}(?<![\\w.:/-])(\\d{1,2})[./-](\\d{1,2})(?![\\d./:：-])${until}?`, 'gi'),
+    pattern: new RegExp(`${preposition}(?<![\\w.:/-])(\\d{1,2})[./-](\\d{1,2})(?![\\d./:：-])${beforeSuffix}?`, 'gi'),
     read: ([, month, day], context, range) =>
-      isNumber(context, range) ? undefined : namedDay(Number(month), day, undefined, context),
+      isQuantity(context, range) ? undefined : resolveDay(Number(month), day, undefined, context),
   },
   {
-    pattern: new RegExp(`${by}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}`, 'gi'),
-    ending: englishEnding,
-    read: ([, month, day, year], context) => namedDay(monthOf(month), day, year, context),
+    pattern: new RegExp(
+      `${preposition}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}`,
+      'gi',
+    ),
+    isValidEnd: englishEnding,
+    read: ([, month, day, year], context) => resolveDay(monthOf(month), day, year, context),
   },
   {
-    pattern: new RegExp(`${by}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}`, 'gi'),
-    ending: englishEnding,
-    read: ([, day, month, year], context) => namedDay(monthOf(month), day, year, context),
+    pattern: new RegExp(`${preposition}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}`, 'gi'),
+    isValidEnd: englishEnding,
+    read: ([, day, month, year], context) => resolveDay(monthOf(month), day, year, context),
   },
   ...ending('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
   {
@@ -120,7 +125,7 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([, word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: new RegExp(`${by}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
+    pattern: new RegExp(`${preposition}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
   // "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match.
@@ -129,38 +134,38 @@ export const dates: readonly Matcher<Day>[] = [
     ([, which = '', character = ''], context) => {
       const weekday = chineseWeekday(character)
       const weeks = which.split('下').length - 1
-      return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : thisWeekday(weekday, context) }
+      return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : upcomingWeekday(weekday, context) }
     },
   ),
   {
     // Doesn't match "last friday", "the sun" or "sun cream".
     pattern: new RegExp(
-      `${by}(?<!\\blast\\s)\\b(?:(next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(${weekdayNames})\\b\\.?`,
+      `${preposition}(?<!\\blast\\s)\\b(?:(next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(${weekdayNames})\\b\\.?`,
       'gi',
     ),
-    ending: englishEnding,
+    isValidEnd: englishEnding,
     read: ([, which, name], context) => ({
-      date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context),
+      date: (which?.toLowerCase() === 'next' ? nextWeekday : upcomingWeekday)(weekdayOf(name), context),
     }),
   },
   {
     pattern: new RegExp(`(?:${chineseYear}\\s*)?(?<!\\d|第|每\\s*)(\\d{1,2})月(?!\\s*\\d{1,2}[日号])`, 'g'),
-    ending: boundary,
-    read: ([, year, month], context) => namedDay(Number(month), '1', writtenYear(year, context), context),
+    isValidEnd: boundary,
+    read: ([, year, month], context) => resolveDay(Number(month), '1', parseYear(year, context), context),
   },
   {
     pattern: new RegExp(`\\bin\\s+(${monthNames})\\b\\.?`, 'gi'),
-    ending: englishEnding,
-    read: ([, month], context) => namedDay(monthOf(month), '1', undefined, context),
+    isValidEnd: englishEnding,
+    read: ([, month], context) => resolveDay(monthOf(month), '1', undefined, context),
   },
 ]
 
 /** Dates that are recognized but not supported. A time next to one must not be applied to today. */
-export const unreadableDays: readonly Matcher<object>[] = [
+export const unsupportedDays: readonly Matcher<object>[] = [
   {
     pattern:
       /(?<!\d)\d{1,2}[号日](?![线楼门院])|(?<!一)[上下这本每]个?(?:周末?|星期|礼拜|月|年)[一二三四五六日天]?|周末|昨天|前天|月[初底末]|年底/g,
-    ending: chineseEnding,
+    isValidEnd: chineseEnding,
     read: () => ({}),
   },
   {
@@ -173,7 +178,7 @@ export const unreadableDays: readonly Matcher<object>[] = [
 ]
 
 function nextWeekday(weekday: number, context: Context): Date {
-  const day = thisWeekday(weekday, context)
+  const day = upcomingWeekday(weekday, context)
   const today = startOfDay(context.now)
   return day.getTime() === today.getTime() ? addDays(today, 7) : day
 }
@@ -193,22 +198,27 @@ function monthOf(name = ''): number {
 }
 
 /** Without a year, the next occurrence. */
-function namedDay(month: number, day: string | undefined, year: string | undefined, context: Context): Day | undefined {
+function resolveDay(
+  month: number,
+  day: string | undefined,
+  year: string | undefined,
+  context: Context,
+): Day | undefined {
   const date = year ? new Date(Number(year), month - 1, Number(day)) : nextMonthAndDay(month, Number(day), context)
   return date && Number(year ?? 1000) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
 }
 
 /** "2026年", "明年" */
-function writtenYear(text: string | undefined, { now }: Context): string | undefined {
+function parseYear(text: string | undefined, { now }: Context): string | undefined {
   if (!text) return undefined
-  const away = ['今年', '明年', '后年'].indexOf(text)
-  return away < 0 ? text.slice(0, 4) : String(now.getFullYear() + away)
+  const yearsAhead = ['今年', '明年', '后年'].indexOf(text)
+  return yearsAhead < 0 ? text.slice(0, 4) : String(now.getFullYear() + yearsAhead)
 }
 
 /** Matches the day only if the phrase may end there: "周五 交" and "周五前交报告", but not "周五的会". */
 function ending(day: string, read: Matcher<Day>['read']): Matcher<Day>[] {
   return [
-    { pattern: new RegExp(`${day}${until}`, 'g'), read },
-    { pattern: new RegExp(day, 'g'), ending: chineseEnding, read },
+    { pattern: new RegExp(`${day}${beforeSuffix}`, 'g'), read },
+    { pattern: new RegExp(day, 'g'), isValidEnd: chineseEnding, read },
   ]
 }

@@ -1,6 +1,16 @@
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { dateKeyFromToday, toDateKey, toLocalDateTime } from '@/lib/dateKeys'
-import { addDays, addMonths, at, dates, isAhead, monthNames, startOfDay, unreadableDays, weekdayNames } from './dates'
+import {
+  addDays,
+  addMonths,
+  atTime,
+  dates,
+  isFuture,
+  monthNames,
+  startOfDay,
+  unsupportedDays,
+  weekdayNames,
+} from './dates'
 import {
   atPeriod,
   byLength,
@@ -34,7 +44,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const candidates = collect(times, context)
   let time = choose(candidates, byPriority, byStart, byLength)
   // "Tomorrow evening at 7:30": another word decides between AM and PM.
-  const periods = time?.isOpen ? candidates.filter((candidate) => candidate.period) : []
+  const periods = time?.isAmbiguous ? candidates.filter((candidate) => candidate.period) : []
   const period = choose(periods, byStart)
   if (time && period) time = { ...time, ...atPeriod(period.period, time) }
   context.time = time
@@ -42,7 +52,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const found = choose(collect(dates, context), byStart, byLength)
   const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
   // "15号上午10点" must not become today at 10: no date is better than a wrong one.
-  if (time && !date && !repeat && collect(unreadableDays, context).length > 0) {
+  if (time && !date && !repeat && collect(unsupportedDays, context).length > 0) {
     return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
   }
 
@@ -56,23 +66,23 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
 
   const taskPatch: QuickCaptureParse['taskPatch'] = {}
   const today = startOfDay(now)
-  const baseDay = date?.date ?? repeat?.anchor ?? (time && (isAhead(today, context) ? today : addDays(today, 1)))
+  const baseDay = date?.date ?? repeat?.anchor ?? (time && (isFuture(today, context) ? today : addDays(today, 1)))
   if (baseDay) {
-    const due = time && at(baseDay, time)
+    const due = time && atTime(baseDay, time)
     taskPatch.dueDate = toDateKey(due ?? baseDay)
     if (due) taskPatch.dueAt = toLocalDateTime(due)
   }
   Object.assign(taskPatch, repeat?.patch)
 
-  const later = relativeDue(context)
+  const relative = relativeDue(context)
   const offset = choose(collect(reminderOffsets, context), byPriority, byStart, byLength)
   const reminder = choose(collect(remindMe, context), byStart)
   let offsets: number[] = []
-  if (later && !baseDay) {
-    taskPatch.dueDate = toDateKey(later.due)
-    taskPatch.dueAt = toLocalDateTime(later.due)
+  if (relative && !baseDay) {
+    taskPatch.dueDate = toDateKey(relative.due)
+    taskPatch.dueAt = toLocalDateTime(relative.due)
     offsets = [0]
-    consume(later, reminder)
+    consume(relative, reminder)
   } else if (offset && taskPatch.dueAt) {
     offsets = [0, offset.offset]
     consume(offset, reminder)
@@ -95,7 +105,7 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
   const now = new Date(context.now)
   now.setSeconds(0, 0)
   const inMinutes = (minutes: number) => new Date(now.getTime() + minutes * 60_000)
-  const steps: Record<string, (count: number) => Date> = {
+  const addUnits: Record<string, (count: number) => Date> = {
     分钟: inMinutes,
     小时: (count) => inMinutes(count * 60),
     天: (count) => addDays(now, count),
@@ -115,7 +125,7 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
       {
         pattern: /(\d+)\s*(分钟|小时|天|周|月|年)后/g,
         priority: 2,
-        read: ([, count, unit = '']) => (Number(count) > 0 ? asDue(steps[unit]?.(Number(count))) : undefined),
+        read: ([, count, unit = '']) => (Number(count) > 0 ? asDue(addUnits[unit]?.(Number(count))) : undefined),
       },
     ],
     context,
@@ -131,9 +141,9 @@ const continuation = new RegExp(
 /** The second half of "3-5点" and "3 to 5pm". */
 const rangeEnd = /(?<=\d(?:[-–—~～到至]|\s+to\s+))./iy
 
-const gap = '[\\s,，。；;:：|\\0]'
+const separator = '[\\s,，。；;:：|\\0]'
 const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'
-const gaps = new RegExp(`(?<!${gap})(?:${gap}|${dash})+`, 'g')
+const separators = new RegExp(`(?<!${separator})(?:${separator}|${dash})+`, 'g')
 
 /** Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. */
 function cleanTitle(text: string, recognized: readonly TextRange[]): string {
@@ -147,7 +157,7 @@ function cleanTitle(text: string, recognized: readonly TextRange[]): string {
     position = end
   }
   return (marked + text.slice(position))
-    .replace(gaps, (run, index: number, whole: string) => {
+    .replace(separators, (run, index: number, whole: string) => {
       if (!run.includes('\0')) return run
       return /^\0+$/.test(run) || /^(?:[.?！？]|!(?!\[))/.test(whole.slice(index + run.length)) ? '' : ' '
     })

@@ -16,14 +16,14 @@ export interface Context {
 export type Found<T> = T & { range: TextRange }
 
 /** Whether a match may end there. */
-type Ending = (text: string, range: TextRange) => boolean
+type EndCheck = (text: string, range: TextRange) => boolean
 
 export interface Matcher<T> {
   /** Must not backtrack over long runs: it is searched on every key press. */
   pattern: RegExp
   /** The lowest value wins. */
   priority?: number
-  ending?: Ending
+  isValidEnd?: EndCheck
   read(match: RegExpExecArray, context: Context, range: TextRange): T | undefined
 }
 
@@ -31,7 +31,7 @@ type Ranked<T> = Found<T> & { priority: number; order: number }
 
 interface Time extends TimeOfDay {
   /** The time is ambiguous between AM and PM; another word may decide. */
-  isOpen?: boolean
+  isAmbiguous?: boolean
   /** The word for a part of the day that gave this time. */
   period?: string
 }
@@ -41,7 +41,7 @@ const shortPeriod = '[晚早](?:上(?![班课学网]))?'
 const periods = `(?<=[今明每])${shortPeriod}|凌晨|早上|上午|中午|下午|傍晚|晚上`
 
 const endsWith =
-  (pattern: RegExp): Ending =>
+  (pattern: RegExp): EndCheck =>
   (text, { end }) => {
     pattern.lastIndex = end
     return pattern.test(text)
@@ -52,7 +52,7 @@ const boundaryOrTime = endsWith(new RegExp(`$|[\\s,，。.;；!！?？、\\d]|${
 export const englishEnding = endsWith(/$|[\s,，。.;；:：]/y)
 
 /** Keeps "明天" and "明天的会" apart. A day at the start of the line needs no boundary: "明天交作业". */
-export const chineseEnding: Ending = (text, range) =>
+export const chineseEnding: EndCheck = (text, range) =>
   boundaryOrTime(text, range) || (!/[的天次]/.test(text[range.end] ?? '') && !text.slice(0, range.start).trim())
 
 /** "明天下午开会", but not "周三下午茶" or "今晚的课". */
@@ -81,17 +81,17 @@ const defaultTimes: Record<string, TimeOfDay> = {
 const chineseNumber = '[一二两三四五六七八九]|十[一二]?'
 const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
 /** "8点前交", but not "8点前台集合". */
-export const until = '(?:[之以]前|前(?![台面门厅排锋后]))'
-const around = `(?:左右|[之以]后|后(?![台面门勤排天院])|${until})?`
+export const beforeSuffix = '(?:[之以]前|前(?![台面门厅排锋后]))'
+const approximateSuffix = `(?:左右|[之以]后|后(?![台面门勤排天院])|${beforeSuffix})?`
 
 /** All matches of the given matchers, except in protected ranges. */
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
   const { text, protectedRanges } = context
-  return matchers.flatMap(({ pattern, priority = 0, ending, read }, order) => {
+  return matchers.flatMap(({ pattern, priority = 0, isValidEnd, read }, order) => {
     const found: Ranked<T>[] = []
     for (const match of text.matchAll(pattern)) {
       const range = { start: match.index, end: match.index + match[0].length }
-      if (protectedRanges.some((one) => overlaps(one, range)) || ending?.(text, range) === false) continue
+      if (protectedRanges.some((one) => overlaps(one, range)) || isValidEnd?.(text, range) === false) continue
       const value = read(match, context, range)
       if (value) found.push({ ...value, range, priority, order })
     }
@@ -125,13 +125,13 @@ export function atPeriod(period: string | undefined, { hour, minute }: TimeOfDay
   if (hour === 12 && isEvening) return { hour: 24, minute }
   if (hour === 12 && period === '凌晨') return { hour: 0, minute }
   const isLate = isEvening || period === '下午' || period === 'afternoon'
-  const moves = (isLate && hour < 12) || ((period === '中午' || period === 'noon') && hour < 11)
-  return { hour: moves ? hour + 12 : hour, minute }
+  const isPm = (isLate && hour < 12) || ((period === '中午' || period === 'noon') && hour < 11)
+  return { hour: isPm ? hour + 12 : hour, minute }
 }
 
 function timeAt(period: string | undefined, hour: number, minute: number): Time | undefined {
   const time = atPeriod(period, { hour, minute })
-  return time && { ...time, isOpen: !period && hour <= 12 }
+  return time && { ...time, isAmbiguous: !period && hour <= 12 }
 }
 
 export const times: readonly Matcher<Time>[] = [
@@ -141,14 +141,14 @@ export const times: readonly Matcher<Time>[] = [
       'gi',
     ),
     priority: 1,
-    read([, hourText, minute = '0', half = '']) {
+    read([, hourText, minute = '0', meridiem = '']) {
       const hour = Number(hourText)
       if (hour < 1 || hour > 12) return undefined
-      return { hour: (hour % 12) + (half.toLowerCase() === 'p' ? 12 : 0), minute: Number(minute) }
+      return { hour: (hour % 12) + (meridiem.toLowerCase() === 'p' ? 12 : 0), minute: Number(minute) }
     },
   },
   {
-    pattern: new RegExp(`(?:(${periods})\\s*|\\b(?:at|by)\\s+|@\\s*)?(\\d{1,2})${minutes}${around}`, 'gi'),
+    pattern: new RegExp(`(?:(${periods})\\s*|\\b(?:at|by)\\s+|@\\s*)?(\\d{1,2})${minutes}${approximateSuffix}`, 'gi'),
     priority: 1,
     read([, period, hour, minute], { text }, { start, end }) {
       if (/[\d/:：-]/.test(text[start - 1] ?? '') || /\d/.test(text[end] ?? '')) return undefined
@@ -158,7 +158,7 @@ export const times: readonly Matcher<Time>[] = [
   {
     // "写3点建议" and "第3点" count points.
     pattern: new RegExp(
-      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?!\\d)分?|\\d分))?[钟整]?${around}`,
+      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?!\\d)分?|\\d分))?[钟整]?${approximateSuffix}`,
       'g',
     ),
     priority: 1,
@@ -167,7 +167,7 @@ export const times: readonly Matcher<Time>[] = [
   {
     // Without a day or period before it, "三点" may be three of something.
     pattern: new RegExp(
-      `(?:(${periods}|(?<=[今明后]天|(?:周|星期)[一二三四五六日天]))\\s*)(${chineseNumber})点(?:(半|[一三]刻|[一二三四五]十[一二三四五六七八九]?分?))?[钟整]?${around}`,
+      `(?:(${periods}|(?<=[今明后]天|(?:周|星期)[一二三四五六日天]))\\s*)(${chineseNumber})点(?:(半|[一三]刻|[一二三四五]十[一二三四五六七八九]?分?))?[钟整]?${approximateSuffix}`,
       'g',
     ),
     priority: 1,
@@ -183,7 +183,7 @@ export const times: readonly Matcher<Time>[] = [
   {
     pattern: new RegExp(periods, 'g'),
     priority: 20,
-    ending: endsWith(/$|[\s,，。.;；!！?？、\d]/y),
+    isValidEnd: endsWith(/$|[\s,，。.;；!！?？、\d]/y),
     read: ([period]) => ({ ...defaultTimes[period], period }) as Time,
   },
   {

@@ -23,33 +23,33 @@ export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
 /** Ranges of images, links and URLs, in which no dates are recognized. Runs in linear time. */
 export function findProtectedRanges(text: string): TextRange[] {
   const ranges: TextRange[] = []
-  const nextOf = { ']': -1, ')': -1 }
-  function next(sign: ']' | ')', from: number): number {
-    if (nextOf[sign] < from) {
-      const found = text.indexOf(sign, from)
-      nextOf[sign] = found === -1 ? text.length : found
+  const nextIndexes = { ']': -1, ')': -1 }
+  function findNext(bracket: ']' | ')', from: number): number {
+    if (nextIndexes[bracket] < from) {
+      const found = text.indexOf(bracket, from)
+      nextIndexes[bracket] = found === -1 ? text.length : found
     }
-    return nextOf[sign]
+    return nextIndexes[bracket]
   }
-  const address = /https?:\/\/[^\s)]+/iy
-  for (let at = 0; at < text.length; at += 1) {
-    const isPicture = text.startsWith('![', at)
-    if (isPicture || text[at] === '[') {
-      const labelStart = at + (isPicture ? 2 : 1)
-      const labelEnd = next(']', labelStart)
+  const urlPattern = /https?:\/\/[^\s)]+/iy
+  for (let position = 0; position < text.length; position += 1) {
+    const isPicture = text.startsWith('![', position)
+    if (isPicture || text[position] === '[') {
+      const labelStart = position + (isPicture ? 2 : 1)
+      const labelEnd = findNext(']', labelStart)
       const isLabelled = isPicture || labelEnd > labelStart
-      const end = text[labelEnd + 1] === '(' && isLabelled ? next(')', labelEnd + 2) : text.length
+      const end = text[labelEnd + 1] === '(' && isLabelled ? findNext(')', labelEnd + 2) : text.length
       if (end < text.length && end > labelEnd + 2) {
-        ranges.push({ start: at, end: end + 1 })
-        at = end
+        ranges.push({ start: position, end: end + 1 })
+        position = end
         continue
       }
     }
-    address.lastIndex = at
-    const found = address.exec(text)
+    urlPattern.lastIndex = position
+    const found = urlPattern.exec(text)
     if (!found) continue
-    ranges.push({ start: at, end: address.lastIndex })
-    at = address.lastIndex - 1
+    ranges.push({ start: position, end: urlPattern.lastIndex })
+    position = urlPattern.lastIndex - 1
   }
   return mergeRanges(ranges)
 }

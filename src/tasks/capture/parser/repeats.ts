@@ -4,11 +4,11 @@ import {
   addDays,
   addMonths,
   chineseWeekday,
-  isAhead,
+  isFuture,
   lengthOfMonth,
   nextMonthAndDay,
   startOfDay,
-  thisWeekday,
+  upcomingWeekday,
   weekdayNames,
   weekdayOf,
 } from './dates'
@@ -24,15 +24,15 @@ type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
 type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
 
 /** "每3天": from today, or one interval later when today's time has passed. */
-function everyN(rule: FixedRule, count: string | undefined, context: Context): Repeat | undefined {
+function repeatEveryN(rule: FixedRule, count: string | undefined, context: Context): Repeat | undefined {
   const interval = clamp(Number(count ?? 1), 1, 999)
   const today = startOfDay(context.now)
-  if (isAhead(today, context)) return every(rule, interval, today)
-  if (rule === 'monthly') return every(rule, interval, addMonths(today, interval))
-  return every(rule, interval, addDays(today, interval * (rule === 'weekly' ? 7 : 1)))
+  if (isFuture(today, context)) return repeatEvery(rule, interval, today)
+  if (rule === 'monthly') return repeatEvery(rule, interval, addMonths(today, interval))
+  return repeatEvery(rule, interval, addDays(today, interval * (rule === 'weekly' ? 7 : 1)))
 }
 
-function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
+function repeatEvery(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
   return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
 }
 
@@ -46,13 +46,13 @@ const intervals = (
   {
     pattern: new RegExp(`每\\s*(\\d+)\\s*${zh}`, 'g'),
     priority,
-    ending: chineseEnding,
-    read: ([, count], context) => everyN(rule, count, context),
+    isValidEnd: chineseEnding,
+    read: ([, count], context) => repeatEveryN(rule, count, context),
   },
   {
     pattern: new RegExp(`\\bevery\\s+(\\d+)\\s+${en}s?\\b`, 'gi'),
     priority,
-    read: ([, count], context) => everyN(rule, count, context),
+    read: ([, count], context) => repeatEveryN(rule, count, context),
   },
 ])
 
@@ -66,35 +66,35 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号](?!的)/g,
     priority: 3,
-    read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
+    read: ([, month, day], context) => repeatEvery('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
   {
     pattern: /每年\s*(\d{1,2})月(?!\s*\d)/g,
     priority: 4,
-    ending: chineseEnding,
-    read: ([, month], context) => every('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
+    isValidEnd: chineseEnding,
+    read: ([, month], context) => repeatEvery('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
   },
   {
     pattern: /每月第\s*(\d{1,2})\s*天(?!的)|每个?月\s*(\d{1,2})\s*[日号](?!的)/g,
     priority: 5,
-    read: ([, nth, day], context) => every('monthly', 1, onMonthDay(Number(nth ?? day), context)),
+    read: ([, nth, day], context) => repeatEvery('monthly', 1, onMonthDay(Number(nth ?? day), context)),
   },
   { pattern: /每月最后\s*[1一]?天/g, priority: 5, read: (_, context) => onMonthEnd(context) },
   ...intervals,
   {
     pattern: /每天|\bevery(?:\s+day\b|(?=\s+(?:morning|afternoon|evening)\b))|\bdaily\b/gi,
     priority: 9,
-    read: (_, context) => everyN('daily', '1', context),
+    read: (_, context) => repeatEveryN('daily', '1', context),
   },
   {
     pattern: dayWithPeriod('每'),
     priority: 9,
-    read: (_, context) => everyN('daily', '1', context),
+    read: (_, context) => repeatEveryN('daily', '1', context),
   },
   {
     pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天])+)/g,
     priority: 9,
-    ending: chineseEnding,
+    isValidEnd: chineseEnding,
     read: ([, characters = ''], context) =>
       onWeekdays(
         [
@@ -106,40 +106,41 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: new RegExp(`\\bevery\\s+(${weekdayNames})((?:\\s*(?:,|and|&)\\s*(?:${weekdayNames})\\b)*)`, 'gi'),
     priority: 9,
-    ending: englishEnding,
+    isValidEnd: englishEnding,
     read([, first = '', more = ''], context) {
       const others = [...more.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name))
-      if (others.length === 0) return every('weekly', 1, thisWeekday(weekdayOf(first), context))
+      if (others.length === 0) return repeatEvery('weekly', 1, upcomingWeekday(weekdayOf(first), context))
       return onWeekdays([...new Set([weekdayOf(first), ...others])].sort(), context)
     },
   },
   {
     pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
     priority: 10,
-    ending: chineseEnding,
-    read: ([, character = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(character), context)),
+    isValidEnd: chineseEnding,
+    read: ([, character = ''], context) =>
+      repeatEvery('weekly', 1, upcomingWeekday(chineseWeekday(character), context)),
   },
   {
     pattern: /每周(?![末一二三四五六日天两几])/g,
     priority: 10,
-    ending: chineseEnding,
-    read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
+    isValidEnd: chineseEnding,
+    read: (_, context) => repeatEvery('weekly', 1, upcomingWeekday(1, context)),
   },
   {
     pattern: /\bweekly\b|\bevery\s+week\b/gi,
     priority: 10,
-    read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
+    read: (_, context) => repeatEvery('weekly', 1, upcomingWeekday(1, context)),
   },
 ]
 
 function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
   const today = startOfDay(context.now)
   const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
-  const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
-  return custom({ frequency: 'week', interval: 1, weekdays }, first)
+  const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isFuture(day, context)) ?? today
+  return customRepeat({ frequency: 'week', interval: 1, weekdays }, first)
 }
 
-function custom(rule: object, anchor: Date): Repeat {
+function customRepeat(rule: object, anchor: Date): Repeat {
   return {
     patch: { repeatRule: 'custom', repeatInterval: 1, repeatRuleJson: JSON.stringify(rule) },
     anchor,
@@ -162,6 +163,6 @@ function months(now: Date): Date[] {
 
 function onMonthEnd(context: Context): Repeat {
   const ends = months(context.now).map((month) => addDays(addMonths(month, 1), -1))
-  const first = ends.find((day) => isAhead(day, context)) ?? startOfDay(context.now)
-  return custom({ frequency: 'month', interval: 1, monthDay: 31 }, first)
+  const first = ends.find((day) => isFuture(day, context)) ?? startOfDay(context.now)
+  return customRepeat({ frequency: 'month', interval: 1, monthDay: 31 }, first)
 }

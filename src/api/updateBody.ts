@@ -1,0 +1,31 @@
+/*
+ * Several users may save the same record. Each PUT and PATCH therefore carries its merge base (`withMergeBase`), and the
+ * server applies only the fields that the user has changed since (`src/lib/mergeChange.ts`). `updateTag` in
+ * `routes/tags.ts` is an example. `server/tests/concurrentSaves.test.ts` lists all of them.
+ */
+
+/**
+ * The merge base: the body as the unchanged form would have sent it. Take it when the form opens, not from the latest
+ * list, which reloads behind open dialogs. Never include secrets. 'one value': none is needed, since the user has just
+ * chosen the only value. 'version': the body contains the record's version.
+ */
+export type UpdateMergeBase<T> = Readonly<Partial<T>> | 'one value' | 'version'
+
+declare const createdByWithMergeBase: unique symbol
+
+/** The body of a PUT or PATCH. Only `withMergeBase` creates it. */
+export interface UpdateBody {
+  readonly [createdByWithMergeBase]: true
+}
+
+export function withMergeBase<T extends object>(changes: T, base: UpdateMergeBase<NoInfer<T>>): UpdateBody {
+  return { ...changes, ...(typeof base === 'object' && { base }) } as unknown as UpdateBody
+}
+
+/** Method and body of a JSON request. The compiler rejects a PUT or PATCH without a merge base. */
+export type JsonCall =
+  { method?: 'GET' | 'POST' | 'DELETE'; body?: object } | { method: 'PUT' | 'PATCH'; body?: UpdateBody }
+
+/** The same as arguments, for helpers of a single route family: `ask(path, ...call: JsonRequestArguments)`. */
+export type JsonRequestArguments =
+  [method?: 'GET' | 'POST' | 'DELETE', body?: object] | [method: 'PUT' | 'PATCH', body?: UpdateBody]

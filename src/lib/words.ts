@@ -1,2 +1,0 @@
-/** Splits at white space, for long lists in the code. */
-export const words = (text: string) => text.trim().split(/\s+/)

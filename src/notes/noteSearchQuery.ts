@@ -1,0 +1,20 @@
+import { useEffect } from 'react'
+import { createObservableValue, useObservableValue } from '@/lib/observableValue'
+
+/** The search query that a note was opened from, so that its editor can highlight the matches. */
+const openedFromSearch = createObservableValue<{ noteId: string; query: string } | null>(null)
+
+/** Call this before opening a note from search results. */
+export function setNoteSearchQuery(noteId: string, query: string): void {
+  openedFromSearch.set({ noteId, query })
+}
+
+/** Returns the query for a note, until another note is opened. */
+export function useNoteSearchQuery(noteId: string): string {
+  const opened = useObservableValue(openedFromSearch)
+  useEffect(() => {
+    if (openedFromSearch.get() && openedFromSearch.get()?.noteId !== noteId) openedFromSearch.set(null)
+  }, [noteId])
+
+  return opened?.noteId === noteId ? opened.query : ''
+}

@@ -1,0 +1,25 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react'
+
+/** Single-letter shortcuts: each key of `fields` focuses its field, unless the user is typing or a dialog is open. */
+export function useFieldShortcuts(
+  fields: Record<string, RefObject<HTMLInputElement | null>>,
+  isEnabled: boolean,
+): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const { target, key } = event
+    const isTyping =
+      target instanceof HTMLElement && target.closest('input, textarea, select, [contenteditable="true"]')
+    const hasOpenLayer = document.querySelector('[role="dialog"], [role="menu"]')
+    if (isTyping || hasOpenLayer || event.ctrlKey || event.metaKey || event.altKey) return
+    const field = fields[key.toLowerCase()]?.current
+    if (!field) return
+    event.preventDefault()
+    field.focus()
+  })
+
+  useEffect(() => {
+    if (!isEnabled) return
+    window.addEventListener('keydown', onKeyDown)
+    return () => window.removeEventListener('keydown', onKeyDown)
+  }, [isEnabled])
+}

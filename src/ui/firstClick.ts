@@ -1,8 +1,0 @@
-import type { MouseEvent } from 'react'
-
-/** Ignores the second click of a double click. For buttons that remove their row, where it would hit the next row. */
-export function firstClick(act: () => unknown): (event: MouseEvent) => void {
-  return (event) => {
-    if (event.detail < 2) act()
-  }
-}

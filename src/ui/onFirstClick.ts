@@ -1,0 +1,8 @@
+import type { MouseEvent } from 'react'
+
+/** Ignores the second click of a double click. For buttons that remove their row, where it would hit the next row. */
+export function onFirstClick(act: () => unknown): (event: MouseEvent) => void {
+  return (event) => {
+    if (event.detail < 2) act()
+  }
+}
