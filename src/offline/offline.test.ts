@@ -736,6 +736,16 @@ describe('the device', () => {
     expect(page.isTextStored('n2', { content: `${long}y` })).toBe(true)
   })
 
+  it('doesn’t bring back a confirmed draft as unsent text if storage stays full', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    const saved = (await page.type(note, 'Saved')) as Note
+    const body = { title: saved.title, content: 'Saved', contentText: 'x'.repeat(9000), version: saved.version }
+    fillStorage(usedStorage() + 100)
+    const write = { type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body } as const
+    expect([page.enqueueOfflineWrite(write), page.readDraft('n1')]).toEqual([false, null])
+  })
+
   it('makes room by removing texts of conflict records, and reports when later text does not fit', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

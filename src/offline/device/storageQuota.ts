@@ -166,23 +166,24 @@ export function storeText(
   const drafts = readDraftIndex()
     // A change is useless without its draft, which must stay.
     .filter((slot) => draftChangePrefix + slot !== key)
-    .map((slot) => ({ slot, raw: localStorage.getItem(draftPrefix + slot) }))
-    .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null)
-    .flatMap(({ slot, raw }) => {
+    .flatMap((slot) => {
+      const raw = localStorage.getItem(draftPrefix + slot)
       const draft = readStoredDraft<LongTexts & NotePayload & { noteId: string; savedAt: number }>(slot)
-      return draft ? [{ slot, raw, draft }] : []
+      return raw && draft ? [{ slot, raw, draft, isConfirmed: isConfirmedSlot(slot, draft) }] : []
     })
     .sort((a, b) => a.draft.savedAt - b.draft.savedAt)
-  for (const { slot, draft } of drafts) {
-    if (!isConfirmedSlot(slot, draft)) continue
+  for (const { slot, isConfirmed } of drafts) {
+    if (!isConfirmed) continue
     removeStoredDraft(slot)
     if (attempt()) return
   }
   // A draft with the same text as the one being stored is removed only if storing succeeds.
-  const duplicates = drafts.filter(({ draft }) =>
-    containedTexts.some(
-      ({ noteId, body }) => noteId === draft.noteId && body?.content === draft.content && body?.title === draft.title,
-    ),
+  const duplicates = drafts.filter(
+    ({ draft, isConfirmed }) =>
+      !isConfirmed &&
+      containedTexts.some(
+        ({ noteId, body }) => noteId === draft.noteId && body?.content === draft.content && body?.title === draft.title,
+      ),
   )
   for (const { slot } of duplicates) removeKey(draftPrefix + slot)
   if (duplicates.length > 0 && attempt()) {
