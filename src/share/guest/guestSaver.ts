@@ -43,10 +43,6 @@ export class GuestSaver {
     return this.unsavedText !== null
   }
 
-  get isBusy(): boolean {
-    return this.isSending
-  }
-
   /** Omitted fields stay as they are. */
   save({
     title,

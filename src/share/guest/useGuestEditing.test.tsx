@@ -1,6 +1,7 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
+import type { User } from '@/api/records'
 import { ApiError } from '@/api/request'
 import type { SharedNoteContent, SharePermission } from '@/api/routes/sharing'
 import { useGuestEditing } from './useGuestEditing'
@@ -160,4 +161,20 @@ it('shows a message while the server is away, then loads and opens the editor by
     message: '',
     session: { note: { title: 'Barrel' } },
   })
+})
+
+it('goes on after each renewal of an expired session', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  localStorage.setItem('sorna-token', 'token')
+  vi.spyOn(api, 'getMe').mockResolvedValue({ id: 'u1', username: 'jonas' } as User)
+  const page = await startWriting()
+  for (const version of [2, 3]) {
+    vi.mocked(api.updateSharedContent)
+      .mockRejectedValueOnce(new ApiError('Expired', { status: 401, code: 'LOGIN_REQUIRED' }))
+      .mockResolvedValueOnce({ version, updatedAt: '' })
+    const update = { title: 'Barrel', content: `Water ${version}`, contentText: '', _noteId: '' }
+    await act(async () => page.current.editing.saveGuestEdit(page.current.editing.session?.key ?? 0, update))
+    await waitFor(() => expect(page.current.shared.copy?.version).toBe(version))
+  }
+  expect(page.current.editing.session).not.toBeNull()
 })

@@ -109,6 +109,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   const onSaved = useEffectEvent((saved: Parameters<GuestSaver['host']['onSaved']>[0]) => {
     version.current = saved.version
+    hasRetriedSignIn.current = false
     setNewVersion(false)
     setCopy((before) => before && { ...before, ...saved, contentFormat: saved.contentFormat ?? before.contentFormat })
     setSession((before) => before && withVersion(before, saved))
