@@ -1,7 +1,8 @@
 import { Upload } from 'lucide-react'
-import { type DragEvent, type ReactNode, useRef, useState } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAppValue } from '@/shell/store'
+import { useFileDrop } from '@/ui/useFileDrop'
 import { useNoteContext } from './commands'
 import { importableExtensions } from './importableExtensions'
 import { findDefaultNotebook } from './lockedNotebooks'
@@ -18,33 +19,12 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
   const { t } = useTranslation()
   const context = useNoteContext()
   const name = useAppValue((state) => findDefaultNotebook(state)?.name)
-  /** Number of nested elements under the pointer: each one sends its own dragenter and dragleave. */
-  const depth = useRef(0)
-  const [isOver, setOver] = useState(false)
-  const updateDrag = (event: DragEvent, change: (depth: number) => number) => {
-    if (disabled || !hasFiles(event)) return
-    event.preventDefault()
-    event.dataTransfer.dropEffect = 'copy'
-    depth.current = change(depth.current)
-    setOver(depth.current > 0)
-  }
-
-  /** Takes an array, because the browser empties `dataTransfer.files` when the event ends. */
-  const importFiles = async (files: readonly File[]) => {
-    await (await loadImports())?.importDroppedFiles(context, files)
-  }
+  const { isOver, handlers } = useFileDrop(
+    async (files) => (await loadImports())?.importDroppedFiles(context, files),
+    disabled,
+  )
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: without a mouse, the menu of new notes imports files
-    <div
-      onDragEnter={(event) => updateDrag(event, (last) => last + 1)}
-      onDragOver={(event) => updateDrag(event, (last) => Math.max(1, last))}
-      onDragLeave={(event) => updateDrag(event, (last) => Math.max(0, last - 1))}
-      onDrop={(event) => {
-        updateDrag(event, () => 0)
-        if (!disabled && hasFiles(event)) void importFiles([...event.dataTransfer.files])
-      }}
-      className="relative flex min-h-0 flex-1 flex-col"
-    >
+    <div {...handlers} className="relative flex min-h-0 flex-1 flex-col">
       {children}
       {isOver && (
         <div className="pointer-events-none absolute inset-2 z-10 flex flex-col items-center justify-center gap-1 rounded-card border-2 border-accent border-dashed bg-elevated-solid/90 p-4 text-center">
@@ -61,5 +41,3 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
     </div>
   )
 }
-
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CircleCheck, Copy, FileText, FolderInput, ListChecks, X } from 'lucide-react'
-import { type ComponentProps, type DragEvent, type ReactNode, useRef, useState } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { isWritableNote } from '@/api/records'
@@ -13,6 +13,7 @@ import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
+import { useFileDrop } from '@/ui/useFileDrop'
 import { aiFailureText } from '../failure'
 import '../texts'
 
@@ -218,13 +219,16 @@ interface FileCardProps extends CardProps {
 }
 
 function FileCard({ button, hint, types, multiple, busy, onFiles, children, className, ...card }: FileCardProps) {
-  const { isOver, ...dropHandlers } = useFileDrop(types, onFiles)
+  const { isOver, handlers } = useFileDrop((dropped) => {
+    const files = dropped.filter(({ name }) => types.split(',').some((type) => name.toLowerCase().endsWith(type)))
+    if (files.length > 0) onFiles(files)
+  })
   const chooseFiles = async () => {
     const picked = await (multiple ? pickFiles(types) : pickFile(types))
     if (picked) onFiles([picked].flat())
   }
   return (
-    <Card {...card} {...dropHandlers} className={clsx(isOver && 'border-accent bg-accent-muted', className)}>
+    <Card {...card} {...handlers} className={clsx(isOver && 'border-accent bg-accent-muted', className)}>
       <Button size="sm" variant="outline" busy={busy} onClick={chooseFiles}>
         {button}
       </Button>
@@ -232,42 +236,6 @@ function FileCard({ button, hint, types, multiple, busy, onFiles, children, clas
       {children}
     </Card>
   )
-}
-
-function useFileDrop(types: string, onFiles: (files: readonly File[]) => void) {
-  const [isOver, setOver] = useState(false)
-  /** Number of nested elements under the pointer, because they send their own events. */
-  const depth = useRef(0)
-  const extensions = types.split(',')
-  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
-  return {
-    isOver,
-    onDragEnter: (event: DragEvent) => {
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      depth.current += 1
-      setOver(true)
-    },
-    onDragOver: (event: DragEvent) => {
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      event.dataTransfer.dropEffect = 'copy'
-    },
-    onDragLeave: () => {
-      depth.current = Math.max(0, depth.current - 1)
-      if (depth.current === 0) setOver(false)
-    },
-    onDrop: (event: DragEvent) => {
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      depth.current = 0
-      setOver(false)
-      const files = [...event.dataTransfer.files].filter(({ name }) =>
-        extensions.some((extension) => name.toLowerCase().endsWith(extension)),
-      )
-      if (files.length > 0) onFiles(files)
-    },
-  }
 }
 
 const Hint = ({ children }: { children: ReactNode }) => <p className="mt-2 text-tertiary text-xs">{children}</p>

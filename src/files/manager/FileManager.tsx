@@ -14,7 +14,7 @@ import {
   Trash2,
   Upload,
 } from 'lucide-react'
-import { type ComponentProps, type DragEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FileStats, LibraryFile } from '@/api/routes/files'
 import { formatNumber } from '@/lib/formatDate'
@@ -31,6 +31,7 @@ import { SearchField } from '@/ui/SearchField'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
+import { useFileDrop } from '@/ui/useFileDrop'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { AttachmentDetailDrawer } from '../AttachmentDetailDrawer'
 import { formatFileSize } from '../formats'
@@ -57,7 +58,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
   const [isUploadOpen, setUploadOpen] = useState(false)
   const mayWrite = useMayWriteInSpace()
   const upload = (files: readonly File[]) => mayWrite && state.uploadFiles(files)
-  const fileDrop = useFileDrop(upload)
+  const fileDrop = useFileDrop(upload, !mayWrite)
   usePastedFiles(upload)
   useLayer(state.isSelecting, state.toggleSelecting, 'page')
   return (
@@ -74,7 +75,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         <Content state={state} onOpenNote={onOpenNote} />
       </div>
       <PageNavigation state={state} />
-      {fileDrop.isOver && mayWrite && (
+      {fileDrop.isOver && (
         <div className="pointer-events-none absolute inset-3 z-10 grid place-items-center rounded-window border-2 border-accent border-dashed bg-[color-mix(in_srgb,var(--color-bg)_82%,transparent)] font-medium text-accent-strong text-lg">
           {t('files.dropHere')}
         </div>
@@ -490,31 +491,6 @@ function PageNavigation({ state }: { state: FileManagerState }) {
       </span>
     </Pager>
   )
-}
-
-/** Accepts files dropped on the page. Counts nested drag events, so that child elements don't hide the overlay. */
-function useFileDrop(onFiles: (files: readonly File[]) => unknown) {
-  const depth = useRef(0)
-  const [isOver, setOver] = useState(false)
-  const hasFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
-  const changeDepth = (change: number) => {
-    depth.current = Math.max(0, depth.current + change)
-    setOver(depth.current > 0)
-  }
-
-  const handlers = {
-    onDragEnter: (event: DragEvent) => hasFiles(event) && changeDepth(1),
-    onDragLeave: (event: DragEvent) => hasFiles(event) && changeDepth(-1),
-    onDragOver: (event: DragEvent) => hasFiles(event) && event.preventDefault(),
-    onDrop: (event: DragEvent) => {
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      depth.current = 0
-      setOver(false)
-      onFiles([...event.dataTransfer.files])
-    },
-  }
-  return { isOver, handlers }
 }
 
 function usePastedFiles(onFiles: (files: readonly File[]) => unknown): void {

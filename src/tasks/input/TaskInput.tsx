@@ -1,15 +1,6 @@
 import clsx from 'clsx'
 import { ImagePlus, Plus, X } from 'lucide-react'
-import {
-  type ClipboardEvent,
-  type DragEvent,
-  memo,
-  type RefObject,
-  useCallback,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { type ClipboardEvent, memo, type RefObject, useCallback, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
@@ -21,6 +12,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
+import { useFileDrop } from '@/ui/useFileDrop'
 import { parseQuickCapture, splitRecognizedSegments } from '../capture/parser'
 import { useTaskPicture } from '../rows/useTaskPicture'
 import { pictureMarkup, uploadTaskPictures } from './pictures'
@@ -43,7 +35,6 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   /** One controller per running upload, for cancelling it. */
   const [uploads, setUploads] = useState<readonly AbortController[]>([])
   const isUploading = uploads.length > 0
-  const [isDragging, setDragging] = useState(false)
   const overlay = useRef<HTMLDivElement>(null)
   const segments = useMemo(() => splitRecognizedSegments(value, parseQuickCapture(value).recognizedRanges), [value])
   const hasRecognized = segments.some(({ recognized }) => recognized)
@@ -131,28 +122,14 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     onChange((text) => text.replace(new RegExp(`!\\[[^\\]]*\\]\\(/api/task-attachments/${id}\\)\\s?`, 'g'), ''))
   }
 
-  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
+  const { isOver, handlers } = useFileDrop((files) => upload(files.filter(({ type }) => type.startsWith('image/'))))
   return (
     <div className="min-w-0 flex-1">
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a drop target for images; the button does the same */}
       <div
-        onDragOver={(event) => {
-          if (!carriesFiles(event)) return
-          event.preventDefault()
-          event.dataTransfer.dropEffect = 'copy'
-          setDragging(true)
-        }}
-        onDragLeave={(event) => {
-          if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDragging(false)
-        }}
-        onDrop={(event) => {
-          event.preventDefault()
-          setDragging(false)
-          void upload([...event.dataTransfer.files].filter(({ type }) => type.startsWith('image/')))
-        }}
+        {...handlers}
         className={clsx(
           'flex h-10 items-center gap-2.5 rounded-card border border-dashed px-3 transition-colors focus-within:border-accent max-md:h-12 max-md:pr-[3px]',
-          isDragging ? 'border-accent bg-accent-muted' : 'border-line-strong',
+          isOver ? 'border-accent bg-accent-muted' : 'border-line-strong',
         )}
       >
         {plusIcon}

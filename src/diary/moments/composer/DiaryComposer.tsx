@@ -1,9 +1,9 @@
 import clsx from 'clsx'
-import { type DragEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useObservableValue } from '@/lib/observableValue'
 import { Button } from '@/ui/Button'
 import { WarningLine } from '@/ui/Field'
+import { useFileDrop } from '@/ui/useFileDrop'
 import { MomentTextArea } from '../MomentTextArea'
 import { openNewMoment } from '../newMoment'
 import { MediaTiles, MomentControls } from './MomentControls'
@@ -22,36 +22,22 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const unsentMoment = openNewMoment(workspaceId)
   const state = useObservableValue(unsentMoment)
   const { text, items, isSending, isRestored, isStorageFull } = state
-  const dragDepth = useRef(0)
-  const [isDraggedOver, setDraggedOver] = useState(false)
+  const { isOver, handlers } = useFileDrop((files) =>
+    unsentMoment.addFiles(
+      files.filter(({ type }) => /^(image|video)\//.test(type)),
+      'composer',
+    ),
+  )
   const isUploading = items.some(({ status }) => status === 'uploading')
   const hasFailed = items.some(({ status }) => status === 'error')
 
   const post = () => void unsentMoment.post()
-  const createDragHandler = (depthChange: number) => (event: DragEvent) => {
-    if (!event.dataTransfer.types.includes('Files')) return
-    dragDepth.current = Math.max(0, dragDepth.current + depthChange)
-    setDraggedOver(dragDepth.current > 0)
-  }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the buttons do the same
     <div
-      onDragEnter={createDragHandler(1)}
-      onDragLeave={createDragHandler(-1)}
-      onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
-      onDrop={(event) => {
-        if (!event.dataTransfer.types.includes('Files')) return
-        event.preventDefault()
-        dragDepth.current = 0
-        setDraggedOver(false)
-        unsentMoment.addFiles(
-          [...event.dataTransfer.files].filter(({ type }) => /^(image|video)\//.test(type)),
-          'composer',
-        )
-      }}
+      {...handlers}
       className={clsx(
         'rounded-card border bg-input transition-colors focus-within:border-line-strong',
-        isDraggedOver ? 'border-accent bg-accent-muted' : 'border-line-strong',
+        isOver ? 'border-accent bg-accent-muted' : 'border-line-strong',
       )}
     >
       {isRestored && (
