@@ -22,6 +22,7 @@ it('accepts custom periods only in the right order', () => {
 it('sends as many moments as fit, oldest first, and asks in the language of the user', () => {
   const long = { ...moment, contentText: 'x'.repeat(35_000) }
   expect(formatMoments([moment, long, long, moment]).length).toBeLessThan(36_000)
+  expect(formatMoments([{ ...moment, contentText: 'x'.repeat(70_000) }])).toContain('x'.repeat(59_000))
   expect(formatPostForReport({ ...moment, contentText: '', mood: 'happy' })).toMatch(
     /^### 2024-05-06 \d\d:00 · Mood: Happy\n\(pictures/,
   )

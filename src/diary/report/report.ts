@@ -51,12 +51,12 @@ export async function readMoments({ from, to }: ReportRange, workspaceId: string
     .sort((a, b) => timeOf(a) - timeOf(b))
 }
 
-/** Formats as many moments as fit into a request, oldest first. */
+/** Formats as many moments as fit into a request, oldest first. If the first one alone is too long, it is cut. */
 export function formatMoments(moments: readonly DiaryPost[]): string {
   const records: string[] = []
   let length = 0
   for (const moment of moments) {
-    const record = formatPostForReport(moment)
+    const record = formatPostForReport(moment).slice(0, maxLength)
     length += record.length
     if (length > maxLength) break
     records.push(record)
