@@ -39,6 +39,15 @@ describe('choosing the language', () => {
   })
 })
 
+it('loads a language again after a failure', async () => {
+  vi.resetModules()
+  vi.doMock('./shell/en', () => Promise.reject(new TypeError('no network')))
+  const { loadShellTexts } = await import('./shell')
+  await expect(loadShellTexts('en')).rejects.toThrow()
+  vi.doUnmock('./shell/en')
+  await loadShellTexts('en')
+})
+
 describe('looking a text up', () => {
   beforeEach(() => startWith('en'))
 
