@@ -75,7 +75,7 @@ export function SpacesMenu({ actions, isLabelShown, closeDrawer }: SpacesMenuPro
           <div role="menu" aria-label={t('spacesMenu.title')} className="-mx-2 flex flex-col">
             {actions.map((action) => (
               <button
-                key={action.title[1]}
+                key={action.title}
                 type="button"
                 role="menuitem"
                 onClick={() => choose(action)}
@@ -102,7 +102,7 @@ export function SpacesMenu({ actions, isLabelShown, closeDrawer }: SpacesMenuPro
         </IconButton>
       </div>
       {actions.map((action) => (
-        <MenuItem key={action.title[1]} onSelect={() => choose(action)} className="h-auto! py-2!">
+        <MenuItem key={action.title} onSelect={() => choose(action)} className="h-auto! py-2!">
           <span className="flex items-center gap-3">
             <Entry {...action} />
           </span>

@@ -60,7 +60,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
   const overdueCount = useMemo(() => tasks.filter((task) => isTaskOverdue(task)).length, [tasks])
   const completed = taskStats?.completed ?? tasks.filter(isDone).length
   const total = taskStats?.total ?? tasks.length
-  const completionPercent = taskStats ? percentOf(taskStats.completed, taskStats.total) : 0
+  const completionPercent = percentOf(completed, total)
   const archivedCount = habits?.filter(({ archivedAt }) => archivedAt).length ?? 0
   const tabs = (['overview', 'tasks', 'habits'] as const).map((name) => [name, t(`stats.tabs.${name}`)] as const)
   return (
