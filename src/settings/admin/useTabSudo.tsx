@@ -14,13 +14,15 @@ export type WithTabSudo = <T>(
   options?: { needsNewToken?: boolean },
 ) => Promise<T | 'cancelled'>
 
+type SudoTexts = Record<'title' | 'description' | 'label' | 'action', string>
+
 type ResolveSudoToken = (sudoToken: string | null) => void
 
 /**
  * Runs actions that require the administrator's password. Asks for it once per open tab, and whenever the server does.
  * Render `prompt` after the tab's other dialogs, so that it opens above them.
  */
-export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
+export function useTabSudo(texts?: SudoTexts): [withTabSudo: WithTabSudo, prompt: ReactNode] {
   const storedToken = useRef<string>(null)
   const [resolveToken, setResolveToken] = useState<ResolveSudoToken | null>(null)
 
@@ -41,10 +43,10 @@ export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
     return action(token)
   }
 
-  return [withTabSudo, resolveToken && <SudoPrompt onResolve={resolveToken} />]
+  return [withTabSudo, resolveToken && <SudoPasswordDialog texts={texts} onResolve={resolveToken} />]
 }
 
-function SudoPrompt({ onResolve }: { onResolve: ResolveSudoToken }) {
+function SudoPasswordDialog({ texts, onResolve }: { texts: SudoTexts | undefined; onResolve: ResolveSudoToken }) {
   const { t } = useTranslation()
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
@@ -72,18 +74,18 @@ function SudoPrompt({ onResolve }: { onResolve: ResolveSudoToken }) {
       onOpenChange={() => onResolve(null)}
       dismissible={!isBusy}
       size="sm"
-      title={t('userManagement.sudoTitle')}
-      description={t('userManagement.sudoDesc')}
+      title={texts?.title ?? t('userManagement.sudoTitle')}
+      description={texts?.description ?? t('userManagement.sudoDesc')}
       footer={
         <DialogActions onCancel={() => onResolve(null)} type="submit" form={formId} busy={isBusy} disabled={!password}>
-          {t('common.confirm')}
+          {texts?.action ?? t('common.confirm')}
         </DialogActions>
       }
     >
       <form id={formId} onSubmit={submit} className="flex flex-col gap-3">
         <TextField
           ref={firstField}
-          label={t('userManagement.sudoPasswordLabel')}
+          label={texts?.label ?? t('userManagement.sudoPasswordLabel')}
           type="password"
           autoComplete="current-password"
           required

@@ -2,7 +2,6 @@ import clsx from 'clsx'
 import { CircleCheck, RefreshCw, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '@/api'
 import {
   type SystemUpdateJob,
   type SystemUpdatePreflight,
@@ -12,7 +11,6 @@ import {
 import { messageOf } from '@/lib/errors'
 import { formatClockSeconds } from '@/lib/formatDate'
 import { useObservableValue } from '@/lib/observableValue'
-import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { DialogActions } from '@/ui/DialogActions'
@@ -20,8 +18,8 @@ import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
+import { useTabSudo } from '../admin/useTabSudo'
 import { useCurrentUser } from '../useCurrentUser'
-import { SudoPasswordDialog } from './SudoPasswordDialog'
 import { isInProgress, serverUpgrade } from './serverUpgrade'
 import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './upgradeTexts'
 import '../texts'
@@ -41,7 +39,12 @@ function Panel() {
   const { status, isForbidden, error, job } = useObservableValue(serverUpgrade)
   const [isBusy, setBusy] = useState(false)
   const [preflight, setPreflight] = useState<SystemUpdatePreflight | null>(null)
-  const [pendingAction, setPendingAction] = useState<Action | null>(null)
+  const [withTabSudo, sudoPrompt] = useTabSudo({
+    title: t('sudoPassword.title'),
+    description: t('sudoPassword.text'),
+    label: t('sudoPassword.placeholder'),
+    action: t('sudoPassword.submit'),
+  })
   useEffect(() => void serverUpgrade.load(), [])
   if (isForbidden) return null
 
@@ -53,7 +56,7 @@ function Panel() {
   }
 
   const requirePassword = (action: Action) =>
-    setPendingAction(() => (sudoToken: string) => run(() => action(sudoToken)))
+    void withTabSudo((sudoToken) => run(() => action(sudoToken)), { needsNewToken: true })
   const target = status?.latest?.version
   const isRunning = job !== null && isInProgress(job)
 
@@ -118,20 +121,9 @@ function Panel() {
         </p>
       )}
       <ErrorLine text={error} />
-      {pendingAction && <PasswordPrompt action={pendingAction} onDone={() => setPendingAction(null)} />}
+      {sudoPrompt}
     </section>
   )
-}
-
-function PasswordPrompt({ action, onDone }: { action: Action; onDone(): void }) {
-  const { isBusy, error, send } = useSending()
-  const submit = (password: string) =>
-    void send(async () => {
-      const { sudoToken } = await api.requestSudoToken(password)
-      onDone()
-      void action(sudoToken)
-    })
-  return <SudoPasswordDialog busy={isBusy} error={error} onClose={onDone} onSubmit={submit} />
 }
 
 function StatusDetails({ status: { deployment, current, updater } }: { status: SystemUpdateStatus }) {

@@ -49,7 +49,7 @@ const button = (name: string | RegExp) => screen.findByRole('button', { name })
 it('upgrades after a check, the password and the typed version', async () => {
   render(<SystemUpdatePanel />, { wrapper: TooltipProvider })
   const confirmPassword = async () => {
-    await userEvent.type(await screen.findByLabelText('Your administrator password'), 'secret{Enter}')
+    await userEvent.type(await screen.findByLabelText(/^Your administrator password/), 'secret{Enter}')
   }
   fireEvent.click(await button(/prepare the upgrade to v2\.0\.0/))
   await confirmPassword()
