@@ -86,6 +86,13 @@ export function registerAccessUrls(answer: { accessUrls?: AccessUrls } | null | 
   registerSignedAttachmentUrls(answer?.accessUrls)
 }
 
+/** Registers the signed URLs of a response, so that images and links load. */
+export async function registerUrlsOf<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
+  const answer = await request
+  registerAccessUrls(answer)
+  return answer
+}
+
 /** Returns the local copy, the signed URL, or the stored URL on the right server. */
 export function rewriteAttachmentUrl(value: string): string {
   const id = attachmentIdFromUrl(value)

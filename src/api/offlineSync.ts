@@ -1,6 +1,7 @@
 import { callServer } from './callServer'
 import type { Attachment, Note, Notebook, Tag } from './records'
 import { apiRequest } from './request'
+import { watchResponseProgress } from './responseProgress'
 import { evenIfEmpty, route, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
@@ -105,13 +106,6 @@ export function fetchWatchedAttachment(id: string, { failure, ...call }: Watched
   const headers = { Accept: 'application/json' }
   return callServer(address, { ...call, headers, cache: 'no-store' }, async (response, restartTimeout) => {
     if (!response.ok) throw new Error(failure(response.status))
-    if (!response.body) return response.blob()
-    const watched = new TransformStream<Uint8Array, Uint8Array>({
-      transform(chunk, controller) {
-        restartTimeout()
-        controller.enqueue(chunk)
-      },
-    })
-    return new Response(response.body.pipeThrough(watched), response).blob()
+    return watchResponseProgress(response, restartTimeout).blob()
   })
 }

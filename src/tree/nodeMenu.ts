@@ -32,14 +32,6 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
     }
   }
 
-  function createLabeledItem(id: string, label: TextIn<'tree.menu'>, disabled = !note) {
-    return {
-      id,
-      label: t(`tree.menu.${label}`),
-      disabled,
-    }
-  }
-
   const groups: Record<string, (ContextMenuItem | false)[]> = {
     'sep-open': isNote ? [createItem('open'), createItem('split_right'), createItem('split_down')] : [],
     'sep-create': [
@@ -63,8 +55,10 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
     'sep-manage': [
       !isNote && canEdit && createItem('change_icon'),
       !isNote &&
-        canManageMembers &&
-        createLabeledItem('folder_password', node.isPasswordProtected ? 'changePassword' : 'setPassword', false),
+        canManageMembers && {
+          id: 'folder_password',
+          label: t(`tree.menu.${node.isPasswordProtected ? 'changePassword' : 'setPassword'}`),
+        },
       canEdit && createItem('rename', { disabled: !!note?.isLocked }),
       isNote && canReshare && createItem('share_note'),
       !isNote && (canReshare || canManageMembers) && createItem('share'),

@@ -59,10 +59,9 @@ function StatusPanel() {
     setSwitching(false)
   }
 
-  const known = isLoading && !status ? null : status
   const hasNoStatus = !status
   const placeholder = isLoading ? t('aiSettings.reading') : '—'
-  const engine = describeEngine(known)
+  const engine = describeEngine(status)
   return (
     <section aria-labelledby="ai-status-title">
       <div className="flex items-start gap-4">

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { registerSignedAttachmentUrls } from '../attachmentAccess'
+import { registerSignedAttachmentUrls, registerUrlsOf } from '../attachmentAccess'
 import type { NotePermission, SuccessResponse } from '../records'
 import { getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -62,7 +62,7 @@ export interface DiaryStats {
 
 export const diaryRoutes = {
   postDiary: async (moment: DiaryPostBody, workspaceId = getCurrentWorkspace()) =>
-    registerMediaUrls(await sendJson<DiaryPost>('POST', withQuery('/diary', workspaceQuery(workspaceId)), moment)),
+    registerUrlsOf(sendJson<DiaryPost>('POST', withQuery('/diary', workspaceQuery(workspaceId)), moment)),
   getDiaryTimeline: async (
     cursor?: string | null,
     limit?: number,
@@ -70,7 +70,7 @@ export const diaryRoutes = {
     workspaceId = getCurrentWorkspace(),
   ) => {
     const query = { cursor, limit, ...diaryQuery(filters), ...workspaceQuery(workspaceId) }
-    return registerMediaUrls(await getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
+    return registerUrlsOf(getJson<DiaryTimeline>(withQuery('/diary/timeline', query)))
   },
   deleteDiary: (id: string) => sendJson<SuccessResponse>('DELETE', route`/diary/${id}`),
   /** `writer`: id of the form, so that text from an unconfirmed request isn't merged twice. */
@@ -80,8 +80,8 @@ export const diaryRoutes = {
     base: UpdateMergeBase<DiaryPostBody>,
     writer: string,
   ) =>
-    registerMediaUrls(
-      await sendJson<DiaryPost>(
+    registerUrlsOf(
+      sendJson<DiaryPost>(
         'PUT',
         route`/diary/${id}`,
         withMergeBase<object>({ ...changes, writer, step: nextWriteStamp() }, base),
@@ -100,7 +100,7 @@ export const diaryRoutes = {
       const path = withQuery('/diary/attachments', workspaceQuery(workspaceId))
       const failure = (status: number) => t('api.failed.picture', { status })
       const options = { failure, timeout: uploadTimeout(file), isStoredLocally: true }
-      return registerMediaUrls(await sendForm<MomentMedia & WithAccessUrls>(path, [['file', file]], options))
+      return registerUrlsOf(sendForm<MomentMedia & WithAccessUrls>(path, [['file', file]], options))
     },
     /** Renews the signed URLs of images in restored drafts and long-open pages. */
     refreshAddresses: async (ids: readonly string[]) => {
@@ -122,10 +122,4 @@ function diaryQuery({ mediaType, mood, q, from, to }: DiaryFilters) {
     from,
     to,
   }
-}
-
-/** Registers the signed URLs of a response. */
-function registerMediaUrls<T extends WithAccessUrls>(answer: T): T {
-  registerSignedAttachmentUrls(answer.accessUrls)
-  return answer
 }

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { registerAccessUrls } from '../attachmentAccess'
+import { registerUrlsOf } from '../attachmentAccess'
 import type { Attachment, Flag, SuccessResponse } from '../records'
 import {
   getJson,
@@ -186,13 +186,6 @@ export const fileRoutes = {
       sendJson<SuccessResponse>('PATCH', route`/attachment-folders/${id}`, withMergeBase({ name }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/attachment-folders/${id}`),
   },
-}
-
-/** Registers the signed URLs of a response, so that images and links load. */
-async function registerUrlsOf<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
-  const answer = await request
-  registerAccessUrls(answer)
-  return answer
 }
 
 async function readStoredFile(id: string): Promise<FileDetails> {

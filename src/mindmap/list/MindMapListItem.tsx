@@ -6,6 +6,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { formatDay } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { useLongPress } from '@/ui/useLongPress'
+import { mayWriteIn } from '../editor/createEditor'
 import type { ListedMap } from '../localCopies'
 import '../texts'
 
@@ -34,8 +35,8 @@ export function MindMapListItem({
 }: MindMapListItemProps) {
   const { t } = useTranslation()
   const longPressHandlers = useLongPress(onMenu)
-  const { title, updatedAt, starred, creatorName, permission } = item
-  const mayWrite = permission !== 'read' && permission !== 'comment'
+  const { title, updatedAt, starred, creatorName } = item
+  const mayWrite = mayWriteIn(item)
   const author = getCurrentWorkspace() === personalWorkspace ? null : creatorName
   return (
     <li

@@ -131,6 +131,19 @@ export function useOpenNote(): (noteId: string, options?: OpenNoteOptions) => vo
   return useCallback((noteId, options) => openNote(context, noteId, options), [context])
 }
 
+/** Like `useOpenNote`, for pages that are shown instead of the notes. */
+export function useLeaveAndOpenNote(): ReturnType<typeof useOpenNote> {
+  const { app } = useNoteContext()
+  const openNote = useOpenNote()
+  return useCallback(
+    (noteId, options) => {
+      app.setViewMode('all')
+      openNote(noteId, options)
+    },
+    [app, openNote],
+  )
+}
+
 export function toNoteTab({
   id,
   title,

@@ -1,4 +1,5 @@
 import type { ContentFormat, Note } from '@/api/records'
+import { parseServerTimestamp } from '@/lib/serverTime'
 import { areOtherPagesOpen, isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope, getWriterScope } from '../device/scope'
 import {
@@ -373,13 +374,7 @@ export function shouldOfferRestore(
   if (serverContent !== undefined) {
     return draft.content !== serverContent || (serverTitle !== undefined && draft.title !== serverTitle)
   }
-  const updatedAt = parseServerTime(serverUpdatedAt)
-  return Number.isNaN(updatedAt) || updatedAt < draft.savedAt
-}
-
-/** Server timestamps without a time zone are in UTC. */
-function parseServerTime(text: string): number {
-  return Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
+  return parseServerTimestamp(serverUpdatedAt) < draft.savedAt
 }
 
 /** Makes a closed page's draft this page's own. */

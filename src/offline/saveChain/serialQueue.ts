@@ -68,18 +68,10 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
 
   constructor(
     private readonly send: (key: string, payload: Payload, version: number) => Promise<Answer>,
-    private readonly mergePayload: (older: Payload, newer: Payload) => Payload = (_older, newer) => newer,
-    private readonly isConfirmed: (result: Answer, payload: Payload, version: number) => boolean = (
-      result,
-      _payload,
-      version,
-    ) => isVersionAdvanced(version, result.version),
+    private readonly mergePayload: (older: Payload, newer: Payload) => Payload,
+    private readonly isConfirmed: (result: Answer, payload: Payload, version: number) => boolean,
     /** Returns the version that the next payload is based on. */
-    private readonly getNextBaseVersion: (result: Answer, payload: Payload, version: number) => number = (
-      result,
-      _payload,
-      version,
-    ) => Math.max(version, result.version),
+    private readonly getNextBaseVersion: (result: Answer, payload: Payload, version: number) => number,
   ) {}
 
   enqueue({

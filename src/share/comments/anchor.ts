@@ -28,21 +28,23 @@ export const ANCHOR_CONTEXT_LENGTH = 32
 
 export function buildCommentAnchor({ editor, documentText, start, end }: Passage): CommentAnchor | null {
   const from = clamp(Math.trunc(start), 0, documentText.length)
-  const passage = documentText.slice(from, clamp(Math.trunc(end), from, documentText.length))
-  const trimmed = passage.trim()
-  if (!trimmed) return null
-  const first = from + passage.length - passage.trimStart().length
-  const last = first + trimmed.length
+  const passage = trimPassage(documentText, from, clamp(Math.trunc(end), from, documentText.length))
+  const quote = passage.quote.slice(0, maxQuoteLength)
+  return quote ? { version: 1, kind: 'text', editor, ...passage, quote, createdAt: Date.now() } : null
+}
+
+/** The passage without white space around it, with its context. */
+export function trimPassage(text: string, from: number, to: number) {
+  const passage = text.slice(from, to)
+  const quote = passage.trim()
+  const start = from + passage.length - passage.trimStart().length
+  const end = start + quote.length
   return {
-    version: 1,
-    kind: 'text',
-    editor,
-    quote: trimmed.slice(0, maxQuoteLength),
-    prefix: documentText.slice(Math.max(0, first - ANCHOR_CONTEXT_LENGTH), first),
-    suffix: documentText.slice(last, last + ANCHOR_CONTEXT_LENGTH),
-    start: first,
-    end: last,
-    createdAt: Date.now(),
+    quote,
+    prefix: text.slice(Math.max(0, start - ANCHOR_CONTEXT_LENGTH), start),
+    suffix: text.slice(end, end + ANCHOR_CONTEXT_LENGTH),
+    start,
+    end,
   }
 }
 

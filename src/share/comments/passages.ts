@@ -1,7 +1,7 @@
 import { replacedRange } from '@/lib/replacedRange'
 import { type TextChange, wordChanges } from '@/lib/textChanges'
 import { readWords } from '@/lib/textWords'
-import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor } from './anchor'
+import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor, trimPassage } from './anchor'
 
 /*
  * Moves commented passages along when their text changes. Text inserted within a passage belongs to it, text inserted
@@ -93,19 +93,9 @@ function trimPast(past: readonly CommentAnchor[]): CommentAnchor[] {
 
 /** The anchor for a new range. null if the range is blank, or has lost all its letters. */
 export function anchorAt(anchor: CommentAnchor, text: string, { start, end }: TextRange): CommentAnchor | null {
-  const passage = text.slice(start, Math.min(end, start + maxPassageLength))
-  const quote = passage.trim()
-  if (!quote || (hasLetters(anchor.quote) && !hasLetters(quote))) return null
-  const first = start + passage.length - passage.trimStart().length
-  const last = first + quote.length
-  return {
-    ...anchor,
-    quote,
-    prefix: text.slice(Math.max(0, first - ANCHOR_CONTEXT_LENGTH), first),
-    suffix: text.slice(last, last + ANCHOR_CONTEXT_LENGTH),
-    start: first,
-    end: last,
-  }
+  const passage = trimPassage(text, start, Math.min(end, start + maxPassageLength))
+  if (!passage.quote || (hasLetters(anchor.quote) && !hasLetters(passage.quote))) return null
+  return { ...anchor, ...passage }
 }
 
 const hasLetters = (text: string) => /[\p{L}\p{N}]/u.test(text)

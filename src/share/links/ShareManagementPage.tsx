@@ -4,11 +4,10 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ManagedNoteShare, ShareStats } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
-import { useOpenNote } from '@/notes/commands/openNote'
+import { useLeaveAndOpenNote } from '@/notes/commands/openNote'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
-import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Pager } from '@/ui/Pager'
@@ -34,8 +33,7 @@ export function ShareManagementPage() {
   const [editedShare, setEditedShare] = useState<ManagedNoteShare | null>(null)
   const area = useRef<HTMLDivElement>(null)
   const isNarrow = useIsNarrow(area, 840)
-  const openNote = useOpenNote()
-  const app = useAppActions()
+  const leaveAndOpenNote = useLeaveAndOpenNote()
   const rows = list?.items ?? []
   const { risk } = publicOrigin
 
@@ -49,8 +47,7 @@ export function ShareManagementPage() {
       toast.warning(t(noteMissing ? 'shareManagement.noteMissing' : 'shareManagement.noteTrashed'))
       return
     }
-    app.setViewMode('all')
-    openNote(noteId, {
+    leaveAndOpenNote(noteId, {
       summary: { title: noteTitle },
       onError: (error) => toast.error(messageOf(error, t('shareManagement.noteFailed'))),
     })

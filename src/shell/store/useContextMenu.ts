@@ -28,7 +28,6 @@ export interface ContextMenuControl {
 const closedMenu: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null, targetType: null }
 const assumedSize = { width: 192, height: 240 }
 const windowMargin = 4
-let current = closedMenu
 
 /** State and position of a context menu. It closes on any event outside. */
 export function useContextMenu(): ContextMenuControl {
@@ -36,14 +35,13 @@ export function useContextMenu(): ContextMenuControl {
   const menuRef = useRef<HTMLDivElement>(null)
 
   const openMenuAt = useCallback((x: number, y: number, targetId: string, targetType: string | null = null) => {
-    current = {
+    setMenu({
       isOpen: true,
       x: keepInWindow(x, assumedSize.width, window.innerWidth),
       y: keepInWindow(y, assumedSize.height, window.innerHeight),
       targetId,
       targetType,
-    }
-    setMenu(current)
+    })
   }, [])
 
   const openMenu = useCallback(
@@ -56,7 +54,6 @@ export function useContextMenu(): ContextMenuControl {
   )
 
   const closeMenu = useCallback(() => {
-    current = closedMenu
     setMenu((before) => (before.isOpen ? { ...before, isOpen: false, targetId: null, targetType: null } : before))
   }, [])
 

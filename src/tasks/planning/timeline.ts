@@ -1,7 +1,7 @@
 import type { Task } from '@/api/routes/tasks'
 import { composeDueAt, taskDatePart, taskDueDay, taskTimePart, withTimeOf } from '../model/fields'
 
-type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
+export type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 /** For a task with a due time, `dueDate` and `dueAt` must change together. */
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
 

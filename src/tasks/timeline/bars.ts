@@ -1,8 +1,5 @@
-import type { Task } from '@/api/routes/tasks'
 import { addDaysToDateKey, daysBetween } from '@/lib/dateKeys'
-import { getGanttEndDay, getGanttStartDay, type MovedDates, moveDates } from '../planning/timeline'
-
-type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
+import { getGanttEndDay, getGanttStartDay, type MovedDates, moveDates, type TaskDates } from '../planning/timeline'
 
 export interface BarSpan {
   /** The index of the first column, and the number of columns. */
