@@ -11,7 +11,7 @@ const text = (text: string, bold = false) => ({
 const line = (...content: object[]) => ({ type: 'paragraph', attrs: { textAlign: 'right' }, content })
 const write = (...content: object[]) => JSON.stringify({ type: 'doc', content })
 
-const markdown = { title: 'Name', content: '**one** two\n\n- three', contentFormat: 'markdown' } as Note
+const markdown = { version: 1, title: 'Name', content: '**one** two\n\n- three', contentFormat: 'markdown' } as Note
 const richText = {
   ...markdown,
   content: write(line(text('one', true), text(' two'))),
@@ -43,5 +43,13 @@ it('inserts buffered typing into rich text once, even after a lost response, and
   expect(content).toHaveLength(1)
   expect(content[0].attrs.textAlign).toBe('right')
   expect(content[0].content.map(({ text }: { text: string }) => text).join('')).toBe('one and two')
-  expect(replayBufferedTyping({ ...richText, ...changed }, { ...keys, isTried: true })).toBeNull()
+  expect(replayBufferedTyping({ ...richText, ...changed, version: 2 }, { ...keys, triedVersion: 1 })).toBeNull()
+})
+
+it.each([
+  ['arrived, and the text already contains it twice', 'feed on', 2, 'feed one'],
+  ['never arrived, and repeats the letter before it', 'fre', 1, 'free'],
+])('keeps a typed letter whose request %s', (_, content, version, expected) => {
+  const keys = { noteId: 'n1', caret: behind(content.replace(' ', ''), content.length), typed: 'e', triedVersion: 1 }
+  expect(replayBufferedTyping({ ...markdown, content, version }, keys)?.content).toBe(expected)
 })

@@ -16,8 +16,8 @@ export interface BufferedTyping {
   caret: Caret | TitleCaret
   /** See `read` in `hiddenInput.ts`. */
   typed: string
-  /** A request was sent, but its outcome is unknown. */
-  isTried?: boolean
+  /** The note's version when a request was sent whose outcome is unknown. */
+  triedVersion?: number
 }
 
 type TypingStore = UnsentStore<BufferedTyping>
@@ -48,7 +48,7 @@ async function deliver(store: TypingStore, record: UnsentRecord<BufferedTyping>)
   try {
     await changeNoteText(buffered.noteId, (note) => {
       const text = replayBufferedTyping(note, buffered)
-      store.save(id, { ...buffered, isTried: true })
+      store.save(id, { ...buffered, triedVersion: note.version })
       return text
     })
   } catch (error) {
@@ -63,7 +63,7 @@ async function deliver(store: TypingStore, record: UnsentRecord<BufferedTyping>)
 type TextChange = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
 /** Returns null if the note already contains the typed text. */
-export function replayBufferedTyping(note: Note, { caret, typed, isTried }: BufferedTyping): TextChange | null {
+export function replayBufferedTyping(note: Note, { caret, typed, triedVersion }: BufferedTyping): TextChange | null {
   const { content, contentText, contentFormat } = note
   const isMarkdown = contentFormat === 'markdown'
   const before = isMarkdown
@@ -82,7 +82,9 @@ export function replayBufferedTyping(note: Note, { caret, typed, isTried }: Buff
   } as const
   resumeTyping(editor, caret, { read: () => typed, hasFocus: () => false })
   const after = source.state.doc.toString()
-  if (isTried && `${title.value}\n${after}`.includes(typed + typed)) return null
+  const countDoubled = (text: string) => text.split(typed + typed).length
+  const isNewlyDoubled = countDoubled(`${title.value}\n${after}`) > countDoubled(`${note.title}\n${before}`)
+  if ((triedVersion ?? note.version) !== note.version && isNewlyDoubled) return null
   const titleChange = title.value !== note.title && { title: title.value }
   if (after === before) return titleChange || null
   if (isMarkdown) {
