@@ -232,6 +232,18 @@ export const textOf = ({ content = [] }: RichTextNode) => content.map(({ text })
 const charactersOf = ({ content = [] }: RichTextNode): RichTextNode[] =>
   content.flatMap((node) => node.text?.split('').map((text) => ({ ...node, text })) ?? [node])
 
+/** Returns a part of a line's content. Images, formulas and line breaks count as one character each. */
+export function sliceLine({ content = [] }: RichTextNode, from: number, to = Number.POSITIVE_INFINITY): RichTextNode[] {
+  let at = 0
+  return content.flatMap((node) => {
+    const start = at
+    at += node.text?.length ?? 1
+    if (node.text === undefined) return start >= from && start < to ? [node] : []
+    const text = node.text.slice(Math.max(from - start, 0), Math.max(to - start, 0))
+    return text ? [{ ...node, text }] : []
+  })
+}
+
 /** Replaces the content of a line. Joins neighbouring text nodes with equal marks, as the editor does. */
 export function withContent({ content: _, ...line }: RichTextNode, parts: readonly RichTextNode[]): RichTextNode {
   const content: RichTextNode[] = []

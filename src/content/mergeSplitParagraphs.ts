@@ -1,6 +1,6 @@
 import { wordChanges } from '@/lib/textChanges'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { isTextLine, textOf, withContent, wordsOf } from './mergeBlock'
+import { isTextLine, sliceLine, textOf, withContent, wordsOf } from './mergeBlock'
 import { holdsBlocks, idOf } from './mergeBlockIndex'
 import { unfoldRun } from './mergeRuns'
 import { isSameJson } from './richTextPatch/isSameJson'
@@ -162,8 +162,7 @@ function splitJoinedLines(
       const to = isTight ? before.length + rest.search(/\S|$/) : from
       return line ? [(versions[index] as IndexedDocument).splitLine(line.host, from, old, to)] : []
     })
-    const hosts = lines.flatMap((line) => line ?? []).sort((one, next) => next.at - one.at)
-    joinedLines.unshift({ id, hosts: hosts.map(({ host }) => host), gap: gaps[0] ?? [] })
+    joinedLines.unshift({ id, hosts: lines.flatMap((line) => line?.host ?? []), gap: gaps[0] ?? [] })
   }
   return joinedLines
 }
@@ -240,7 +239,6 @@ interface MissingLine {
   id: string
   /** The last line before it that both texts contain, each in another version. */
   host: string
-  at: number
   /** The text from `hostIndex` to this line, and the text of this line. */
   parts: Parts
   between: string[]
@@ -250,11 +248,9 @@ interface MissingLine {
 function findMissingLines(text: IndexedDocument, shorter: IndexedDocument): MissingLine[] {
   const found: MissingLine[] = []
   let host: string | undefined
-  let at = 0
   let before = ''
   let between: string[] = []
   for (const [id, line] of text.lines) {
-    at += 1
     const counterpart = shorter.lines.get(id)
     if (counterpart) {
       host =
@@ -263,7 +259,7 @@ function findMissingLines(text: IndexedDocument, shorter: IndexedDocument): Miss
       between = [id]
     } else if (host !== undefined && isTextLine(line) && before.length < maxSearchedLength) {
       const rest = textOf(line)
-      found.push({ id, host, at, parts: [before, rest], between: [...between] })
+      found.push({ id, host, parts: [before, rest], between: [...between] })
       before += rest
       between.push(id)
     }
@@ -295,14 +291,14 @@ class IndexedDocument {
    * removed content between them.
    */
   splitLine(id: string, from: number, template: RichTextNode, to = from): RichTextNode[] {
-    const gap = slice(this.lines.get(id) as RichTextNode, from, to)
+    const gap = sliceLine(this.lines.get(id) as RichTextNode, from, to)
     function splitIn<T extends RichTextNode>(node: T): T {
       if (!node.content || isTextLine(node) || unfoldRun(node)) return node
       return {
         ...node,
         content: node.content.flatMap((child) =>
           isTextLine(child) && idOf(child) === id
-            ? [withContent(child, slice(child, 0, from)), withContent(template, slice(child, to))]
+            ? [withContent(child, sliceLine(child, 0, from)), withContent(template, sliceLine(child, to))]
             : splitIn(child),
         ),
       }
@@ -322,15 +318,4 @@ function readLines(document: RichTextNode): Map<string, RichTextNode> {
   }
   visit(document)
   return lines
-}
-
-function slice({ content = [] }: RichTextNode, from: number, to = Number.POSITIVE_INFINITY): RichTextNode[] {
-  let at = 0
-  return content.flatMap((node) => {
-    const start = at
-    at += node.text?.length ?? 1
-    if (node.text === undefined) return start >= from && start < to ? [node] : []
-    const text = node.text.slice(Math.max(from - start, 0), Math.max(to - start, 0))
-    return text ? [{ ...node, text }] : []
-  })
 }

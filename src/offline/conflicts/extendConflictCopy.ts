@@ -5,7 +5,7 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { deriveBlockId, withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { formattedTokensOf, isBlank, isTextLine, wordsOf } from '@/content/mergeBlock'
+import { formattedTokensOf, isBlank, isTextLine, sliceLine, wordsOf } from '@/content/mergeBlock'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { toCanonicalForm } from '@/content/richTextPatch/canonicalForm'
@@ -113,7 +113,7 @@ function authorNameFor({ userId }: Copy, lines: readonly string[]): string {
 }
 
 /** Splits Markdown at blank lines, except inside code. */
-function splitMarkdown(text: string): MarkdownPart[] {
+export function splitMarkdown(text: string): MarkdownPart[] {
   const code = findCodeRanges(text)
   const markdownParts: MarkdownPart[] = []
   let start = 0
@@ -281,13 +281,3 @@ function newPartOfLine(
 
 /** The line's text. Images, formulas and line breaks count as one character each. */
 const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
-
-function sliceLine({ content = [] }: RichTextNode, from: number, to: number): RichTextNode[] {
-  let position = 0
-  return content.flatMap((node) => {
-    const start = position
-    position += node.text?.length ?? 1
-    if (position <= from || start >= to) return []
-    return node.text === undefined ? node : { ...node, text: node.text.slice(Math.max(0, from - start), to - start) }
-  })
-}
