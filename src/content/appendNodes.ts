@@ -9,9 +9,9 @@ export function appendNodes(content: string, nodes: readonly RichTextNode[], blo
   if (!document) return null
   const before = document.content ?? []
   const isEmpty = before.length === 1 && before[0]?.type === 'paragraph' && !before[0].content?.length
-  const position = blockId ? before.findIndex((block) => JSON.stringify(block).includes(blockId)) + 1 : 0
+  const hasId = (block: RichTextNode) => !!blockId && JSON.stringify(block).includes(`"blockId":"${blockId}"`)
   const blocks = isEmpty ? [] : [...before]
-  blocks.splice(position || blocks.length, 0, ...nodes)
+  blocks.splice(before.findIndex(hasId) + 1 || blocks.length, 0, ...nodes)
   return JSON.stringify({ ...document, content: blocks })
 }
 

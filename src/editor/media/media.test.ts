@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import * as serverNote from '@/offline/reading/serverNote'
-import { doc, openEditor, outline, p, select } from '../testEditor'
+import { block, doc, openEditor, outline, p, select } from '../testEditor'
 import { insertFiles } from './insertFiles'
 import { classifyMediaFiles } from './mediaFiles'
 
@@ -54,7 +54,10 @@ it('is inserted at its position even if another note is open by then', async () 
   const { editor, session } = openEditor(doc(p('a'), p('b')))
   select(editor, 'a')
   editor.commands.insertContent('c') // blocks get their ids with the first change
-  const note = { id: 'n1', content: JSON.stringify(editor.getJSON()), version: 1 } as Note
+  const blocks = editor.getJSON().content ?? []
+  const link = { type: 'link', attrs: { href: `note:n1#blk:${blocks[0]?.attrs?.blockId}` } }
+  const linking = block('paragraph', { type: 'text', text: 'link', marks: [link] })
+  const note = { id: 'n1', content: JSON.stringify(doc(linking, ...blocks)), version: 1 } as Note
   vi.spyOn(serverNote, 'readNoteFromServer').mockImplementation(async () => ({ ...note }))
   vi.spyOn(api, 'updateNoteConfirmed').mockImplementation(async (_id, change) => Object.assign(note, change) as Note)
   vi.spyOn(api.attachments, 'upload').mockImplementation(async (_noteId, { name }) => {
@@ -68,7 +71,13 @@ it('is inserted at its position even if another note is open by then', async () 
   })
   expect(onProgress).toHaveBeenLastCalledWith(expect.anything(), 'done')
   expect(outline(editor)).toBe('paragraph("ac"), paragraph("b")')
-  expect(note.content.match(/"text":"\w+"|\d.png/g)).toEqual(['"text":"ac"', '1.png', '2.png', '"text":"b"'])
+  expect(note.content.match(/"text":"\w+"|\d.png/g)).toEqual([
+    '"text":"link"',
+    '"text":"ac"',
+    '1.png',
+    '2.png',
+    '"text":"b"',
+  ])
 })
 
 it('uploads nothing without an editable note', async () => {
