@@ -1,3 +1,4 @@
+import { decodeUri } from '@/lib/decodeUri'
 import { joinCodeLines } from './codeLines'
 import { type ForeignFormula, findFormulas } from './foreignFormulas'
 import { resolveVideoEmbed } from './schema/resolveVideoEmbed'
@@ -68,16 +69,8 @@ function replaceAudio(audio: HTMLElement): void {
   const file = /([^/?#]+\.\w+)(?:[?#].*)?$/.exec(url)?.[1] ?? ''
   const link = audio.ownerDocument.createElement('a')
   link.setAttribute('href', url)
-  link.textContent = `♪ ${audio.title || audio.dataset.filename || decodeFilename(file)}`.trim()
+  link.textContent = `♪ ${audio.title || audio.dataset.filename || decodeUri(file)}`.trim()
   audio.replaceWith(link)
-}
-
-function decodeFilename(name: string): string {
-  try {
-    return decodeURIComponent(name)
-  } catch {
-    return name
-  }
 }
 
 function replacePlayer(frame: HTMLElement): void {

@@ -40,6 +40,8 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
   const { t } = useTranslation()
   const openNote = useOpenNote()
   const [files, setFiles] = useState<readonly LibraryFile[]>()
+  /** Number of older files, which aren't listed. */
+  const [olderCount, setOlderCount] = useState(0)
   const [hasFailed, setFailed] = useState(false)
   const [search, setSearch] = useState('')
   const [kind, setKind] = useState<Kind>('all')
@@ -49,9 +51,12 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
     async (isLatest) => {
       setFailed(false)
       setFiles(undefined)
+      setOlderCount(0)
       try {
-        const { items } = await api.files.list({ noteId, pageSize: 200, sort: 'created_desc' })
-        if (isLatest()) setFiles(items)
+        const { items, total } = await api.files.list({ noteId, pageSize: 200, sort: 'created_desc' })
+        if (!isLatest()) return
+        setFiles(items)
+        setOlderCount(total - items.length)
       } catch (error) {
         if (!isLatest()) return
         console.error('[NoteAttachmentsPanel] load failed:', error)
@@ -71,7 +76,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
 
   const countFiles = (category: Kind) =>
     category === 'all'
-      ? (files?.length ?? 0)
+      ? (files?.length ?? 0) + olderCount
       : (files ?? []).filter(({ mimeType }) => attachmentCategoryOf(mimeType) === category).length
   return (
     <Dialog
@@ -82,7 +87,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
       title={t('files.noteFiles')}
       description={t('files.noteFilesCount', {
         title: noteTitle || t('common.untitledNote'),
-        n: files?.length ?? 0,
+        n: countFiles('all'),
       })}
       className="md:h-[min(680px,86dvh)]"
     >

@@ -1,10 +1,15 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
 import type { Notebook } from '@/api/records'
+import type { LibraryFile } from '@/api/routes/files'
+import { testNote } from '@/editor/testEditor'
 import { t } from '@/i18n'
 import { notebookIconOrDefault } from '@/notes/notebookPaths'
-import type { NoteTab, SyncStatus } from '@/shell/store'
+import { AppProvider, type NoteTab, type SyncStatus } from '@/shell/store'
 import { EditorErrorBoundary } from './EditorErrorBoundary'
+import { HtmlNotePreview } from './html/HtmlNotePreview'
+import { NoteAttachmentsPanel } from './NoteAttachmentsPanel'
 import { buildSortedNotebookTree, getNotebookPathNames } from './notebookTree'
 import { readOutlineWidth, writeOutlineWidth } from './outline/outlineWidth'
 import { explainStatus } from './SyncStatusButton'
@@ -97,4 +102,22 @@ it('renders the editor again after an error: on request, and for another note', 
   message = ''
   rerender(pane('b'))
   expect(screen.getByText('editor')).toBeTruthy()
+})
+
+it('follows links within a clipped page, even if they are not encoded', () => {
+  const scrolled = vi.fn()
+  Element.prototype.scrollIntoView = scrolled
+  const note = testNote('<p id="100%">a</p><a href="#100%">b</a>', { contentFormat: 'html' })
+  const { container } = render(<HtmlNotePreview note={note} />, { wrapper: AppProvider })
+  const page = [...container.querySelectorAll('div')].find(({ shadowRoot }) => shadowRoot)?.shadowRoot
+  fireEvent.click(page?.querySelector('a') as Element)
+  expect(scrolled).toHaveBeenCalledOnce()
+})
+
+it('counts all files of a note, also those that are not listed', async () => {
+  const file = { id: 'f1', filename: 'a.png', mimeType: 'image/png', size: 1, createdAt: '', url: '/a' } as LibraryFile
+  vi.spyOn(api.files, 'list').mockResolvedValue({ items: [file], total: 201 })
+  render(<NoteAttachmentsPanel noteId="n1" noteTitle="Plan" onClose={() => {}} />, { wrapper: AppProvider })
+  await screen.findByText('a.png')
+  expect(screen.getByRole('dialog').textContent).toContain(t('files.noteFilesCount', { title: 'Plan', n: 201 }))
 })

@@ -5,6 +5,7 @@ import { isWritableNote } from '@/api/records'
 import editorStyles from '@/editor/editor.css?inline'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import type { EditorHandle, NoteEditorInputs } from '@/editor/saveContract'
+import { decodeUri } from '@/lib/decodeUri'
 import { isInCurrentSpace } from '@/notes/notebookPaths'
 import clipStyles from './clip.css?inline'
 import {
@@ -131,6 +132,6 @@ function openLink(event: MouseEvent, root: ShadowRoot): void {
   event.preventDefault()
   const href = link.getAttribute('href')
   if (!href) return
-  if (href.startsWith('#')) root.getElementById(decodeURIComponent(href.slice(1)))?.scrollIntoView()
+  if (href.startsWith('#')) root.getElementById(decodeUri(href.slice(1)))?.scrollIntoView()
   else window.open(href, '_blank', 'noopener,noreferrer')
 }
