@@ -133,7 +133,7 @@ export function NoteTagBar({
             placeholder={noteTags.length === 0 ? t('tags.addTagPlaceholder') : undefined}
             aria-label={t('tags.add')}
             role="combobox"
-            aria-expanded={isOpen && name !== ''}
+            aria-expanded={isOpen && lastIndex >= 0}
             aria-controls={listId}
             aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
             maxLength={maxNameLength}
@@ -151,7 +151,7 @@ export function NoteTagBar({
             }}
             className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary"
           />
-          {isOpen && name && (
+          {isOpen && lastIndex >= 0 && (
             <div
               id={listId}
               role="listbox"
@@ -300,11 +300,12 @@ function useNoteTags(
       await refresh()
     })
 
-  const query = text.toLowerCase()
-  const matchingTags = text.trim()
+  const name = text.trim()
+  const query = name.toLowerCase()
+  const matchingTags = name
     ? tags.filter((tag) => tag.name.toLowerCase().includes(query) && !noteTags.some(({ id }) => id === tag.id))
     : []
-  const canCreate = text.trim() !== '' && !matchingTags.some(isNamed(text.trim()))
+  const canCreate = name !== '' && ![...tags, ...noteTags].some(isNamed(name))
   return { text, setText, suggestions: { matchingTags, canCreate }, addTag, removeTag, recolorTag }
 }
 

@@ -115,4 +115,10 @@ describe('a click on a link', () => {
     expect(click(`<a href="/api/attachments/${id}">x</a>`).openWindow).toHaveBeenCalledOnce()
     expect(click('<a href="https://a.b">x</a>').handled).toBe(false)
   })
+
+  it('copies an email address, also on pages without a secure connection', () => {
+    document.execCommand = vi.fn(() => true)
+    click('<a href="mailto:a@b.c?subject=x">x</a>')
+    expect(document.execCommand).toHaveBeenCalledWith('copy')
+  })
 })

@@ -1,6 +1,7 @@
 import { resolveAttachmentUrl } from '@/api'
 import { showFileDetails } from '@/files/fileDialogs'
 import { t } from '@/i18n'
+import { copyTextToClipboard } from '@/platform/clipboard'
 import { loadCode, toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
 import { isEditorWritable } from './isEditorWritable'
@@ -69,14 +70,9 @@ export function openNoteAddress(session: EditorSession, href: string): void {
 }
 
 async function copyContact(label: string, value: string): Promise<void> {
-  try {
-    if (!window.isSecureContext || !navigator.clipboard) throw new Error('no clipboard')
-    await navigator.clipboard.writeText(value)
+  if (await copyTextToClipboard(value)) {
     toast.success(t('app.labelled', { label: t('editor.linkTargetCopied', { label }), value }))
-  } catch {
-    // Copying failed; the message shows the value instead.
-    toast.info(t('app.labelled', { label, value }))
-  }
+  } else toast.info(t('app.labelled', { label, value }))
 }
 
 /** File name of an attachment link: the `download` attribute, or the link text without paperclip and size. */

@@ -1,10 +1,8 @@
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 /** The first mobile number in a cell's text, as eleven digits. */
-export function findPhoneInCell(text: string): string | null {
-  const match = /(?:\+86[ -]?)?1[3-9]\d{9}/.exec(text)?.[0]
-  return match ? match.replace(/[\s-]/g, '').replace(/^\+86/, '') : null
-}
+export const findPhoneInCell = (text: string): string | null =>
+  /(?<!\d)(?:(?:\+|00)?86[ -]?)?(1[3-9]\d{9})(?!\d)/.exec(text)?.[1] ?? null
 
 /** Width of the cell's toolbar in pixels. A phone number adds three buttons; touch devices have wider ones. */
 export function cellToolsWidth(cellText: string): number {

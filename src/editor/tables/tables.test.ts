@@ -57,7 +57,8 @@ it.each([
 
 it.each([
   ['Tel. +86-13800138000', '13800138000'],
-  ['138001380001234', '13800138000'],
+  ['008613800138000', '13800138000'],
+  ['138001380001234', null],
   ['138-0013-8000', null],
 ])('%j contains the phone number %s', (text, phone) => {
   expect(findPhoneInCell(text)).toBe(phone)

@@ -123,6 +123,17 @@ describe('the tag bar', () => {
     expect(put).toHaveBeenCalledTimes(2)
   })
 
+  it('does not offer to create a tag that exists', async () => {
+    draw([work])
+    const field = screen.getByRole('combobox')
+    act(() => field.focus())
+    const offersFor = (value: string) => {
+      fireEvent.change(field, { target: { value } })
+      return screen.queryAllByRole('option').map(({ textContent }) => textContent)
+    }
+    expect(['Work ', 'wor '].map(offersFor)).toEqual([[], ['Create tag "wor"']])
+  })
+
   it('reports an error and keeps the tags; a response for another note changes nothing', async () => {
     const stop = subscribeToasts((next) => {
       toasts = next
