@@ -1,12 +1,13 @@
 import type { EditorView } from '@tiptap/pm/view'
 import { clamp } from '@/lib/clamp'
+import { findScrollArea } from '@/platform/scrollCaretIntoView'
 import type { SearchMatch } from './searchMatches'
 
 /** Scrolls a match to the middle of its scroll container. Returns the new scroll position; null without a container. */
 export function scrollMatchIntoView(
   view: EditorView,
   match: SearchMatch,
-  container: Element | null = findScrollContainer(view.dom),
+  container: Element | null = findScrollArea(view.dom),
   behavior: ScrollBehavior = 'auto',
 ): number | null {
   if (!container) return null
@@ -22,12 +23,4 @@ export function scrollMatchIntoView(
   } catch {
     return null // the position isn't rendered
   }
-}
-
-function findScrollContainer(element: Element): Element | null {
-  for (let ancestor = element.parentElement; ancestor; ancestor = ancestor.parentElement) {
-    const { overflowY } = getComputedStyle(ancestor)
-    if (/auto|scroll|overlay/.test(overflowY) && ancestor.scrollHeight > ancestor.clientHeight) return ancestor
-  }
-  return null
 }

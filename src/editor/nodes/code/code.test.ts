@@ -41,6 +41,19 @@ it('highlights code while typing, and again when its language changes', async ()
   expect(keywords()).toEqual(['return', 'const', 'const', 'import'])
 })
 
+it('stops detecting the language of deleted code', async () => {
+  const requestIdle = vi.fn((_work: () => void) => 1)
+  vi.stubGlobal('requestIdleCallback', requestIdle)
+  vi.stubGlobal('cancelIdleCallback', () => {})
+  open([null, 'const a = 1\n'.repeat(300)], ['text', 'b'])
+  await vi.waitFor(() => expect(requestIdle).toHaveBeenCalledOnce())
+  editor.commands.deleteRange({ from: 0, to: editor.state.doc.child(0).nodeSize })
+  requestIdle.mock.calls[0]?.[0]()
+  editor.commands.insertContentAt(1, 'x')
+  expect(requestIdle).toHaveBeenCalledOnce()
+  vi.unstubAllGlobals()
+})
+
 it('turns a block into one paragraph for each line, unless the note is read-only', () => {
   const { state } = open(['text', 'alpha\n\nbeta'])
   editor.setEditable(false)

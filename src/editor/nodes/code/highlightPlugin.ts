@@ -8,6 +8,7 @@ import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { on } from '@/lib/events'
 import { whenIdle } from '@/lib/whenIdle'
+import { findScrollArea } from '@/platform/scrollCaretIntoView'
 import { visitNodesBetween } from '../../visitNodesBetween'
 
 interface HighlightSegment {
@@ -207,7 +208,8 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
             if (signal.aborted || editorView.composing || !highlighter) return
             const { pending } = key.getState(editorView.state) ?? emptyState
             const target = pending.findLast((block) => isInDocument(editorView.state.doc, block))
-            if (!target) return
+            // The queued blocks were changed or deleted.
+            if (!target) return send({ refresh: true })
             const highlight = highlighter
             send({ guessed: target, segments: trySegments(() => highlight.highlightAuto(target.code)) })
             detectNextLanguage()
@@ -321,9 +323,11 @@ function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
 /** The visible range of the document, with a margin above and below. */
 function measureVisibleRange(view: EditorView): { from: number; to: number } {
   const editorRect = view.dom.getBoundingClientRect()
-  const scroller = scrollParent(view.dom)
-  const viewport =
-    scroller instanceof Element ? scroller.getBoundingClientRect() : { top: 0, left: 0, bottom: window.innerHeight }
+  const viewport = findScrollArea(view.dom)?.getBoundingClientRect() ?? {
+    top: 0,
+    left: 0,
+    bottom: window.innerHeight,
+  }
   const left = Math.max(editorRect.left, viewport.left) + 1
   const positionAt = (top: number) => view.posAtCoords({ left, top })?.pos
   const { from, to } = view.state.selection
@@ -333,11 +337,4 @@ function measureVisibleRange(view: EditorView): { from: number; to: number } {
     from: Math.max(0, Math.min(first, last) - viewportMargin),
     to: Math.min(view.state.doc.content.size, Math.max(first, last) + viewportMargin),
   }
-}
-
-function scrollParent(element: Element): Element | Window {
-  for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
-    if (/auto|scroll|overlay/.test(getComputedStyle(parent).overflowY)) return parent
-  }
-  return window
 }
