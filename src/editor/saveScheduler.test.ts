@@ -45,6 +45,7 @@ it('keeps a draft during an IME composition, and saves when it ends', async () =
   const { told: notified, state, write, dom } = open()
   state.isComposing = true
   await write(2.4)
+  await vi.advanceTimersByTimeAsync(1)
   expect(notified).toEqual(['keep 0.8', 'keep 1.6', 'keep 2.4'])
   dom.dispatchEvent(new Event('compositionend'))
   await vi.advanceTimersByTimeAsync(1)

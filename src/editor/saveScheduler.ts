@@ -1,3 +1,5 @@
+import { whenIdle } from '@/lib/whenIdle'
+
 interface SaveSchedulerOptions<T> {
   /** Saves after this pause in typing, in ms. */
   pause: number
@@ -42,7 +44,8 @@ export class SaveScheduler<T> {
     this.firstChangeAt ??= now
     this.draftTimer ??= setTimeout(() => {
       this.draftTimer = undefined
-      whenIdle(() => this.firstChangeAt !== undefined && this.host.saveDraft())
+      // Serializing a long text would delay typing.
+      whenIdle(() => this.firstChangeAt !== undefined && this.host.saveDraft(), idleTimeout, 0)
     }, draftDelay)
     if (this.isDue) return
     const delay = Math.min(this.host.pause, Math.max(0, this.firstChangeAt + (this.host.maxDelay ?? saveWithin) - now))
@@ -95,10 +98,4 @@ export class SaveScheduler<T> {
     this.cancel()
     this.host.dom.removeEventListener('compositionend', this.onCompositionEnd)
   }
-}
-
-/** Runs `work` when the browser is idle: serializing a long text would delay typing. */
-function whenIdle(work: () => void): void {
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: idleTimeout })
-  else work()
 }

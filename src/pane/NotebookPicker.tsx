@@ -54,13 +54,13 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   ))
 }
 
-/** Moves the focus between entries with the up and down arrow keys. */
+/** Moves the focus between menu entries or rows with the up and down arrow keys. */
 export function moveFocusByArrowKey(event: KeyboardEvent<HTMLElement>): void {
   const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
   if (!step) return
   event.preventDefault()
-  const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('.ui-menu-item:enabled')]
-  entries[(entries.indexOf(document.activeElement as HTMLElement) + step + entries.length) % entries.length]?.focus()
+  const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('.ui-menu-item:enabled, [aria-pressed]')]
+  entries[Math.max(0, entries.indexOf(document.activeElement as HTMLElement) + step)]?.focus()
 }
 
 interface NotebookChoiceProps {

@@ -15,7 +15,8 @@ const maxMarks = 16
 const maxText = 1_000_000
 const maxCells = 10_000
 
-const fontSizes: Record<string, [number, number]> = {
+/** Minimum and maximum for each unit. */
+export const fontSizeRanges: Record<string, [number, number]> = {
   px: [8, 96],
   em: [0.5, 6],
   rem: [0.5, 6],
@@ -51,7 +52,7 @@ const color = optional(matching(/^#[0-9a-f]{3,8}$/i))
 
 const fontSize: Rule = (value) => {
   const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []
-  const [min, max] = fontSizes[unit] ?? [1, 0]
+  const [min, max] = fontSizeRanges[unit] ?? [1, 0]
   return (value as string).length <= 12 && Number(size) >= min && Number(size) <= max
 }
 

@@ -1,6 +1,7 @@
 import { type Attribute, type Editor, Extension, getStyleProperty } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
+import { fontSizeRanges } from '../richTextPatch/sanitizePatchNode'
 import { tableFidelity } from './tables'
 
 /** `name`: key of the label in `editor.style`. */
@@ -41,14 +42,13 @@ export const HIGHLIGHT_COLOR_PALETTE = [
   '#fecdd3',
 ] as const
 
-const sizeRanges: Record<string, [number, number]> = { px: [8, 96], em: [0.5, 6], rem: [0.5, 6], '%': [50, 600] }
 const inlineFormats = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
 
 export function isValidFontSize(text: string | null | undefined): boolean {
   const match = text && text.length <= 12 ? /^([\d.]+)(px|em|rem|%)$/.exec(text) : null
   if (!match) return false
   const size = Number.parseFloat(match[1] as string)
-  const [min, max] = sizeRanges[match[2] as string] as [number, number]
+  const [min, max] = fontSizeRanges[match[2] as string] as [number, number]
   return size >= min && size <= max
 }
 

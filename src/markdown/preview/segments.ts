@@ -58,9 +58,7 @@ export function splitIntoShortPieces(text: string): MarkdownSegment[] {
   let isPlainText = false
   let isAfterBlank = true
   let listMarker = ''
-  let fence: Fence | null = null
-  let openTag = ''
-  let isComment = false
+  let openBlock: OpenBlock | null = null
   function endPiece(end: number): void {
     if (end > start) {
       const markdown = text.slice(start, end)
@@ -75,42 +73,49 @@ export function splitIntoShortPieces(text: string): MarkdownSegment[] {
     const lineFeed = text.indexOf('\n', position)
     const end = lineFeed === -1 ? text.length : lineFeed
     const line = text.slice(position, end).replace(/\r$/, '')
-    const isInsideBlock = fence || openTag || isComment
     const isBlockStart = isAfterBlank && line.trim() !== '' && (!continuationLine.test(line) || line.startsWith('>'))
     const isHeading = /^ {0,3}#{1,6}(?:\s|$)/.test(line)
     const nextListMarker = /^(?:[-+*]|\d{1,9}[.)])(?=[ \t])/.exec(line)?.[0] ?? ''
-    const count = fence ? 0 : countSyntax(line)
-    if (isPlainText ? isBlockStart : !isInsideBlock && (isBlockStart || isHeading)) {
+    const count = openBlock?.fence ? 0 : countSyntax(line)
+    if (isPlainText ? isBlockStart : !openBlock && (isBlockStart || isHeading)) {
       blockSyntaxCount = 0
       if (isPlainText || weight >= shortPieceLengths.block || (isHeading && weight >= shortPieceLengths.heading))
         endPiece(position)
       if (isBlockStart && !nextListMarker) listMarker = ''
-    } else if (!isInsideBlock && !isPlainText && weight >= shortPieceLengths.block) {
+    } else if (!openBlock && !isPlainText && weight >= shortPieceLengths.block) {
       if ((listMarker && canSplitList(listMarker, nextListMarker)) || /^\[\^[^\]]+\]:/.test(line)) endPiece(position)
     }
     if (!isPlainText && blockSyntaxCount + count > maxBlockSyntax) {
       endPiece(position)
       isPlainText = true
-      openTag = ''
-      isComment = false
     }
     if (nextListMarker) listMarker = nextListMarker
     blockSyntaxCount += count
     weight += line.length + 1 + count * syntaxWeight
-    if (fence) {
-      if (closesFence(line, fence)) fence = null
-    } else if (!isPlainText) fence = openingFence(line)
-    if (!fence && !isPlainText) {
-      if (isComment) isComment = !line.includes('-->')
-      else isComment = line.includes('<!--') && !line.includes('-->')
-      const opened = openTag || openingTag.exec(line)?.[1] || ''
-      openTag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
-    }
+    openBlock = isPlainText ? null : readOpenBlock(line, openBlock)
     isAfterBlank = !line.trim()
     position = end + 1
   }
   endPiece(text.length)
   return pieces
+}
+
+/** A code block, element or comment that continues on the next line. */
+interface OpenBlock {
+  fence?: Fence
+  tag: string
+  isComment: boolean
+}
+
+/** Returns the block that is open after this line. `before`: the one before it. */
+function readOpenBlock(line: string, before: OpenBlock | null): OpenBlock | null {
+  const { fence: openFence, tag: openTag = '', isComment: isInComment = false } = before ?? {}
+  const fence = openFence ? !closesFence(line, openFence) && openFence : openingFence(line)
+  if (fence) return { fence, tag: openTag, isComment: isInComment }
+  const isComment = (isInComment || line.includes('<!--')) && !line.includes('-->')
+  const opened = openTag || openingTag.exec(line)?.[1] || ''
+  const tag = line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? '' : opened
+  return tag || isComment ? { tag, isComment } : null
 }
 
 /** Whether a list can be split before this item without changing its bullets or numbers. */
@@ -135,17 +140,14 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
   let start = 0
   let isAfterBlank = true
   let isAfterProse = false
-  let fence: Fence | null = null
-  let openTag = ''
-  let isComment = false
+  let openBlock: OpenBlock | null = null
   for (let position = 0; position < text.length; ) {
     const lineFeed = text.indexOf('\n', position)
     const end = lineFeed === -1 ? text.length : lineFeed
     const line = text.slice(position, end).replace(/\r$/, '')
-    const isInsideBlock = fence || openTag || isComment
     const length = position - start
-    const isProse = !isInsideBlock && length >= maxParagraph && proseLine.test(line)
-    if (!isInsideBlock && isAfterBlank && length > 0 && line.trim() && !continuationLine.test(line)) {
+    const isProse = !openBlock && length >= maxParagraph && proseLine.test(line)
+    if (!openBlock && isAfterBlank && length > 0 && line.trim() && !continuationLine.test(line)) {
       if (
         length >= longPieceLengths.block ||
         (length >= longPieceLengths.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))
@@ -158,15 +160,7 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
       start = position
     }
     isAfterProse = isProse
-    if (fence) {
-      if (closesFence(line, fence)) fence = null
-    } else fence = openingFence(line)
-    if (!fence) {
-      if (isComment) isComment = !line.includes('-->')
-      else isComment = line.includes('<!--') && !line.includes('-->')
-      const opened = openTag || openingTag.exec(line)?.[1] || ''
-      openTag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
-    }
+    openBlock = readOpenBlock(line, openBlock)
     isAfterBlank = !line.trim()
     position = end + 1
   }

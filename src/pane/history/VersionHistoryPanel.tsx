@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CloudOff, History, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
@@ -20,6 +20,7 @@ import { IconButton } from '@/ui/IconButton'
 import { onFirstClick } from '@/ui/onFirstClick'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
+import { moveFocusByArrowKey } from '../NotebookPicker'
 import { type NoteVersions, useVersions } from './useVersions'
 import { formatVersionTime, getContentFormatLabel, getVersionPreviewText } from './versionText'
 import '../texts'
@@ -235,14 +236,6 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
       {listFooter}
     </ScrollArea>
   )
-}
-
-function moveFocusByArrowKey(event: KeyboardEvent<HTMLDivElement>): void {
-  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
-  if (!step) return
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[aria-pressed]')]
-  event.preventDefault()
-  rows[Math.max(0, rows.indexOf(document.activeElement as HTMLElement) + step)]?.focus()
 }
 
 /** Calls `onVisible` when the end of the list is scrolled into view. */
