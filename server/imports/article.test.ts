@@ -77,6 +77,13 @@ test('reports the reason if a page has no article', async () => {
   }
 })
 
+test('reads pages with a malformed script', () => {
+  for (const value of ['[1 }', '[1', '{ b: }', '[1, { b: 2 ]']) {
+    const page = `<div class="weui-msg__title">Gone</div><script>window.cgiDataNew = { a: ${value} }</script>`
+    expect(readArticlePage(page), value).toEqual({ refusal: 'Gone' })
+  }
+})
+
 test('reads the text of other kinds of article from their script, without running it', () => {
   const data = `window.cgiDataNew = { item_show_type: '8' * 1, title: '', nick_name: JsDecode('Pond \\x26 News'),
     is_pay_subscribe: '' * 1, list: [1, { a: fn('}', 2) }], // a remark

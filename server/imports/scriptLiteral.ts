@@ -33,7 +33,7 @@ export function readScriptObject(script: string, name: string): Record<string, L
   function readValue(depth: number): Literal {
     skipBlanks()
     const next = script[position] ?? ''
-    if (depth > maxDepth || position >= script.length) throw new SyntaxError('This is no plain object.')
+    if (depth > maxDepth || !next || next === '}') throw new SyntaxError('This is no plain object.')
     if (next === '{') return readRecord(depth)
     if (next === '[') return readList(depth)
     let result: Literal = null
