@@ -26,7 +26,6 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
       const space = requireImportSpace(services, user, workspaceId)
       const releaseSlot = await takeUploadSlot(user.id)
       let archive: IncomingFile | undefined
-      let config: WechatImportConfig
       try {
         let configJson = ''
         for await (const part of request.parts({
@@ -36,24 +35,23 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
           else if (part.fieldname === 'config') configJson = String(part.value)
         }
         if (!archive) throw invalid('The file is missing.', '缺少文件')
-        config = configOf(configJson)
+        const receivedArchive = archive
+        const importOptions = {
+          user,
+          space,
+          config: configOf(configJson),
+          isDryRun: dryRun === '1',
+          zone: timeZoneOf(request),
+          localize: localizerFor(request),
+        }
+        return longWork.start(user, (onProgress) =>
+          importFavorites(importContext, receivedArchive, importOptions, onProgress).finally(releaseSlot),
+        )
       } catch (error) {
         releaseSlot()
         await archive?.discard()
         throw error
       }
-      const receivedArchive = archive
-      const importOptions = {
-        user,
-        space,
-        config,
-        isDryRun: dryRun === '1',
-        zone: timeZoneOf(request),
-        localize: localizerFor(request),
-      }
-      return longWork.start(user, (onProgress) =>
-        importFavorites(importContext, receivedArchive, importOptions, onProgress).finally(releaseSlot),
-      )
     },
   )
 }

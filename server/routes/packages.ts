@@ -100,8 +100,8 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return { path, fields }
   }
 
-  /** Receives a package and returns the function that imports it. The upload slot is in use until the import ends. */
-  async function receivePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
+  /** Receives and imports a package. The upload slot is in use until the import ends. */
+  async function importReceived(request: FastifyRequest<{ Querystring: ImportQuery }>, isJob: boolean) {
     const options = readImportOptions(request)
     const releaseSlot = await takeUploadSlot(options.user.id)
     let receivedPath: string | undefined
@@ -114,7 +114,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
       }
       const runImport = (onProgress: OnProgress) =>
         imports.importPackage(path, options, onProgress).finally(releaseSlot)
-      return { user: options.user, runImport }
+      return isJob ? longWork.start(options.user, runImport) : runImport(() => {})
     } catch (error) {
       releaseSlot()
       if (receivedPath) await imports.discard(receivedPath)
@@ -122,16 +122,14 @@ export const packageRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forTokens, async (request) => {
-    const { user, runImport } = await receivePackage(request)
-    return longWork.start(user, runImport)
-  })
+  app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forTokens, (request) =>
+    importReceived(request, true),
+  )
 
   /** For older clients, which wait for the result instead of using a job. */
-  app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forTokens, async (request) => {
-    const { runImport } = await receivePackage(request)
-    return runImport(() => {})
-  })
+  app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forTokens, (request) =>
+    importReceived(request, false),
+  )
 
   app.get<{ Querystring: { limit?: string } }>('/settings/import-batches', (request) => {
     const limit = countOf(request.query.limit, 50, 200)

@@ -1,4 +1,5 @@
 import { createAttachments } from '../files/attachments'
+import type { IncomingFile } from '../files/fileStore'
 import { invalid, localizerFor } from '../httpError'
 import { requireImportSpace } from '../imports/notes'
 import { importSiyuanArchive, type SiyuanImportOptions } from '../imports/siyuan'
@@ -38,15 +39,18 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
         localize: localizerFor(request),
       }
       const releaseSlot = await takeUploadSlot(user.id)
+      let archive: IncomingFile | undefined
       try {
         const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1 } })
         if (!part) throw invalid('The file is missing.', '缺少文件')
-        const archive = await files.receive(part.file)
+        const received = await files.receive(part.file)
+        archive = received
         return longWork.start(user, (onProgress) =>
-          importSiyuanArchive(importContext, archive, options, onProgress).finally(releaseSlot),
+          importSiyuanArchive(importContext, received, options, onProgress).finally(releaseSlot),
         )
       } catch (error) {
         releaseSlot()
+        await archive?.discard()
         throw error
       }
     },
