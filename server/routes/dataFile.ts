@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { createReadStream, statSync } from 'node:fs'
-import { rm, stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyRequest } from 'fastify'
@@ -10,6 +10,7 @@ import { copyDatabase } from '../backups/copyDatabase'
 import { countFiles } from '../data/dataFolder'
 import { checkpointWal } from '../data/db'
 import { readSetting } from '../data/siteSettings'
+import { openWorkFolder } from '../exports/workFolder'
 import { contentDisposition } from '../files/attachments'
 import { createFileHealth } from '../files/fileHealth'
 import { defaultGraceHours, orphanCondition } from '../files/fileLibrary'
@@ -24,6 +25,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const health = createFileHealth(services, library)
   const database = join(settings.dataFolder, 'sorna-note.db')
+  const exportFolder = openWorkFolder(settings.dataFolder, 'database')
 
   function filesOnDisk() {
     const [main, wal, shm] = ['', '-wal', '-shm'].map((suffix) => fileSizeOf(database + suffix)) as [
@@ -85,21 +87,20 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
 
   app.get('/data-file/export', async (request, reply) => {
     auth.requireSudoAdmin(request)
-    const copy = join(settings.dataFolder, `.export-${randomUUID()}`)
+    const copy = join(exportFolder, randomUUID())
     services.documents.flush()
-    await copyDatabase(settings.dataFolder, copy)
+    // The open file can be read after it was deleted, so that no copy stays on the disk.
+    const file = await copyDatabase(settings.dataFolder, copy)
+      .then(() => open(copy))
+      .finally(() => rm(copy, { force: true }))
     const filename = `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
     reply.headers({
       'Content-Type': 'application/octet-stream',
-      'Content-Length': (await stat(copy)).size,
+      'Content-Length': (await file.stat()).size,
       'Content-Disposition': contentDisposition(filename, true),
       'Cache-Control': 'no-store',
     })
-    const stream = createReadStream(copy)
-    stream.once('close', () => {
-      rm(copy, { force: true }).catch((error) => console.error('An export is still on the disk:', error))
-    })
-    return reply.send(stream)
+    return reply.send(file.createReadStream())
   })
 
   /** Imports a database file in the same way as restoring a backup. */
