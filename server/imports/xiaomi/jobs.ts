@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MiCloudImportJob } from '@/api/routes/phoneImports'
+import { sliceText } from '@/lib/sliceText'
 import { HttpError, invalid, type Localize, notFound, serverError } from '../../httpError'
 import { serverTimestamp } from '../../notes/time'
 import { parseStoredJson } from '../../requests/json'
@@ -159,7 +160,7 @@ export function createCloudJobs(context: ImportContext) {
         to: 'tiptap-json',
       })
       const [line = ''] = text.contentText.trim().split('\n')
-      const title = note.title || line.slice(0, 50) || localize({ en: 'Untitled', zh: '未命名笔记' })
+      const title = note.title || sliceText(line, 0, 50) || localize({ en: 'Untitled', zh: '未命名笔记' })
       const folder = folders[note.folderId]
       const { notes } = await storeImportedNotes(
         context,

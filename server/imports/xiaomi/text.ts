@@ -1,4 +1,5 @@
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
+import { sliceText } from '@/lib/sliceText'
 import { parseJson } from '../../requests/json'
 import { type ListItem, renderNestedList } from '../nestedList'
 
@@ -51,9 +52,7 @@ export function cloudTextToHtml(content: string, findFileUrl: FindFileUrl, mindM
 
 /** The title for a note without one: the first 50 characters of its text. */
 export function titleFromContent(content: string): string {
-  return decodeEntities(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, ''))
-    .trim()
-    .slice(0, 50)
+  return sliceText(decodeEntities(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, '')).trim(), 0, 50)
 }
 
 function listItemOf(line: string, findFileUrl: FindFileUrl): ListItem | undefined {

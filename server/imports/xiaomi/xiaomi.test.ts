@@ -5,7 +5,7 @@ import type { MiCloudImportJob } from '@/api/routes/phoneImports'
 import { openDatabase } from '../../data/db'
 import { startTestServer, type TestClient, type TestServer } from '../../tests/testServer'
 import { parseDate } from '../memos'
-import { cloudTextToHtml } from './text'
+import { cloudTextToHtml, titleFromContent } from './text'
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const harbour = `<new-format/><text indent="1"><size>Harbour</size></text>
@@ -86,6 +86,9 @@ test.each([
     '<ul><li><p>a</p><ul><li><p>b</p></li></ul></li></ul>',
   ],
 ])('converts %s to %s', (text, html) => expect(cloudTextToHtml(text, (id) => `/${id}`)).toBe(html))
+
+test('never cuts an emoji in half for a title', () =>
+  expect(titleFromContent(`${'a'.repeat(49)}😀`)).toBe('a'.repeat(49)))
 
 test('imports notes with folder, dates and pictures, and reports failed ones', async () => {
   expect((await post('/micloud/verify', { cookie })).body).toEqual({ valid: true })
