@@ -264,6 +264,6 @@ export function useEndNotification(): (phase: string, message: string) => void {
   return (phase, message) => {
     if (isMounted.current) return
     if (phase === 'done') toast.success(message)
-    else if (phase === 'error') toast.error(message, 0)
+    else if (phase === 'error' || phase === 'failed') toast.error(message, 0)
   }
 }
