@@ -105,7 +105,7 @@ interface DatedNote {
 export function buildFrontMatter({ title, contentFormat, createdAt, updatedAt }: DatedNote): string {
   const lines = [
     '---',
-    `title: "${title.replaceAll('"', '\\"').replace(/\s*\n\s*/g, ' ')}"`,
+    `title: ${JSON.stringify(title.replace(/\s*\n\s*/g, ' '))}`,
     `contentFormat: "${contentFormat || 'tiptap-json'}"`,
     `created: ${createdAt}`,
     `updated: ${updatedAt}`,

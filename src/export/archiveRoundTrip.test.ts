@@ -186,6 +186,15 @@ it('restores all node kinds and marks of rich text', async () => {
   }
 })
 
+it('restores titles with backslashes and quotation marks', async () => {
+  const titles = ['C:\\new "folder"', 'C:\\Users\\']
+  await sentRound(
+    titles.map((title, index) => note(`${index}${jam.slice(1)}`, title, 'Ripe', 'markdown', 'Kitchen')),
+    'markdown',
+  )
+  expect([...arrived.keys()]).toEqual(titles)
+})
+
 it('reads older archives, whose links contain note ids', async () => {
   const place = (id: string, title: string) => ({ id, file: `All/${title}.md`, folders: ['All'] })
   const packed = zipSync({
