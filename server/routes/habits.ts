@@ -47,26 +47,26 @@ export const habitRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, request.query.workspaceId)
     const day = parseDay(request.query.checkinDate) ?? localDay(timeZoneOf(request))
     const canManage = access.may(user, 'write', space)
-    const checkins = new Map(
-      (
-        db.prepare('SELECT habitId, status, note FROM habit_checkins WHERE checkinDate = ?').all(day) as HabitCheckin[]
-      ).map((checkin) => [checkin.habitId, checkin]),
-    )
     // The page also adds new habits at the top.
     const newestFirst = 'sortOrder, createdAt DESC, rowid DESC'
-    return store
+    const habits = store
       .list<Habit>(user, space, 'habits', `${fields}, clientKey`, newestFirst)
       .filter(({ archivedAt }) => request.query.includeArchived === '1' || !archivedAt)
-      .map((one) => {
-        const checkin = checkins.get(one.id)
-        return {
-          ...one,
-          canManage,
-          todayStatus: checkin?.status ?? null,
-          todayNote: checkin?.note ?? null,
-          todayCheckinDate: checkin ? day : null,
-        }
-      })
+    const dayCheckins = checkinsOf(
+      habits.map(({ id }) => id),
+      { from: day, to: day },
+    )
+    const checkins = new Map(dayCheckins.map((checkin) => [checkin.habitId, checkin]))
+    return habits.map((one) => {
+      const checkin = checkins.get(one.id)
+      return {
+        ...one,
+        canManage,
+        todayStatus: checkin?.status ?? null,
+        todayNote: checkin?.note ?? null,
+        todayCheckinDate: checkin ? day : null,
+      }
+    })
   })
 
   app.post<{ Querystring: Query }>('/habits', (request) => {
