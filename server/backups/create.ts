@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupType } from '@/api/routes/admin'
 import type { OnProgress } from '@/lib/transferProgress'
+import { freeBytes } from '../data/freeBytes'
 import { writeZip, type ZipPart } from '../files/zip'
 import { HttpError } from '../httpError'
 import type { Services } from '../services'
@@ -87,7 +88,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     const uploads = db.prepare('SELECT COALESCE(SUM(size), 0) FROM attachments').pluck().get() as number
     // For the copy and the archive, which is less than half as large.
     const needed = type === 'full' ? 2 * database + uploads : 1.5 * database
-    if ((store.freeBytes(folder) ?? Number.POSITIVE_INFINITY) > needed * 1.02 + 2 ** 20) return
+    if (freeBytes(folder) > needed * 1.02 + 2 ** 20) return
     throw noSpaceError()
   }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, existsSync, statfsSync, statSync } from 'node:fs'
+import { createWriteStream, existsSync, statSync } from 'node:fs'
 import { access, constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
@@ -8,6 +8,7 @@ import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin
 import { toDateKey, twoDigits } from '@/lib/dateKeys'
 import { codeOf } from '@/lib/errors'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
+import { freeBytes } from '../data/freeBytes'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { openZip } from '../files/zip'
 import { HttpError, notFound } from '../httpError'
@@ -165,15 +166,6 @@ export function createBackupStore({ settings, db, files }: Services) {
     }
   }
 
-  function freeBytes(path: string): number | undefined {
-    try {
-      const { bavail, bsize } = statfsSync(path)
-      return bavail * bsize
-    } catch {
-      return undefined
-    }
-  }
-
   /** Whether the folder can be used for backups. Refuses folders whose files are served to clients. */
   async function check(enteredPath: string): Promise<BackupDirCheck> {
     if (!isAbsolute(enteredPath)) return { ok: false, resolved: enteredPath, reason: 'NOT_ABSOLUTE' }
@@ -205,7 +197,6 @@ export function createBackupStore({ settings, db, files }: Services) {
     remove,
     isWritable,
     isSameVolume,
-    freeBytes,
     check,
     choose,
     findEntry,

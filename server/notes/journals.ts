@@ -5,16 +5,14 @@ import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
 import type { Library } from './library'
 import { findNote, insertNote, type StoredNote } from './notes'
-import { moveNode, notebookKey, noteKey } from './tree'
+import { moveNode, notebookKey, noteKey, spaceValue } from './tree'
 
 /** undefined if the note was moved to the recycle bin or to another space. */
 export function findJournal(db: Database, space: Space, day: string): StoredNote | undefined {
-  const id = db.prepare('SELECT noteId FROM journals WHERE space = ? AND day = ?').pluck().get(spaceKey(space), day)
+  const id = db.prepare('SELECT noteId FROM journals WHERE space = ? AND day = ?').pluck().get(spaceValue(space), day)
   const note = id ? findNote(db, id as string) : undefined
-  return note && !note.isTrashed && spaceKey(note) === spaceKey(space) ? note : undefined
+  return note && !note.isTrashed && spaceValue(note) === spaceValue(space) ? note : undefined
 }
-
-const spaceKey = ({ workspaceId, userId }: Space) => workspaceId ?? userId
 
 export function createJournal(
   library: Library,
@@ -27,10 +25,10 @@ export function createJournal(
   const parent = notebookKey(findOrCreateFolder(db, space, day.slice(0, 7), localize))
   const { userId, workspaceId } = space
   const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
-  db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
+  db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceValue(space), day)
   db.prepare('INSERT INTO journals (noteId, userId, workspaceId, day) VALUES (?, ?, ?, ?)').run(
     note.id,
-    ownerFields(space).userId,
+    ownerOf(space),
     workspaceId,
     day,
   )
@@ -38,16 +36,16 @@ export function createJournal(
 }
 
 /** Journals of a workspace have no `userId`. */
-const ownerFields = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
+const ownerOf = ({ workspaceId, userId }: Space) => (workspaceId ? null : userId)
 
 /** Finds or creates a journal folder. `period`: "2026-12", "2026", or "" for the root. It may have been renamed. */
 function findOrCreateFolder(db: Database, space: Space, period: string, localize: Localize): string {
   const folderId = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
     .pluck()
-    .get(spaceKey(space), period) as string | undefined
+    .get(spaceValue(space), period) as string | undefined
   const folder = folderId && findNotebook(db, folderId)
-  if (folder && !folder.isDeleted && spaceKey(folder) === spaceKey(space)) return folder.id
+  if (folder && !folder.isDeleted && spaceValue(folder) === spaceValue(space)) return folder.id
   const [year = '', month] = period.split('-')
   const parent = period ? notebookKey(findOrCreateFolder(db, space, month ? year : '', localize)) : null
   const id = insertNotebook(db, space, {
@@ -55,10 +53,10 @@ function findOrCreateFolder(db: Database, space: Space, period: string, localize
     icon: period ? '' : '📔',
     parent,
   })
-  db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceKey(space), period)
+  db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceValue(space), period)
   db.prepare('INSERT INTO journal_folders (notebookId, userId, workspaceId, period) VALUES (?, ?, ?, ?)').run(
     id,
-    ownerFields(space).userId,
+    ownerOf(space),
     space.workspaceId,
     period,
   )

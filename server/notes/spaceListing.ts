@@ -8,6 +8,7 @@ import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
 import type { EffectiveRights, NodeKey, Principal, SignedInUser, Space } from '../types'
 import { readListedLinks } from './listedLinks'
+import { newestChange, newestForgottenChange } from './spaceSync'
 import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
@@ -58,8 +59,6 @@ const folderColumns = `id, name, icon, treeParent, parentId, sortOrder, isExpand
 
 /** Whole listings are cached for all users with the same rights. They may be outdated: pages then fetch the changes. */
 export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access'>) {
-  const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
-  const findForgotten = db.prepare('SELECT sequence FROM forgotten_changes WHERE space = ?').pluck()
   const findChanges = db.prepare('SELECT noteId FROM note_changes WHERE space = ? AND sequence > ? LIMIT ?').pluck()
   const findNames = db.prepare(
     `SELECT id, COALESCE(NULLIF(displayName, ''), username) AS name FROM users WHERE id = @userId
@@ -72,7 +71,6 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
      ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt
        WHERE seenAt < datetime(CURRENT_TIMESTAMP, '-1 hour')`,
   )
-  const newestMark = () => (newest.get() as number | undefined) ?? 0
 
   /** The personal listing includes the spaces from which others share nodes with the user. */
   function listedSpacesOf(user: Principal, space: Space): Space[] {
@@ -161,10 +159,9 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   /** null: there are too many changes, or some were already deleted from the log. */
   function changesIn(user: Principal, space: Space, since: number): ListingPart | null {
-    const spaceId = spaceValue(space)
-    const newestForgotten = (findForgotten.get(spaceId) as number | undefined) ?? 0
-    const changedKeys = since < newestForgotten ? null : (findChanges.all(spaceId, since, maxChanges + 1) as string[])
-    if (!changedKeys || changedKeys.length > maxChanges) return null
+    if (since < newestForgottenChange(db, space)) return null
+    const changedKeys = findChanges.all(spaceValue(space), since, maxChanges + 1) as string[]
+    if (changedKeys.length > maxChanges) return null
     const { people, rights, toListedRow } = collectReferences(user, space)
     const isFolder = (id: string) => id.startsWith('notebook:')
     const folderIds = changedKeys.filter(isFolder).map((key) => key.slice('notebook:'.length))
@@ -185,7 +182,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   }
 
   function changes(user: Principal, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
-    const mark = newestMark()
+    const mark = newestChange(db)
     if (since > mark) return null
     const changedParts: ListingPart[] = []
     for (const space of parts) {
@@ -233,7 +230,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     rights: string,
     encoding: ContentEncoding,
   ): Promise<CachedListing | null> {
-    const mark = newestMark()
+    const mark = newestChange(db)
     const pieces: Buffer[] = []
     const compressor = compressors[encoding]()
     compressor.on('data', (piece: Buffer) => pieces.push(piece))
@@ -288,7 +285,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const rights = rightsFingerprint(user, parts)
     const { since, client } = clientState
     const delta = since !== undefined && clientState.rights === rights ? changes(user, parts, since) : null
-    const mark = since ?? newestMark()
+    const mark = since ?? newestChange(db)
     if (client) for (const part of parts) registerDevice.run(user.id, client, spaceValue(part), mark)
     return delta
       ? { ...delta, rights }

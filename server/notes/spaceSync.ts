@@ -10,7 +10,7 @@ import type {
 import { readSetting } from '../data/siteSettings'
 import { filesOfNote } from '../files/fileUses'
 import type { Services } from '../services'
-import type { Principal, SignedInUser, Space } from '../types'
+import type { Database, Principal, SignedInUser, Space } from '../types'
 import { listNotebooks } from './folders'
 import { createLibrary } from './library'
 import type { StoredNote } from './notes'
@@ -44,10 +44,6 @@ export function createSpaceSync(services: Services) {
   const { db, access } = services
   const library = createLibrary(services)
   const findFiles = db.prepare(`SELECT id, filename, mimeType, size FROM attachments WHERE id IN (${filesOfNote})`)
-  const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
-  const findForgotten = db.prepare('SELECT sequence FROM forgotten_changes WHERE space = ?').pluck()
-
-  const newestSequence = () => (newest.get() as number | undefined) ?? 0
 
   /** Whether the user may read notes of the space. false if the workspace has switched off its notes. */
   const hasNotes = (user: Principal, space: Space) => library.access.may(user, 'read', { ...space, node: null })
@@ -73,7 +69,7 @@ export function createSpaceSync(services: Services) {
         .prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`)
         .pluck()
         .get(...values) as number,
-      serverSequence: newestSequence(),
+      serverSequence: newestChange(db),
       accessFingerprint: createHash('sha256').update(rights).digest('base64url'),
       resetRequired: isOutdated(space, after),
     }
@@ -81,8 +77,7 @@ export function createSpaceSync(services: Services) {
 
   /** The copy can't be updated: the log lacks deletions after `after`, or the sequence is from another database. */
   function isOutdated(space: Space, after: number): boolean {
-    const newestForgotten = (findForgotten.get(spaceValue(space)) as number | undefined) ?? 0
-    return after > newestSequence() || (after > 0 && after < newestForgotten)
+    return after > newestChange(db) || (after > 0 && after < newestForgottenChange(db, space))
   }
 
   function readItem(user: SignedInUser, noteId: string): OfflineNoteItem {
@@ -115,7 +110,7 @@ export function createSpaceSync(services: Services) {
       items,
       hasMore,
       nextCursor: hasMore ? (ids[items.length - 1] ?? null) : null,
-      snapshotSequence: snapshotSequence ?? newestSequence(),
+      snapshotSequence: snapshotSequence ?? newestChange(db),
     }
   }
 
@@ -146,6 +141,17 @@ export function createSpaceSync(services: Services) {
 
   return { plan, snapshot, changes, acknowledge }
 }
+
+/** Sequence number of the newest change in the log. */
+export const newestChange = (db: Database) =>
+  db.prepare("SELECT COALESCE(MAX(seq), 0) FROM sqlite_sequence WHERE name = 'note_changes'").pluck().get() as number
+
+/** Up to this change, the log may lack deletions. */
+export const newestForgottenChange = (db: Database, space: Space) =>
+  db
+    .prepare('SELECT COALESCE(MAX(sequence), 0) FROM forgotten_changes WHERE space = ?')
+    .pluck()
+    .get(spaceValue(space)) as number
 
 /** Deletes log entries about deleted nodes that all offline copies have received. Called when the server starts. */
 export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 'transaction'>): void {

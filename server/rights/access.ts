@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
-import type { NotePermission, NoteRightsFields } from '@/api/records'
+import type { NoteRightsFields } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { resourcesWithFile } from '../files/fileUses'
 import { forbidden, HttpError, notFound } from '../httpError'
@@ -624,7 +624,8 @@ export function noteRightsFieldsOf(
 }
 
 /** The right as clients know it, without `maintain`. */
-export const permissionOf = (right: Right): NotePermission => (right === 'maintain' ? 'write' : right)
+export const permissionOf = <T extends Right | 'none'>(right: T) =>
+  right === 'maintain' ? 'write' : (right as Exclude<T, 'maintain'>)
 
 function featureDisabled(): HttpError {
   return new HttpError(403, 'FEATURE_DISABLED', {

@@ -15,6 +15,7 @@ import { clamp } from '@/lib/clamp'
 import { mergeChange } from '@/lib/mergeChange'
 import { createBackups } from '../backups/backups'
 import { isDatedInFuture } from '../backups/store'
+import { freeBytes } from '../data/freeBytes'
 import { contentDisposition } from '../files/attachments'
 import { HttpError, invalid, type LocalizedText, localizerFor } from '../httpError'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
@@ -67,7 +68,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
       backupDir: folder,
       dataDir: settings.dataFolder,
       backupDirWritable: isBackupDirWritable,
-      backupDirFreeBytes: store.freeBytes(folder),
+      backupDirFreeBytes: isBackupDirWritable ? freeBytes(folder) : undefined,
       sameVolume: isBackupDirWritable && store.isSameVolume(folder),
       degraded: count > 0 || (plan.enabled && hours !== null && hours > 3 * interval),
       consecutiveFailures: count,

@@ -14,7 +14,7 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import { transferNotebookOwnership } from '../notes/ownershipTransfer'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
-import { includesRight } from '../rights/access'
+import { includesRight, permissionOf } from '../rights/access'
 import { counterResetChange, refuseAccessConflict, removeGrant } from '../rights/accessConflicts'
 import { linkBehindPassword, newShareToken } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
@@ -327,7 +327,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       .all(notebook.node) as (Omit<NotebookPermissionOverride, 'permission'> & { permission: Right | 'none' })[]
     const direct = rows.map(({ permission, isAway, ...row }) => ({
       ...row,
-      permission: shownPermission(permission),
+      permission: permissionOf(permission),
       // Rules that deny access stay in force for users who are away.
       ...(isAway && permission !== 'none' && { isAway }),
     }))
@@ -356,7 +356,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
           zh: '该用户已有独立权限规则，请先核对',
         })
       }
-      const current = { permission: before && shownPermission(before.right) }
+      const current = { permission: before && permissionOf(before.right) }
       refuseAccessConflict(input, { base: sent.base, current, fields: [['permission']] })
       const permission = textOf(input, 'permission') as OverridePermission | undefined
       const right = permission ?? before?.right
@@ -380,7 +380,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const storedOverride = findOverride(userId, notebook)
       const current = {
-        permission: storedOverride && shownPermission(storedOverride.right),
+        permission: storedOverride && permissionOf(storedOverride.right),
         allowDownload: storedOverride?.mayDownload,
         allowReshare: storedOverride?.mayReshare,
       }
@@ -391,8 +391,6 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 }
-
-const shownPermission = (right: Right | 'none') => (right === 'maintain' ? 'write' : right)
 
 function roleOf(input: Input): Role {
   const role = textOf(input, 'role')

@@ -374,7 +374,7 @@ function readState(input: Input, change: Partial<StoredTask>): void {
     change.status = validStatus
     change.isCompleted = validStatus === 'done' ? 1 : 0
   } else if (input.isCompleted !== undefined && input.isCompleted !== null) {
-    const isDone = !!input.isCompleted || input.isCompleted === true
+    const isDone = !!input.isCompleted
     change.status = isDone ? 'done' : 'todo'
     change.isCompleted = isDone ? 1 : 0
   }

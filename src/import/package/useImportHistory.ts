@@ -47,10 +47,6 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
 
   const loadDetails = async (id: string) => {
     const isLatest = beginDetailsRequest()
-    if (!id) {
-      setDetails(null)
-      return
-    }
     setDetailLoading(true)
     setError('')
     setUndoConflicts([])

@@ -6,7 +6,6 @@ import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 import '../texts'
 
 interface SiyuanProgressState {
-  id: number
   tone: 'working' | 'success' | 'error'
   title: string
   detail: string
@@ -24,7 +23,6 @@ const phaseRanges: Record<string, readonly [from: number, to: number]> = {
 
 /** Shared by the check of the file and the upload. */
 let state: SiyuanProgressState | null = null
-let lastId = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 const listeners = createListeners()
 
@@ -93,10 +91,9 @@ function setState(next: SiyuanProgressState | null): void {
 }
 
 /** `hideDelay`: milliseconds. */
-function show(next: Omit<SiyuanProgressState, 'id'>, hideDelay?: number): void {
+function show(next: SiyuanProgressState, hideDelay?: number): void {
   if (listeners.size === 0) return
-  lastId += 1
-  setState({ ...next, id: lastId })
+  setState(next)
   if (hideDelay) timer = setTimeout(() => setState(null), hideDelay)
 }
 
