@@ -1,9 +1,8 @@
 /**
- * Builds the server. Its routes are grouped into families, one file each in `routes/`; `src/api/routes/` has the client's
- * functions for them. To add one:
+ * Builds the server. Each family of routes has a file in `routes/`, and client functions in `src/api/routes/`. To add:
  *
  *   export const taskRoutes: RouteFamily = (app, { auth, access: allAccess, db, transaction, realtime }) => {
- *     const access = allAccess.of('tasks')                              // workspaces can switch this module off
+ *     const access = allAccess.forModule('tasks')                       // workspaces can switch this module off
  *     app.get<SpaceQuery>('/tasks', (request) => {
  *       const user = auth.requireUser(request)
  *       const space = access.openSpace(user, request.query.workspaceId) // 403 for workspaces of others
@@ -20,13 +19,11 @@
  *     })
  *   }
  *
- * and add it to `families` below. Add its tables to the end of `migrations.ts`, those with an owner also to
- * `ownedTables.ts`, and those that a backup must not restore to `afterRestore.ts`. Resources that are passed to `access`
- * have `userId`, `workspaceId` and `node`, their position in the tree or null. To refuse a request, throw an `HttpError`.
+ * and add it to `families` below, its tables to the end of `migrations.ts`, those with an owner to `ownedTables.ts`,
+ * and those that a backup must not restore to `afterRestore.ts`. To refuse a request, throw an `HttpError`.
  *
- * Routes require a session, unless their options say otherwise: `{ config: { open: true } }` admits visitors without one,
- * `{ config: { scope: 'notes:read' } }` access tokens with that scope. `runsAgain` and `removes` say how a POST may be
- * repeated (`requests/idempotency.ts`).
+ * Routes require a session, unless they set `config: { open: true }` for visitors, or `{ scope: 'notes:read' }` for
+ * access tokens. `runsAgain` and `removes` say how a POST may be repeated (`requests/idempotency.ts`).
  */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
@@ -39,7 +36,7 @@ import { createVectorIndex } from './ai/index/vectorIndex'
 import { keyFingerprint, keyFingerprintSetting } from './backups/keyFingerprint'
 import { finishDatabaseSwap } from './data/dataFolder'
 import { createTransaction, openDatabase } from './data/db'
-import { maintainDiskReserve, releaseDiskReserve } from './data/diskReserve'
+import { manageDiskReserve, releaseDiskReserve } from './data/diskReserve'
 import { writeSetting } from './data/siteSettings'
 import { openWorkFolder } from './exports/workFolder'
 import { removeDeletedFiles } from './files/attachments'
@@ -227,7 +224,7 @@ export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<S
   })
   drainRefusedBodies(app)
   logEventLoopBlocks(app)
-  maintainDiskReserve(app, services.db, settings.dataFolder, reserve)
+  manageDiskReserve(app, services.db, settings.dataFolder, reserve)
 
   warnOfUnlistedProxy(app)
   const clientKeys = new WeakMap<FastifyRequest, string>()
@@ -351,7 +348,6 @@ function installJsonParser(
     }
   }
 
-  /** Other requests run between the steps. */
   async function parseInSteps(request: FastifyRequest, body: Buffer, done: ParserCallback): Promise<void> {
     const runTask = <T>(piece: () => T) => scheduler.runTask(clientKeyOf(request), piece)
     if (await runTask(() => exceedsJsonLimits(body))) throw createLimitError()

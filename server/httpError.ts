@@ -11,10 +11,7 @@ export type Localize = (message: LocalizedText) => string
 export const serverError: LocalizedText = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
 
-/**
- * An error response: throw it anywhere below a route, and the client gets `{error, code, ...details}`. Use 401 only if the
- * session is over, since clients then sign out in all tabs.
- */
+/** Throw it anywhere below a route. Use 401 only if the session is over, since clients then sign out in all tabs. */
 export class HttpError extends Error {
   constructor(
     readonly status: number,

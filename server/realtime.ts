@@ -90,7 +90,6 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     for (const connection of connections.values()) if (mayRead(connection.user.id)) yield connection
   }
 
-  /** Sends the message to all users who may read the resource. */
   function publish<T extends keyof RealtimeMessages>(resource: Resource, type: T, message: RealtimeMessages[T]): void {
     sendTo(readersOf(resource), type, message)
   }
@@ -102,7 +101,6 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   const publishers = {
-    /** A note's title, text or format was saved. */
     publishNoteUpdated(note: ResourceWithId & NoteChange, actor: Actor) {
       const { id, title, contentText, version, updatedAt } = note
       publish(note, 'note:updated', { noteId: id, title, contentText, version, updatedAt, ...actorFields(actor) })
@@ -140,7 +138,6 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const { workspaceId } = space
       publish(space, 'tasks:changed', { workspaceId, taskIds, ...actorFields({ id, connectionId }) })
     },
-    /** A mind map was saved. Pages that show it load it again. */
     publishMindMap({ id, version, ...map }: ResourceWithId & { version: number }, actor: Actor) {
       publish(map, 'mindmap:updated', { mindMapId: id, version, ...actorFields(actor) })
     },
@@ -157,7 +154,6 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const message = { workspaceId, taskIds: [id], ...actorFields(actor) }
       sendTo(connectionsOf(actor.id), 'reminders:changed', message)
     },
-    /** Folders or many notes have changed. Pages load their trees and note lists again. */
     publishNotesImported(resource: Resource, reason?: string) {
       publish(resource, 'notes:imported', { reason })
     },
@@ -170,7 +166,6 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const pages = new Set([...readersOf(moved), ...readersOf({ ...moved, node: moved.treeParent })])
       sendTo(pages, 'notes:imported', { reason: 'tree-changed' })
     },
-    /** The user's rights have changed. Their pages load everything again. */
     publishRightsChanged(userId: string) {
       sendTo(connectionsOf(userId), 'notes:imported', { reason: 'rights-changed' })
     },

@@ -41,7 +41,6 @@ export type RouteFamily = (app: FastifyInstance, services: Services) => void
 
 /** Shown on the sign-in page until the first sign-in. */
 export const defaultAdminPassword = 'tulip586'
-/** Options of routes that access tokens with this scope may use. */
 export const forReading = { config: { scope: 'notes:read' } } as const
 export const forWriting = { config: { scope: 'notes:write' } } as const
 /** Options of routes that need no sign-in. */

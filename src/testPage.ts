@@ -8,7 +8,6 @@ import { builtinEnvironments } from 'vitest/runtime'
 
 type Scope = Record<string | symbol, unknown>
 
-/** Creates a page in the global scope. Returns the function that removes it. */
 export async function openTestPage(): Promise<() => void> {
   const before = new Map(Reflect.ownKeys(globalThis).map((key) => [key, getDescriptor(key)]))
   const endTimers = trackTimers()

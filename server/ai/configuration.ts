@@ -82,7 +82,6 @@ export function createConfiguration(db: Database, secrets: Secrets) {
 
   const keyOf = (sealed: string | null): string => (sealed === null ? '' : secrets.unseal(sealed))
 
-  /** The model for chats. Throws if none is configured or AI is disabled. */
   function chatModel(userId: string): { endpoint: Endpoint; model: string } {
     if (!settingsOf(userId).isEnabled) throw disabled()
     const active = activeProfile(userId)

@@ -6,10 +6,7 @@ import { hasAutoTitleLinks } from '@/content/noteLink'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { parseStoredJson } from '../requests/json'
 
-/*
- * The text of a note for models and their index. Links that show the title of their note are replaced by placeholders,
- * so that the indexed text doesn't depend on other notes. `fillPlaceholders` fills in the titles that the user may read.
- */
+/* Links that show the title of a note become placeholders, so that the indexed text doesn't depend on other notes. */
 
 const placeholder = /⟦note:([0-9a-f-]{36})(?::([\w-]*))?⟧/g
 /** The placeholder contains no spaces, so that it isn't split when long texts are shortened. */
@@ -39,6 +36,4 @@ function insertPlaceholders({ content, contentText }: IndexedText): string {
 }
 
 export const fillPlaceholders = (text: string, titleOf: TitleOfNote) =>
-  text.replace(placeholder, (_, noteId, encodedText = '') =>
-    titleOf(noteId, Buffer.from(encodedText, 'base64url').toString()),
-  )
+  text.replace(placeholder, (_, noteId, encoded = '') => titleOf(noteId, Buffer.from(encoded, 'base64url').toString()))

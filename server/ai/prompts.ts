@@ -42,10 +42,7 @@ const onlyResultInstruction =
 /** Token budget of the assistant's panel. For longer texts, the client also sends a shortened version. */
 const panelBudget = 1800
 
-/**
- * `context` is the shortened text. It lacks the indentation of code, so it is only used if the text itself is missing or too
- * long.
- */
+/** `context` is the shortened text, without the indentation of code: only used if `text` is missing or too long. */
 export function writingMessages(
   action: string,
   text: string,
@@ -89,8 +86,7 @@ export async function* withoutDelimiters(
   for await (const piece of pieces) {
     const text = (pending + piece).replace(delimiterPattern, '')
     // A delimiter may be split between two chunks.
-    const mayBeginDelimiter = (from: number) =>
-      delimiters.some((delimiterText) => delimiterText.startsWith(text.slice(from)))
+    const mayBeginDelimiter = (from: number) => delimiters.some((candidate) => candidate.startsWith(text.slice(from)))
     let end = Math.max(0, text.length - delimiter.length - 4)
     while (end < text.length && !mayBeginDelimiter(end)) end += 1
     pending = text.slice(end)

@@ -33,10 +33,7 @@ const tooSlow = { en: 'The AI service did not answer.', zh: 'AI 服务长时间�
 const interrupted = { en: 'The AI service broke off its answer.', zh: 'AI 服务中断了回答' }
 
 export function createProvider(configuration: Configuration) {
-  /**
-   * Streams the answer of the user's model without its reasoning. Throws 409 without a model and 502 for errors of the
-   * provider. Leaving the loop cancels the request.
-   */
+  /** Streams the answer without reasoning. Throws 409 without a model, 502 for provider errors. `break` cancels it. */
   async function* askModel(
     user: Pick<Principal, 'id'>,
     messages: readonly ModelMessage[],
@@ -218,7 +215,6 @@ function contentOf(value: Record<string, unknown>, name: 'delta' | 'message'): s
   return typeof content === 'string' ? content : undefined
 }
 
-/** Shortens an error message of a provider and removes the key from it. */
 function cleanErrorText(text: string, { key }: Endpoint): string {
   return (key ? text.replaceAll(key, '•••') : text).replace(/\s+/g, ' ').trim().slice(0, maxReasonLength)
 }

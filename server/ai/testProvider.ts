@@ -4,13 +4,11 @@ import { indexText } from '../notes/searchText'
 import type { ModelMessage } from './provider'
 
 export interface TestAnswer {
-  /** Streamed chunks. */
   pieces?: string[]
   /** Milliseconds before each piece. */
   pause?: number
   /** Closes the connection after the last chunk. */
   isCutOff?: boolean
-  /** Keeps the connection open after the last chunk. */
   isKeptOpen?: boolean
   status?: number
   error?: string

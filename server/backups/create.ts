@@ -10,7 +10,7 @@ import { writeZip, type ZipPart } from '../files/zip'
 import { HttpError } from '../httpError'
 import type { Services } from '../services'
 import { copyDatabase } from './copyDatabase'
-import { type Inspection, inspectDatabase, rowCountOf } from './inspect'
+import { countRows, type Inspection, inspectDatabase } from './inspect'
 import {
   type BackupManifest,
   type BackupOrigin,
@@ -41,22 +41,22 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     isRunning = true
     // Files that the copied database refers to must not be deleted before they are packed.
     const allowRemovals = files.postponeRemovals()
-    const tempArchive = join(store.folder(), `.making-${randomUUID()}`)
-    const databaseCopy = `${tempArchive}.db`
+    const temp = join(store.folder(), `.making-${randomUUID()}`)
+    const dbCopy = `${temp}.db`
     try {
       const folder = await store.openFolder()
       await deleteIncompleteBackups(folder)
       await requireFreeSpace(folder, type)
       onProgress?.({ phase: 'database', current: 0, total: 1, message: '' })
       documents.flush()
-      await copyDatabase(settings.dataFolder, databaseCopy)
-      const inspection = await inspectDatabase(databaseCopy, { isCopy: true, isThorough: true })
+      await copyDatabase(settings.dataFolder, dbCopy)
+      const inspection = await inspectDatabase(dbCopy, { isCopy: true, isThorough: true })
       const filename = store.createFilename(origin, type)
       await writeZip(
-        tempArchive,
-        type === 'full' ? fullParts(databaseCopy, inspection, onProgress) : databaseOnlyParts(databaseCopy, inspection),
+        temp,
+        type === 'full' ? fullParts(dbCopy, inspection, onProgress) : databaseOnlyParts(dbCopy, inspection),
       )
-      await moveFile(tempArchive, join(folder, filename))
+      await moveFile(temp, join(folder, filename))
       const entry = await store.findEntry(folder, filename)
       if (!entry) throw new Error('The backup could not be read again.')
       return entry
@@ -66,9 +66,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       allowRemovals()
       isRunning = false
       // Errors are ignored, so that they don't replace the original one.
-      await Promise.allSettled(
-        [databaseCopy, `${databaseCopy}-journal`, tempArchive].map((path) => rm(path, { force: true })),
-      )
+      await Promise.allSettled([dbCopy, `${dbCopy}-journal`, temp].map((path) => rm(path, { force: true })))
     }
   }
 
@@ -92,15 +90,11 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     throw noSpaceError()
   }
 
-  async function* fullParts(
-    databaseCopy: string,
-    inspection: Inspection,
-    onProgress?: OnProgress,
-  ): AsyncGenerator<ZipPart> {
-    yield { name: databaseInZip, path: databaseCopy }
+  async function* fullParts(dbCopy: string, inspection: Inspection, onProgress?: OnProgress): AsyncGenerator<ZipPart> {
+    yield { name: databaseInZip, path: dbCopy }
     yield { name: keyInZip, path: join(settings.dataFolder, 'secret.key') }
     const missing: string[] = []
-    const storedFiles = listReferencedFiles(databaseCopy)
+    const storedFiles = listReferencedFiles(dbCopy)
     for (const [index, { id }] of storedFiles.entries()) {
       const path = await files.localPath(id)
       // Not compressed, since most are pictures.
@@ -132,8 +126,8 @@ function noSpaceError(): HttpError {
 }
 
 /** The parts of a "db-only" backup. It is also an archive, since compression saves two thirds of the space. */
-const databaseOnlyParts = (databaseCopy: string, inspection: Inspection) => [
-  { name: databaseInZip, path: databaseCopy },
+const databaseOnlyParts = (dbCopy: string, inspection: Inspection) => [
+  { name: databaseInZip, path: dbCopy },
   createManifestPart(inspection, []),
 ]
 
@@ -141,8 +135,8 @@ function createManifestPart(inspection: Inspection, missing: string[]): ZipPart 
   const manifest: BackupManifest = {
     form: 1,
     createdAt: new Date().toISOString(),
-    notes: rowCountOf(inspection, 'notes'),
-    notebooks: rowCountOf(inspection, 'notebooks'),
+    notes: countRows(inspection, 'notes'),
+    notebooks: countRows(inspection, 'notebooks'),
     schemaVersion: inspection.migrations.length,
     missing,
   }

@@ -26,5 +26,4 @@ export function inspectDatabase(
   })
 }
 
-export const rowCountOf = ({ tables }: Inspection, table: string) =>
-  tables.find(({ name }) => name === table)?.rows ?? 0
+export const countRows = ({ tables }: Inspection, table: string) => tables.find(({ name }) => name === table)?.rows ?? 0

@@ -15,7 +15,7 @@ const maxAttachmentSize = 25 * 2 ** 20
 
 const connectionFields = ['host', 'port', 'secure', 'username'] as const
 
-const defaultSettings: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
+const defaults: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
   enabled: false,
   host: '',
   port: 465,
@@ -30,7 +30,7 @@ const defaultSettings: Omit<SmtpSettings, 'hasPassword' | 'connection'> = {
 export function createMailer({ db, secrets }: Services) {
   function read(): SmtpSettings {
     const settings = {
-      ...defaultSettings,
+      ...defaults,
       ...parseStoredJson<Partial<SmtpSettings>>(readSetting(db, mailSetting, '{}')),
     }
     const sealed = readSetting(db, passwordSetting)
@@ -122,7 +122,6 @@ export function createMailer({ db, secrets }: Services) {
     })
   }
 
-  /** Sends an automatic backup, or only a notification if it is too large. */
   async function sendAutomaticBackup(to: string, backup: BackupEntry & { path: string }): Promise<void> {
     if (!read().enabled) return
     if (backup.size <= maxAttachmentSize) await sendBackup(to, backup)

@@ -101,7 +101,6 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** Requires disk space for the database and the missing files. */
   async function requireDiskSpace(entries: Archive['entries'], databaseSize: number): Promise<void> {
     let needed = databaseSize
     for (const { name, size } of entries.values()) {
@@ -227,7 +226,6 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** Migrates the restored database, and adapts it to this server. */
   function adapt(path: string, { key, isFromOtherServer }: CheckedBackup, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {
@@ -351,10 +349,7 @@ function warningsFor(missing: readonly string[], { key, isFromOtherServer }: Che
   return warnings
 }
 
-/**
- * Clients ignore records with a lower version than theirs. Each restored record therefore gets a higher version than it
- * has in the backup and in the replaced database, or a higher one than all records there if it was deleted.
- */
+/** Clients ignore lower record versions than theirs, so restored records get a higher one than in both databases. */
 function raiseVersions(next: Database): void {
   for (const [table, key, column] of clientVersionColumns) {
     next.exec(

@@ -52,7 +52,6 @@ export function createSchedule(
 
   /** Earliest time of the next attempt, an hour after a failure. */
   let notBefore = 0
-  /** Day of the last daily backup. */
   let lastDailyRun: string | undefined
   /** A daily backup has failed, and is retried at any time of day. */
   let isRetryPending = false

@@ -13,7 +13,7 @@ import { readSetting, writeSetting } from '../data/siteSettings'
 import { openZip } from '../files/zip'
 import { HttpError, notFound } from '../httpError'
 import type { Services } from '../services'
-import { inspectDatabase, rowCountOf } from './inspect'
+import { countRows, inspectDatabase } from './inspect'
 
 /** The beginning of a backup's file name. Only automatic backups are deleted automatically. */
 export type BackupOrigin = 'auto' | 'manual' | 'upload' | 'pre-restore'
@@ -116,8 +116,8 @@ export function createBackupStore({ settings, db, files }: Services) {
       size,
       type: 'db-only',
       createdAt: modifiedAt,
-      noteCount: rowCountOf(inspection, 'notes'),
-      notebookCount: rowCountOf(inspection, 'notebooks'),
+      noteCount: countRows(inspection, 'notes'),
+      notebookCount: countRows(inspection, 'notebooks'),
       schemaVersion: inspection.migrations.length,
     }
   }

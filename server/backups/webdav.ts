@@ -16,7 +16,6 @@ const passwordSetting = 'webdav.password.sealed'
 const statusSetting = 'webdav.status'
 const defaultFolder = 'sorna-note/backups'
 
-/** Uploads backups to the configured WebDAV server. */
 export function createWebDavChannel({ db, secrets }: Services) {
   const readSettings = () => parseStoredJson<StoredSettings | null>(readSetting(db, webDavSetting, 'null'))
 
@@ -86,16 +85,14 @@ export function createWebDavChannel({ db, secrets }: Services) {
     const { AuthType, createClient } = await import('webdav')
     const password = settings.password || (isStoredServer(settings) ? storedPassword() : '')
     const { endpoint, username } = settings
-    // The library doesn't encode passwords as UTF-8, and fails for Chinese ones. It replaces this header if the server
-    // requires digest authentication.
+    // The library doesn't encode passwords as UTF-8. For digest authentication, it replaces this header.
     const Authorization = `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`
     const client = createClient(endpoint, {
       authType: username ? AuthType.Digest : AuthType.None,
       ...(username && { username, password, headers: { Authorization } }),
     })
     const directory = directoryOf(settings)
-    // A small request first, since the first one fails if the server requires digest authentication. Also detects a refused
-    // password, which the library ignores.
+    // With digest authentication, the first request fails. It also finds refused passwords, which the library ignores.
     const propfindRequest = { method: 'PROPFIND', headers: { Depth: '0' } }
     const { status } = await client.customRequest(directory, propfindRequest).catch((error: Partial<Response>) => {
       if (error.status) return error

@@ -33,10 +33,7 @@ export function openDataFolder(dataFolder: string): void {
   }
 }
 
-/**
- * Provides a temporary folder where only the data folder is writable, as in containers: SQLite sorts large results in
- * temporary files. Call before the first database is opened, since SQLite reads TMPDIR only once.
- */
+/** SQLite sorts large results in temporary files. Call before opening the first database: it reads TMPDIR only once. */
 export function ensureTempFolder(dataFolder: string): void {
   try {
     accessSync(tmpdir(), constants.W_OK)
@@ -58,7 +55,6 @@ const swapFolder = (dataFolder: string) => join(dataFolder, 'change')
 
 export const nextKeyPath = (dataFolder: string) => join(swapFolder(dataFolder), 'secret.key')
 
-/** Creates the empty folder in which the next database is prepared. */
 export function beginDatabaseSwap(dataFolder: string): void {
   rmSync(swapFolder(dataFolder), { recursive: true, force: true })
   mkdirSync(swapFolder(dataFolder), { mode: 0o700 })
@@ -69,7 +65,7 @@ export function discardDatabaseSwap(dataFolder: string): void {
   rmSync(swapFolder(dataFolder), { recursive: true, force: true })
 }
 
-/** Content of `swap.json`. The swap is final once this file exists. */
+/** Content of `change.json`. The swap is final once this file exists. */
 interface DatabaseSwap {
   /** Path of the backup that is made of the old database. null: it is deleted. */
   oldGoesTo: string | null
@@ -124,7 +120,6 @@ export function finishDatabaseSwap(dataFolder: string): DatabaseSwapResult | und
   return result
 }
 
-/** Moves the database to `backupPath`, without its sessions. null: deletes it. */
 function backUpAndRemove(database: string, backupPath: string | null): void {
   if (!backupPath) {
     rmSync(database)
@@ -164,7 +159,6 @@ function flushToDisk(path: string): void {
   closeSync(file)
 }
 
-/** Counts files and bytes. Skips files that are deleted in the meantime. */
 export async function countFiles(folder: string): Promise<{ files: number; bytes: number }> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true })
   const sum = { files: 0, bytes: 0 }

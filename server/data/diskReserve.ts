@@ -23,7 +23,7 @@ const margin = 128 * 2 ** 10
 const pagesPerVacuum = 2000
 /** Bytes of text per transaction on a tight disk. */
 const maxTransactionSize = 2 ** 20
-const maxTextsPerTransaction = 100
+const maxTexts = 100
 /** Routes that may use the reserve, in addition to those with the method DELETE. */
 const reserveRoutes = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
 
@@ -45,12 +45,7 @@ const reservePath = (folder: string) => join(folder, 'reserve')
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0
 
 /** Maintains the reserve while the server runs. `initial`: the result of `releaseDiskReserve`. */
-export function maintainDiskReserve(
-  app: FastifyInstance,
-  db: Database,
-  folder: string,
-  initial: { size: number },
-): void {
+export function manageDiskReserve(app: FastifyInstance, db: Database, folder: string, initial: { size: number }): void {
   const path = reservePath(folder)
   /** Size to restore after the reserve was used. */
   let targetSize = initial.size
@@ -78,7 +73,6 @@ export function maintainDiskReserve(
     }
   }
 
-  /** Returns free pages of the database to the disk. */
   function shrinkDatabase(): void {
     try {
       db.pragma(`incremental_vacuum(${pagesPerVacuum})`)
@@ -139,10 +133,7 @@ export async function deleteTexts<T extends { size: number }>(
     size = 0
   }
   for (const text of texts) {
-    if (
-      portion.length === maxTextsPerTransaction ||
-      (isDiskTight && portion.length > 0 && size + text.size > maxTransactionSize)
-    )
+    if (portion.length === maxTexts || (isDiskTight && portion.length > 0 && size + text.size > maxTransactionSize))
       await deletePortion(false)
     portion.push(text)
     size += text.size
@@ -150,7 +141,6 @@ export async function deleteTexts<T extends { size: number }>(
   await deletePortion(true)
 }
 
-/** Whether the request may use the reserve: it deletes, moves to the trash, signs in or signs out. */
 function canUseReserve({ method, body, routeOptions: { url = '' } }: FastifyRequest): boolean {
   if (method === 'GET' || method === 'HEAD') return false
   const { isTrashed, action } = (body ?? {}) as { isTrashed?: unknown; action?: unknown }

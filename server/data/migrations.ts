@@ -7,10 +7,7 @@ export interface Migration {
   up: string | ((db: Database) => void)
 }
 
-/**
- * Times are `YYYY-MM-DD HH:MM:SS` in UTC, flags 0 or 1, ids UUIDs. `workspaceId` NULL is the personal space of `userId`.
- * Content has no cascading delete: `deleteAccount` decides what happens to it.
- */
+/** Times are `YYYY-MM-DD HH:MM:SS`, UTC. `workspaceId` NULL: personal. Content has no cascade, see `deleteAccount`. */
 const accounts = `
   CREATE TABLE users (
     id TEXT PRIMARY KEY,
@@ -173,10 +170,7 @@ const foldersAndSearch = `
   CREATE INDEX block_patches_by_note ON block_patches(noteId, version);
 `
 
-/**
- * Notes outside all folders have no `notebookId`; responses compute the value that clients expect. A trigger removes
- * deleted notes from the search index.
- */
+/** Responses compute the `notebookId` that clients expect for notes outside all folders. */
 const notesWithoutFolder = `
   ALTER TABLE notes ALTER COLUMN notebookId DROP NOT NULL;
   WITH RECURSIVE loose(id) AS (
@@ -609,7 +603,6 @@ const noteLinks = `
   CREATE INDEX note_links_by_target ON note_links(targetNoteId, targetBlockId);
 `
 
-/** Icons that each user has chosen for notes. */
 const noteIcons = `
   CREATE TABLE note_icons (
     userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
@@ -684,10 +677,7 @@ const noteComments = `
   CREATE INDEX note_comments_by_user ON note_comments(userId);
 `
 
-/**
- * Links are kept when their note is deleted, so that their creator can still remove them. `seal` is part of all signatures
- * for the link's guests: changing it invalidates them.
- */
+/** Links outlast their note, so that their creator can remove them. Changing `seal` invalidates guests' signatures. */
 const noteShares = `
   CREATE TABLE note_shares (
     id TEXT PRIMARY KEY,
@@ -713,10 +703,7 @@ const noteShares = `
   ) WITHOUT ROWID;
 `
 
-/**
- * The file library. `isDirect`: uploaded in the library, not in a note. `freeSince`: when the last reference was removed;
- * the file is kept for a while, since that may be undone.
- */
+/** `isDirect`: uploaded in the library, not in a note. `freeSince`: when the last reference was removed. */
 const fileLibrary = `
   CREATE TABLE attachment_folders (
     id TEXT PRIMARY KEY,
@@ -874,10 +861,7 @@ const keptFiles = `
 /** Files on the disk whose records aren't stored yet. */
 const arrivingFiles = 'CREATE TABLE arriving_files (id TEXT PRIMARY KEY) WITHOUT ROWID'
 
-/**
- * Imports of packages. `import_changes`: the records that an import created (`before` NULL) or changed, with their state
- * afterwards, for undo. `import_origins`: source, original content and stored content of each imported record.
- */
+/** `import_changes`: created (`before` NULL) and changed records, for undo. `import_origins`: source of each record. */
 const packageImports = `
   CREATE TABLE import_batches (
     id TEXT PRIMARY KEY,
@@ -954,10 +938,7 @@ const imageJobs = `
   CREATE INDEX image_jobs_by_user ON image_jobs(userId, createdAt);
 `
 
-/**
- * The note of each file in a synchronized folder, per user, with the text and title that the last import stored. Rows are
- * kept when a note is no longer synchronized.
- */
+/** Text and title are those that the last import stored. Rows are kept when a note is no longer synchronized. */
 const syncSources = `
   CREATE TABLE sync_sources (
     userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
@@ -1042,7 +1023,6 @@ const noteChanges = `
   )}
 `
 
-/** SQL of a trigger that adds the notes to the change log. */
 function createNoteLogTrigger(trigger: string, noteIds: string): string {
   return `CREATE TRIGGER ${trigger} BEGIN
     INSERT INTO note_changes (space, noteId)
@@ -1050,10 +1030,7 @@ function createNoteLogTrigger(trigger: string, noteIds: string): string {
   END;`
 }
 
-/**
- * Yjs documents of Markdown notes: `state`, and the updates since. `isAhead` 1: the document has text that isn't in the
- * note's row yet, last written by `writerId`.
- */
+/** `state` and the updates since. `isAhead` 1: the document has text by `writerId` that isn't in the note's row yet. */
 const noteDocuments = `
   CREATE TABLE note_documents (
     noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
@@ -1220,10 +1197,7 @@ const returningMembersByRole = `
   UPDATE OR REPLACE node_grants SET kind = 'member' WHERE kind = 'override' AND node LIKE 'note:%';
 `
 
-/**
- * `isSeen`: the user could see the workspace's invitation codes and links when they left or lost rights. Assumed for
- * existing rows.
- */
+/** `isSeen`: the user could see the workspace's invitation codes and links. Assumed for existing rows. */
 const seenInvitations = `
   ALTER TABLE invitation_limits ADD COLUMN isSeen INTEGER NOT NULL DEFAULT 0;
   UPDATE invitation_limits SET isSeen = 1;
@@ -1243,10 +1217,7 @@ function createSeenTrigger(trigger: string): string {
   END;`
 }
 
-/**
- * Files that deleted notes and tasks showed. A client may still have the text and save it as a new note, which then shows
- * these files, but none that the text referred to without permission.
- */
+/** A client may still have the text of a deleted note and save it as a new one, which then shows these files. */
 const goneFileUses = `
   CREATE TABLE gone_file_uses (
     thing TEXT NOT NULL,
@@ -1265,10 +1236,7 @@ const goneFileUses = `
   END;
 `
 
-/**
- * A covering index for lists and trees, since rows with texts are a hundred times as large. Folders are added to the
- * change log by their tree keys.
- */
+/** A covering index for lists and trees, since rows with texts are a hundred times as large. */
 const listedSpaces = `
   CREATE INDEX notes_listed ON notes(
     COALESCE(workspaceId, userId), id, workspaceId, userId, treeParent, notebookId, title, substr(contentText, 1, 100),

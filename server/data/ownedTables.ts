@@ -14,7 +14,6 @@ interface StepParameters {
   receiver: string
 }
 
-/** SQL with the names of `StepParameters` as parameters, or a function. */
 type Step = string | ((db: Database, parameters: StepParameters) => void)
 
 interface OwnershipRules {
@@ -22,25 +21,22 @@ interface OwnershipRules {
   workspaceDeleted: Step
   /** No other account receives the data: personal rows are deleted. */
   accountDeleted: Step
-  /** The account is deleted, and another one receives its data. */
   accountTransferred: Step
 }
 
 /** A foreign key deletes the rows, or clears their owner. */
-const byForeignKey = ''
+const cascade = ''
 const personal: OwnershipRules = {
-  workspaceDeleted: byForeignKey,
-  accountDeleted: byForeignKey,
-  accountTransferred: byForeignKey,
+  workspaceDeleted: cascade,
+  accountDeleted: cascade,
+  accountTransferred: cascade,
 }
 
 const belongsToUser = `(userId = @user AND workspaceId IS NULL)
   OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner')`
-/** Folders and notes of `@user`, also in the workspaces that they own. */
 export const ownedNodes = `SELECT 'notebook:' || id FROM notebooks WHERE ${belongsToUser}
   UNION ALL SELECT 'note:' || id FROM notes WHERE ${belongsToUser}`
 
-/** Comments on others' notes stay, with the name of their author. */
 const keepAuthorName = `UPDATE note_comments SET userId = NULL,
   guestName = (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user) WHERE userId = @user`
 
@@ -75,7 +71,7 @@ export const ownedTables: Readonly<Record<string, OwnershipRules>> = {
   disabled_features: personal,
   invitation_limits: personal,
   sign_in_places: personal,
-  note_comments: { workspaceDeleted: byForeignKey, accountDeleted: keepAuthorName, accountTransferred: keepAuthorName },
+  note_comments: { workspaceDeleted: cascade, accountDeleted: keepAuthorName, accountTransferred: keepAuthorName },
   note_shares: {
     ...personal,
     // Links that the owner made stay valid.
@@ -222,10 +218,7 @@ function reassignFiles(db: Database, { user, receiver }: StepParameters): void {
   }
 }
 
-/**
- * Call in a transaction. Without a receiver, all personal content is deleted, and so are the user's own workspaces. Call
- * `removeDeletedFiles` afterwards, which deletes unused files from the disk.
- */
+/** Call in a transaction, and `removeDeletedFiles` afterwards. Without a receiver, personal content is deleted. */
 export function deleteAccount(db: Database, user: string, receiver?: string): void {
   if (!receiver) {
     const owned = db.prepare("SELECT workspaceId FROM workspace_members WHERE userId = ? AND role = 'owner'")

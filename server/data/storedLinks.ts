@@ -19,7 +19,6 @@ interface TextNode {
   content?: TextNode[]
 }
 
-/** A link in the excerpt that the note list shows: its text there, and the id of the linked note. */
 type ListedLink = [text: string, noteId: string]
 
 const id = '([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})'

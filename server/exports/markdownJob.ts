@@ -30,7 +30,7 @@ import {
 import { eachAttachment, isRelativeUrl } from '@/export/attachmentUrls'
 import { replaceInSteps, splitText } from '@/export/longTexts'
 import { createYieldToMain } from '@/lib/yieldToMain'
-import { isReferenceRefused } from '../files/fileUses'
+import { isFileRefused } from '../files/fileUses'
 import { stageDownload } from '../files/stagedDownloads'
 import { writeZip, type ZipPart } from '../files/zip'
 import { forbidden, HttpError, invalid, localizerFor, notFound, toErrorResponse } from '../httpError'
@@ -111,15 +111,14 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       void withSlot(user.id, () => run(job))
       return status
     } catch (error) {
-      await deleteRequestFiles(source)
+      await discard(source)
       throw error
     } finally {
       release()
     }
   }
 
-  const deleteRequestFiles = (source: string) =>
-    Promise.all([source, titlesPath(source)].map((path) => rm(path, { force: true })))
+  const discard = (source: string) => Promise.all([source, titlesPath(source)].map((path) => rm(path, { force: true })))
 
   function getStatus(user: SignedInUser, id: string): MarkdownExportJob {
     const job = jobs.get(id)
@@ -206,7 +205,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       await rm(target, { force: true }).catch(() => {})
       Object.assign(status, { message: toErrorResponse(error as FastifyError, request).error, state: 'error' })
     } finally {
-      await deleteRequestFiles(source).catch(() => {})
+      await discard(source).catch(() => {})
       retainJob(job.user.id, () => jobs.delete(status.id))
     }
   }
@@ -224,17 +223,15 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const findFolderNames = createFolderNameLookup(user)
 
     /** Folder and path of each note, in their order. `linkedNotes`: by id. */
-    const noteLocations: { archiveFolder: ArchiveFolder; path: string }[] = []
+    const noteLocations: { folder: ArchiveFolder; path: string }[] = []
     const linkedNotes = new Map<string, LinkedFile>()
     const pause = createYieldToMain()
     for await (const line of createInterface({ input: createReadStream(titlesPath(source)) })) {
       const { id, title, notebookName } = parseStoredJson<NoteHeader>(line)
-      const archiveFolder = isFlat
-        ? rootFolder
-        : folders.open(notebookName || localize({ en: 'Uncategorized', zh: '未分类' }))
-      const name = archiveFolder.addNote(sanitizeFileName(title, localize({ en: 'Untitled note', zh: '无标题笔记' })))
-      const path = folderPrefix(archiveFolder) + name
-      noteLocations.push({ archiveFolder, path })
+      const folder = isFlat ? rootFolder : folders.open(notebookName || localize({ en: 'Uncategorized', zh: '未分类' }))
+      const name = folder.addNote(sanitizeFileName(title, localize({ en: 'Untitled note', zh: '无标题笔记' })))
+      const path = folderPrefix(folder) + name
+      noteLocations.push({ folder, path })
       if (id && !linkedNotes.has(id)) linkedNotes.set(id, { file: path, title })
       await pause()
     }
@@ -242,8 +239,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     async function* parts(): AsyncGenerator<ZipPart> {
       for await (const note of readNotes(source)) {
         formats.count(note.contentFormat)
-        const { archiveFolder, path } = noteLocations[status.current] as (typeof noteLocations)[number]
-        const pathPrefix = folderPrefix(archiveFolder)
+        const { folder, path } = noteLocations[status.current] as (typeof noteLocations)[number]
+        const pathPrefix = folderPrefix(folder)
         const parentNames = findFolderNames(note.id)
         function addFailure(src: string, error: string): void {
           images.failed += 1
@@ -251,7 +248,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })
         }
         for (const { relPath, base64 } of note.inlineAssets) {
-          if (archiveFolder.reserveAssetPath(relPath, relPath.slice('assets/'.length)) !== relPath)
+          if (folder.reserveAssetPath(relPath, relPath.slice('assets/'.length)) !== relPath)
             addFailure(relPath, 'name taken')
           else yield { name: pathPrefix + relPath, bytes: Buffer.from(base64, 'base64') }
         }
@@ -265,7 +262,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
             const { id } = mention
             if (seen.has(id) || !isRelativeUrl(mention)) continue
             seen.add(id)
-            const existingPath = archiveFolder.pathOf(id)
+            const existingPath = folder.pathOf(id)
             const file = existingPath ? undefined : await fileFor(user, id, note.id)
             if (!existingPath && !file) {
               addFailure(`/api/attachments/${id}`, 'HTTP 404')
@@ -278,11 +275,11 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
               continue
             }
             if (file) {
-              const relPath = archiveFolder.reserveAssetPath(id, sanitizeFileName(assetName(file), id))
+              const relPath = folder.reserveAssetPath(id, sanitizeFileName(assetName(file), id))
               images.ok += 1
               yield { name: pathPrefix + relPath, path: await files.localPath(id) }
             }
-            places.set(id, getAssetUrl(archiveFolder.pathOf(id) as string))
+            places.set(id, getAssetUrl(folder.pathOf(id) as string))
           }
           const withFiles = await replaceInSteps(piece, eachAttachment(piece), (mention) =>
             isRelativeUrl(mention) ? (places.get(mention.id) ?? `/api/attachments/${mention.id}`) : null,
@@ -295,7 +292,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
           id: note.id,
           title: note.title,
           file: path,
-          folders: parentNames.length > 0 ? parentNames : [archiveFolder.name || path],
+          folders: parentNames.length > 0 ? parentNames : [folder.name || path],
           ...(linkForms && { links: linkForms }),
         })
         // As a stream, so that the next note is only read once this one is written.
@@ -315,13 +312,13 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     if (images.failed === 0) return {}
     const failureTexts = images.failures.slice(0, maxNamedFailures).map(describeMissingFile)
     const count = images.failed
-    const introduction = localize({
+    const intro = localize({
       en: `${count === 1 ? '1 file is missing; its link was' : `${count} files are missing; their links were`} kept:`,
       zh: `有 ${count} 个文件无法导出，已保留原链接：`,
     })
     return {
       warnings: count,
-      message: [introduction, ...failureTexts, ...(count > maxNamedFailures ? ['…'] : [])].join('\n'),
+      message: [intro, ...failureTexts, ...(count > maxNamedFailures ? ['…'] : [])].join('\n'),
     }
   }
 
@@ -338,11 +335,9 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     return (noteId) => findNames(findNoteHead(db, noteId)?.notebookId)
   }
 
-  /** The file if the user may download it, the note shows it and it exists. */
   async function fileFor(user: SignedInUser, id: string, noteId: string): Promise<StoredFile | undefined> {
     const file = findFile.get(id) as StoredFile | undefined
-    if (!file || access.fileRight(user, id) !== 'download' || isReferenceRefused(db, 'noteId', noteId, id))
-      return undefined
+    if (!file || access.fileRight(user, id) !== 'download' || isFileRefused(db, 'noteId', noteId, id)) return undefined
     const stats = await stat(await files.localPath(id)).catch(() => undefined)
     return stats?.isFile() ? file : undefined
   }

@@ -127,20 +127,14 @@ export function createPackages({ settings, db, access, files, documents, schedul
     const includedNodes = notebook && findNodes(snapshot, notebook)
     const isExported = (key: NodeKey) => rightsOn(key)?.mayDownload === true && (includedNodes?.has(key) ?? true)
 
-    function findExportedIds(
-      table: 'notebooks' | 'notes',
-      deletedColumn: string,
-      toKey: (id: string) => NodeKey,
-    ): string[] {
+    function findIds(table: 'notebooks' | 'notes', deleted: string, toKey: (id: string) => NodeKey): string[] {
       const { where, values } = access.rowFilter(user, space, 'read', { table })
-      const all = snapshot.prepare(
-        `SELECT id FROM ${table} WHERE ${where} AND ${deletedColumn} = 0 ORDER BY sortOrder, id`,
-      )
+      const all = snapshot.prepare(`SELECT id FROM ${table} WHERE ${where} AND ${deleted} = 0 ORDER BY sortOrder, id`)
       return (all.pluck().all(...values) as string[]).filter((id) => isExported(toKey(id)))
     }
 
-    const notebookIds = findExportedIds('notebooks', 'isDeleted', notebookKey)
-    const noteIds = findExportedIds('notes', 'isTrashed', noteKey)
+    const notebookIds = findIds('notebooks', 'isDeleted', notebookKey)
+    const noteIds = findIds('notes', 'isTrashed', noteKey)
     const nodes = new Set<string>([...notebookIds.map(notebookKey), ...noteIds.map(noteKey)])
 
     function withExportedParent<T extends { parent: NodeKey | null }>(row: T): T {
@@ -263,12 +257,12 @@ export function createPackages({ settings, db, access, files, documents, schedul
 
   /** Members with the names that identify them on other servers, their roles and grants. */
   function readPermissions({ workspaceId }: Resource): PackagePermissions {
-    function grantsOn(table: 'notebooks' | 'notes', deletedColumn: string) {
+    function grantsOn(table: 'notebooks' | 'notes', deleted: string) {
       return db
         .prepare(
           `SELECT node_grants.userId AS sourceUserId, ${table}.id AS thing, right, mayDownload, mayReshare
            FROM node_grants JOIN ${table} ON node = '${table.slice(0, -1)}:' || ${table}.id
-           WHERE workspaceId = ? AND ${deletedColumn} = 0 AND source <> 'publication'
+           WHERE workspaceId = ? AND ${deleted} = 0 AND source <> 'publication'
              AND (isAway = 0 OR right = 'none')
              AND (kind = 'override' OR NOT EXISTS (
                SELECT 1 FROM node_grants AS nearer
@@ -297,7 +291,6 @@ export function createPackages({ settings, db, access, files, documents, schedul
   return { pack }
 }
 
-/** Lists missing files with the title of a note that shows them. */
 function describeMissingFiles(
   snapshot: Database,
   exportedFiles: readonly PackageFile[],

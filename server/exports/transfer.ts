@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { replaceIds } from '@/lib/replaceIds'
-import { findReferencedFiles, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
+import { fileIdsIn, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { createPendingFiles } from '../files/pendingFiles'
 import { HttpError, type Localize, type LocalizedText } from '../httpError'
 import { confirmProvisional, markProvisional, rollBackProvisional } from '../imports/provisionalRecords'
@@ -69,7 +69,7 @@ export function createTransfers(services: Services, library: Library) {
   async function checkTransfer({ user, locked }: TransferContext, request: NoteTransferRequest): Promise<CheckResult> {
     const blockers: CheckResult['blockers'] = []
     const reportedTexts = new Set<string>()
-    function addBlocker(code: string, en: string, zh: string): void {
+    function block(code: string, en: string, zh: string): void {
       if (reportedTexts.has(en) || reportedTexts.size >= maxBlockers) return
       reportedTexts.add(en)
       blockers.push({ code, text: { en, zh } })
@@ -78,40 +78,32 @@ export function createTransfers(services: Services, library: Library) {
     const folder = findNotebook(db, request.targetNotebookId)
     const target = folder && !folder.isDeleted && isSameSpace(folder, space) ? folder : undefined
     if (!target || !access.may(user, 'write', target)) {
-      addBlocker('TARGET_FORBIDDEN', 'You may not write in the chosen folder.', '你没有目标笔记本的写入权限')
+      block('TARGET_FORBIDDEN', 'You may not write in the chosen folder.', '你没有目标笔记本的写入权限')
     } else if (locked.has(target.id)) {
-      addBlocker('TARGET_LOCKED', 'The chosen folder is locked. Open it first.', '目标笔记本已锁定，请先解锁')
+      block('TARGET_LOCKED', 'The chosen folder is locked. Open it first.', '目标笔记本已锁定，请先解锁')
     }
     const notes: SourceNote[] = []
     function checkNote(id: string): void {
       const note = findSource(id)
       if (!note || note.isTrashed || !access.may(user, 'read', note)) {
-        addBlocker('SOURCE_NOT_FOUND', 'A chosen note no longer exists.', '所选笔记中有一篇已不存在')
+        block('SOURCE_NOT_FOUND', 'A chosen note no longer exists.', '所选笔记中有一篇已不存在')
       } else if (note.notebookId && locked.has(note.notebookId)) {
-        addBlocker(
-          'SOURCE_FOLDER_LOCKED',
-          'A chosen note lies in a locked folder.',
-          '所选笔记中有一篇位于已锁定的文件夹',
-        )
+        block('SOURCE_FOLDER_LOCKED', 'A chosen note lies in a locked folder.', '所选笔记中有一篇位于已锁定的文件夹')
       } else {
         notes.push(note)
         const title = note.title || '—'
         if (isSameSpace(note, space)) {
-          addBlocker('SAME_SPACE', `“${title}” is in the chosen space already.`, `「${title}」已在目标空间中`)
+          block('SAME_SPACE', `“${title}” is in the chosen space already.`, `「${title}」已在目标空间中`)
         } else if (!access.mayDownload(user, note)) {
-          addBlocker('SOURCE_FORBIDDEN', `“${title}” may not be copied.`, `你没有带走「${title}」的权限`)
+          block('SOURCE_FORBIDDEN', `“${title}” may not be copied.`, `你没有带走「${title}」的权限`)
         } else if (request.mode === 'move' && !access.may(user, 'maintain', note)) {
-          addBlocker(
+          block(
             'SOURCE_FORBIDDEN',
             `You may not move “${title}”, only copy it.`,
             `你没有移动「${title}」的权限，只能复制`,
           )
         } else if (request.mode === 'move' && note.isLocked) {
-          addBlocker(
-            'SOURCE_LOCKED',
-            `“${title}” is locked. Unlock it before moving.`,
-            `「${title}」已锁定，请先解锁再移动`,
-          )
+          block('SOURCE_LOCKED', `“${title}” is locked. Unlock it before moving.`, `「${title}」已锁定，请先解锁再移动`)
         }
       }
     }
@@ -125,7 +117,7 @@ export function createTransfers(services: Services, library: Library) {
       for (const { id } of portion) {
         const note = library.find(id)
         const { shown } = note ? inheritedFilesOf(db, note) : { shown: new Set<string>() }
-        for (const id of findReferencedFiles(note?.content ?? '')) if (shown.has(id)) fileIds.add(id)
+        for (const id of fileIdsIn(note?.content ?? '')) if (shown.has(id)) fileIds.add(id)
       }
     }
     await scheduler.runInPortions(user.id, notes, collect, sizeOf)
@@ -345,7 +337,7 @@ export function createTransfers(services: Services, library: Library) {
           ...location,
         })
         nextSortOrder += 1
-        for (const file of findReferencedFiles(content)) if (copiedFileIds.has(file)) assignFile.run(id, file)
+        for (const file of fileIdsIn(content)) if (copiedFileIds.has(file)) assignFile.run(id, file)
         copyIcon.run(id, note.id, user.id)
         if (request.includeTags) addTagsByName(db, location, id, noteTags(db, note.id))
       }

@@ -88,10 +88,7 @@ export function createAttachments(services: Services) {
     return secrets.mac('file', [id, exp, scope, user].filter(Boolean).join(' '))
   }
 
-  /**
-   * Valid for one to two days. The URL only changes once a day, so that browsers can cache the file. Doesn't check whether
-   * the file exists.
-   */
+  /** The URL only changes once a day, so that browsers can cache the file. Doesn't check whether the file exists. */
   function signedUrl(id: string, scope: Scope, user?: string): string {
     const exp = String((Math.floor(Date.now() / 1000 / secondsPerDay) + 2) * secondsPerDay)
     const url = `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, scope, user)}&scope=${scope}`
@@ -121,10 +118,7 @@ export function createAttachments(services: Services) {
     return access.fileRight({ id: user, token }, id)
   }
 
-  /**
-   * A URL for anyone, without an expiry date. It ends when this user may no longer download the file, or when the file's
-   * note gets another owner.
-   */
+  /** A URL without expiry. It ends when this user may no longer download the file, or its note gets another owner. */
   function directUrl(id: string, user: Principal): string {
     return `/api/attachments/${id}?user=${user.id}&sig=${directSignature(id, user.id)}&scope=direct`
   }
@@ -246,10 +240,7 @@ export function createAttachments(services: Services) {
     return { ...fields, accessUrls: signedUrlsFor(user, [id]) }
   }
 
-  /**
-   * Sends the file if the URL's signature or the signed-in user has the right to it. Readers without the right to download
-   * only get images, video and audio, for display.
-   */
+  /** Readers without the right to download only get images, video and audio, for display. */
   function serve(request: FastifyRequest, reply: FastifyReply, id: string) {
     const query = request.query as Signature & { download?: string; size?: string }
     const isDownload = query.download === '1'
@@ -296,10 +287,7 @@ export function categoryOf(mimeType: string): Attachment['category'] {
   return mimeType.startsWith('image/') ? 'image' : 'file'
 }
 
-/**
- * Deletes the files of deleted records from the disk. Failures are retried at the next start of the server. Files that the
- * backup before a restore needs are kept.
- */
+/** Failures are retried at the next start of the server. Files that the backup before a restore needs are kept. */
 export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'files'>): Promise<void> {
   const deleted = db
     .prepare('SELECT id FROM gone_files WHERE id NOT IN (SELECT id FROM kept_files)')

@@ -144,10 +144,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
   return { report, replaceMissing, removeDangling }
 }
 
-/**
- * The ids of this server's files that the text refers to. URLs of other sorna-note servers have the same paths and are left
- * out. `hosts`: the host names of this server.
- */
+/** URLs of other sorna-note servers have the same paths and are left out. `hosts`: the host names of this server. */
 function localFileIdsIn(text: string, hosts: ReadonlySet<string>): string[] {
   const found = new Set<string>()
   for (const match of text.matchAll(fileUrlPattern)) {

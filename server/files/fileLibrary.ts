@@ -72,7 +72,6 @@ interface FileUse {
   notebookIcon: string | null
 }
 
-/** Lists the files of a space that a user may see. */
 export function createFileLibrary({ db, access }: Services, { signedUrlsFor, directUrl }: Attachments) {
   /** The user's own files, those of readable notes, and the workspace's. Files of notes in `locked` folders are left out. */
   function visibleInSpace(user: Principal, space: Resource, locked: ReadonlySet<string>): Condition {

@@ -200,7 +200,6 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return { ok: missing.length + errors.length === 0, checked: rows.length, total, exists, missing, errors }
   }
 
-  /** Throws if the configured bucket can't be written. */
   async function test(): Promise<void> {
     const id = saveConfiguredBucket()
     if (!id) throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')

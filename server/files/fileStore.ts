@@ -105,7 +105,6 @@ export function createFileStore(dataFolder: string) {
     await remote?.remove(id)
   }
 
-  /** The first bytes as latin1. */
   const readStart = async (id: string, length: number) => readFirstBytes(await localPath(id), length)
 
   /** Bytes. 0 if the file is missing. */
@@ -113,16 +112,13 @@ export function createFileStore(dataFolder: string) {
     return (await stat(diskPath(id)).catch(() => undefined))?.size ?? remote?.sizeOf(id) ?? 0
   }
 
-  /** Returns the relative path of the picture's thumbnail. `createThumbnail` creates it at the first request. */
-  async function ensureThumbnail(
-    id: string,
-    createThumbnail: (from: string, to: string) => Promise<void>,
-  ): Promise<string> {
+  /** Returns the relative path of the picture's thumbnail. `create` creates it at the first request. */
+  async function ensureThumbnail(id: string, create: (from: string, to: string) => Promise<void>): Promise<string> {
     const path = join(folder, relativeThumbnailPath(id))
     if (!existsSync(path)) {
       const tempPath = join(incomingFolder, randomUUID())
       try {
-        await createThumbnail(await localPath(id), tempPath)
+        await create(await localPath(id), tempPath)
         await mkdir(dirname(path), { recursive: true })
         await rename(tempPath, path)
       } finally {
@@ -152,7 +148,7 @@ export function createFileStore(dataFolder: string) {
 
   /** Deletes cached copies that weren't used for `age` milliseconds. `isInBucket`: whether the file is also in a bucket. */
   async function deleteUnusedCopies(age: number, isInBucket: (id: string) => boolean): Promise<void> {
-    // Only the folders of stored files have two characters; `ensureThumbnail` and `incomingFolder` are skipped.
+    // Only the folders of stored files have two characters: thumbnails and `incomingFolder` are skipped.
     for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
       for (const id of (await readdir(join(folder, group))).filter(isInBucket)) {
         const { atimeMs, mtimeMs } = await stat(diskPath(id))

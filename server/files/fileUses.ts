@@ -26,10 +26,7 @@ export const filesOfNote = `
   SELECT attachmentId FROM file_uses WHERE noteId = @noteId
   UNION SELECT id FROM attachments WHERE noteId = @noteId AND isNamed = 0`
 
-/**
- * SQL, one query per kind of resource: the resources that show the file `@id`. Users with the right `needed` on one of them
- * may read the file. Each kind has its own column in `file_uses`.
- */
+/** One query per kind of resource. Users with the right `needed` on one that shows the file `@id` may read it. */
 export const resourcesWithFile: readonly string[] = [
   `SELECT userId, workspaceId, 'note:' || id AS node, 'read' AS needed FROM notes WHERE id IN (
      SELECT noteId FROM file_uses WHERE attachmentId = @id
@@ -61,7 +58,7 @@ export function isFileInUse(db: Database, id: string): boolean {
 }
 
 /** The ids of all files that a text refers to. There may be hundreds of thousands. */
-export const findReferencedFiles = createIncrementalReader<Set<string>>(function* (text) {
+export const fileIdsIn = createIncrementalReader<Set<string>>(function* (text) {
   const ids = new Set<string>()
   for (let from = 0; from < text.length; from += searchStep) {
     if (from > 0) yield
@@ -87,9 +84,8 @@ type ResourceColumn = 'noteId' | 'taskId'
 type TextSource = Partial<Record<ResourceColumn, string>>
 
 /**
- * Records which files a text shows after a save. A reference is checked when it is added, and only counts if its author
- * may read the file: otherwise users could open any file by its id. Refused references are never checked again: the
- * next save by a user with the right to the file would open it to the author of the reference.
+ * A reference only counts if its author may read the file: otherwise users could open any file by its id. Refused ones
+ * aren't checked again: a save by a user with the right would open the file to the first author.
  */
 export function recordFileUses(
   { db, access }: FileServices,
@@ -104,8 +100,8 @@ export function recordFileUses(
     )
   }
 
-  const referenced = findReferencedFiles(after)
-  const referencedBefore = before === after ? referenced : findReferencedFiles(before)
+  const referenced = fileIdsIn(after)
+  const referencedBefore = before === after ? referenced : fileIdsIn(before)
   const shown = findFileIds('file_uses')
   if (referenced.size === 0 && referencedBefore.size === 0 && shown.size === 0) return
   const refused = findFileIds('refused_files')
@@ -146,18 +142,15 @@ function findExistingFiles(db: Database, ...referenced: readonly ReadonlySet<str
 }
 
 /** For a text that was generated from tasks: the files in it that tasks of the space show. */
-export function findFilesShownByTasks(db: Database, space: Space, text: string): string[] {
+export function findTaskFiles(db: Database, space: Space, text: string): string[] {
   const find = db.prepare(
     `SELECT 1 FROM file_uses JOIN tasks ON tasks.id = taskId
      WHERE attachmentId = ? AND ${spaceFilter(space, 'tasks.')} LIMIT 1`,
   )
-  return [...findReferencedFiles(text)].filter((id) => find.get(id, spaceValue(space)))
+  return [...fileIdsIn(text)].filter((id) => find.get(id, spaceValue(space)))
 }
 
-/**
- * For a new task with text of a note or of another task, which another user may have written. The task shows the files that
- * the source shows and that its author may share.
- */
+/** A task with text of a note or another task only shows those of its files that its author may share. */
 export function inheritedFilesForTask(services: FileServices, writer: Principal, text: string, from: TextSource) {
   const shown = findFilesShownIn(services.db, from).filter((id) => mayShow(services, writer, 'taskId', '', id))
   return inheritedFilesFrom(text, shown)
@@ -174,7 +167,7 @@ export function findFilesShownIn(db: Database, { noteId, taskId }: TextSource): 
 }
 
 /** Whether the reference was refused. The file's owner still sees it in the text, but exports and copies leave it out. */
-export function isReferenceRefused(db: Database, column: ResourceColumn, resourceId: string, id: string): boolean {
+export function isFileRefused(db: Database, column: ResourceColumn, resourceId: string, id: string): boolean {
   const has = (table: string) =>
     !!db.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ? AND attachmentId = ?`).get(resourceId, id)
   return has('refused_files') && !has('file_uses')
@@ -216,12 +209,12 @@ function mayShow(
 export function inheritedFilesOf(db: Database, { id, content }: { id: string; content: string }): InheritedFiles {
   const refused = db.prepare('SELECT attachmentId FROM refused_files WHERE noteId = ?').pluck().all(id) as string[]
   const shown = db.prepare(filesOfNote).pluck().all({ noteId: id }) as string[]
-  return { referenced: new Set([...findReferencedFiles(content), ...refused]), shown: new Set(shown) }
+  return { referenced: new Set([...fileIdsIn(content), ...refused]), shown: new Set(shown) }
 }
 
 /** For an imported text, with the files that were imported with it. */
 export function inheritedFilesFrom(text: string, shown: Iterable<string> = []): InheritedFiles {
-  return { referenced: findReferencedFiles(text), shown: new Set(shown) }
+  return { referenced: fileIdsIn(text), shown: new Set(shown) }
 }
 
 /** Whether texts display the file itself. Also true for deleted files, so that requests for them get 404. */

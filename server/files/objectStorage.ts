@@ -13,7 +13,6 @@ interface StorageSettings {
   secretAccessKey: string
   /** The bucket's name is part of the path, not of the host name. */
   usePathStyle: boolean
-  /** Whether hosts in private networks are allowed: only for administrators. */
   allowPrivateNetwork: boolean
 }
 
@@ -72,14 +71,12 @@ export async function openObjectStorage(settings: StorageSettings) {
     await client.send(command).catch(throwStorageError)
   }
 
-  /** undefined: the object doesn't exist. */
   function download(Key: string): Promise<Readable | undefined> {
     return ignoreNotFound(async () =>
       Readable.from(translateErrors((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
     )
   }
 
-  /** undefined: the object doesn't exist. */
   function sizeOf(Key: string): Promise<number | undefined> {
     return ignoreNotFound(
       async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), withTimeout())).ContentLength ?? 0,

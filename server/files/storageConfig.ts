@@ -7,7 +7,6 @@ import type { Services } from '../services'
 
 export const storageConfigSetting = 'storage.bucket'
 export const storageSecretSetting = 'storage.secret.sealed'
-/** The fields that identify the bucket and its account, besides the secret. */
 export const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
 
 /** The administrator's settings, or else those of the environment variables. */

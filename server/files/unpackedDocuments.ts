@@ -2,10 +2,7 @@ import { constants, inflateRawSync } from 'node:zlib'
 import { fromBufferPromise } from 'yauzl'
 import { codeOf } from '@/lib/errors'
 
-/*
- * Protects the readers of `documentText.ts` against documents that inflate to gigabytes ("zip bombs"). Only counts parts
- * that the readers inflate for text. Runs in their worker thread.
- */
+/* Protects the readers of `documentText.ts` against documents that inflate to gigabytes ("zip bombs"). */
 
 /** Bytes. A book of a thousand pages has a few megabytes of text, fonts and drawings. */
 const maxUnpacked = 64 * 2 ** 20
@@ -42,18 +39,15 @@ function isOversizedPdf(document: Buffer): boolean {
   let searchedUntil = 0
   for (let end = document.indexOf('stream'); end !== -1; end = document.indexOf('stream', end + 6)) {
     if (document.toString('latin1', end - 3, end) !== 'end') {
-      const precedingText = document.toString('latin1', searchedUntil, end)
-      for (const number of findTextObjects(precedingText)) textObjects.add(number)
-      const dictionaryStart = precedingText.lastIndexOf('obj')
-      const dictionary = precedingText.slice(dictionaryStart)
+      const before = document.toString('latin1', searchedUntil, end)
+      for (const number of findTextObjects(before)) textObjects.add(number)
+      const dictionaryStart = before.lastIndexOf('obj')
+      const dictionary = before.slice(dictionaryStart)
       const start = document.indexOf('\n', end) + 1
       const isObjectStream = objectStreamKey.test(dictionary)
       if (!isObjectStream && isPicture(dictionary)) {
         pictures.push({
-          number: Number.parseInt(
-            /\d+\s+\d+\s*$/.exec(precedingText.slice(0, dictionaryStart).slice(-40))?.[0] ?? '',
-            10,
-          ),
+          number: Number.parseInt(/\d+\s+\d+\s*$/.exec(before.slice(0, dictionaryStart).slice(-40))?.[0] ?? '', 10),
           start,
         })
       } else {
@@ -78,10 +72,7 @@ function isPicture(dictionary: string): boolean {
   return kinds.length > 0 && kinds.every(([, kind = '']) => image.test(kind))
 }
 
-/**
- * Object numbers of streams that are read for text. Searches with and without comments: whether a % begins one or belongs
- * to a string is only known after parsing.
- */
+/** Object numbers of streams read for text. Searches with and without comments, as a % may belong to a string. */
 function* findTextObjects(objects: string): Generator<number> {
   for (const text of new Set([objects, objects.replace(/%.*/g, ' ')])) {
     for (const [names] of text.matchAll(textReferences)) {

@@ -8,10 +8,7 @@ import { createArchiveNameDecoder, isMacMetadataFile } from '@/lib/archiveNames'
 import { HttpError } from '../httpError'
 import { parseJson } from '../requests/json'
 
-/**
- * An entry to write: its content, a file on the disk, or a stream that is opened when the entry is written. `isCompressed`: the
- * content is compressed already. By default, the file extension decides.
- */
+/** Streams are opened when the entry is written. `isCompressed`: by default, the file extension decides. */
 export type ZipPart = { name: string; time?: Date; isCompressed?: boolean } & (
   | { bytes: Buffer | string }
   | { path: string }
@@ -104,10 +101,7 @@ export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIte
 /** The archive is damaged, or breaks a limit. */
 export class ArchiveError extends Error {}
 
-/**
- * Opens an archive and reads its directory. Entries are only inflated when they are read. `maxBytes`: by how much the
- * inflated content may exceed the size of the archive, by default half of the free disk space.
- */
+/** `maxBytes`: by how much the inflated content may exceed the archive, by default half of the free disk space. */
 export async function openZip(path: string, { maxBytes }: { maxBytes?: number } = {}): Promise<Archive> {
   const source = await openPromise(path, { autoClose: false, decodeStrings: false, validateEntrySizes: true }).catch(
     () => {

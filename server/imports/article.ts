@@ -63,12 +63,10 @@ async function importPage(
   )
   try {
     const text = await replacePictures(html, (address) => importedFiles.urls.get(address))
-    const sourceNames = [article.account, article.author].filter(
-      (name, index, all) => name && all.indexOf(name) === index,
-    )
+    const names = [article.account, article.author].filter((name, index, all) => name && all.indexOf(name) === index)
     const note = await convertText({
       text: [
-        `<p><a href="${escapeHtml(link)}">${escapeHtml(sourceNames.join(' · ') || link)}</a></p>`,
+        `<p><a href="${escapeHtml(link)}">${escapeHtml(names.join(' · ') || link)}</a></p>`,
         article.isPreview &&
           `<p><em>${localize({ en: 'Paid article: preview only', zh: '付费文章，仅含试读部分' })}</em></p>`,
         text,

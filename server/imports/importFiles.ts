@@ -21,10 +21,7 @@ export interface ImportedFiles {
   discard(): Promise<void>
 }
 
-/**
- * Copies the files of an import to the disk, before its notes are stored. Files that can't be read are listed in `failed`.
- * Only errors of this server's disk or database throw.
- */
+/** Files that can't be read are listed in `failed`. Only errors of this server's disk or database throw. */
 export async function importFiles(
   { services, attachments }: Pick<ImportContext, 'services' | 'attachments'>,
   sources: Iterable<string>,

@@ -71,7 +71,7 @@ async function convert(content: string, hasMarkup: boolean): Promise<ConvertedTe
   if (isLong) return { content, contentText: sliceText(content, 0, maxConvertedLength), contentFormat: 'markdown' }
   try {
     return await convertText({
-      text: hasMarkup && isMarkup(content) ? content : toParagraphs(content),
+      text: hasMarkup && isMarkup(content) ? content : toHtml(content),
       from: 'html',
       to,
     })
@@ -79,14 +79,14 @@ async function convert(content: string, hasMarkup: boolean): Promise<ConvertedTe
     console.warn('A memo could not be converted:', error)
   }
   try {
-    return await convertText({ text: toParagraphs(content), from: 'html', to })
+    return await convertText({ text: toHtml(content), from: 'html', to })
   } catch {
     // Too long for any conversion: stored unchanged, as Markdown.
     return { content, contentText: content, contentFormat: 'markdown' }
   }
 }
 
-function toParagraphs(text: string): string {
+function toHtml(text: string): string {
   return text
     .split(/\r?\n/)
     .map((line) => `<p>${escapeHtmlText(line)}</p>`)

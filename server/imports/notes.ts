@@ -5,7 +5,7 @@ import type { ConvertedText } from '@/content/conversionJobs'
 import { fitsNote } from '@/content/noteLimits'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import type { Attachments, ReceivedFile } from '../files/attachments'
-import { findReferencedFiles, inheritedFilesFrom } from '../files/fileUses'
+import { fileIdsIn, inheritedFilesFrom } from '../files/fileUses'
 import { mediaExtension, mediaTypeOf } from '../files/mediaType'
 import { createPendingFiles } from '../files/pendingFiles'
 import type { StoredNotebook } from '../notes/folderFields'
@@ -41,7 +41,7 @@ export interface ImportedNote extends Omit<NoteFields, 'notebookId'> {
   folderIcon?: string
   /** For notes that other notes of the list link to. */
   id?: string
-  /** Id of the parent note, which has to come earlier in the list. `findOrCreateFolder` is ignored then. */
+  /** Id of the parent note, which has to come earlier in the list. `folders` is ignored then. */
   parentNoteId?: string
   icon?: string
   tags?: string[]
@@ -83,7 +83,6 @@ const maxIndexedAtOnce = 100
 const maxTags = 1000
 /** Pictures per import that are converted to files. Others stay embedded. */
 const maxPictures = 20_000
-/** The latest running import of each user. */
 const runningImports = new Map<string, Promise<unknown>>()
 
 /**
@@ -133,20 +132,18 @@ export async function storeImportedNotes(
     function storePortion(from: number, texts: readonly ImportedText[], files: readonly ReceivedFile[]) {
       const to = from + texts.length
       const { db } = cachedLibrary
-      const createdKeys: string[] = []
+      const keys: string[] = []
       const isAtTop = target.notebookId === spaceValue(space)
       const root = targetFolder(library, user, space, target.notebookId)
       const { parent, ...location } = library.locationForNewNode(user, root, space.workspaceId)
       // Levels of folders that fit above the notes.
       const levelsLeft = Math.max(0, maxDepth - pathOf(db, parent).length)
-      createdKeys.push(...storeFileRecords(files, location))
+      keys.push(...storeFileRecords(files, location))
       if (from === 0) {
         topSortOrder = firstSortOrder(db, location) - Math.max(notes.length, target.remainingCount ?? 0) + 1
       }
       const isWritable = (node: NodeKey) => library.access.may(user, 'write', { ...location, node })
-      const findOrCreateFolder = createFolderFinder(cachedLibrary, location, isWritable, (folder) =>
-        createdKeys.push(folder),
-      )
+      const ensureFolder = createFolderFinder(cachedLibrary, location, isWritable, (folder) => keys.push(folder))
       const assignFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       const storedNotes = notes.slice(from, to).map((importedNote, offset) => {
         const { folders: path = [], folderIcon, parentNoteId, icon, tags = [], text: _, ...note } = importedNote
@@ -172,11 +169,11 @@ export async function storeImportedNotes(
               ? noteKey(parentNoteId)
               : folderNames.reduce(
                   (parentFolder, name, offset) =>
-                    findOrCreateFolder(parentFolder, name, offset === folderNames.length - 1 ? folderIcon : ''),
+                    ensureFolder(parentFolder, name, offset === folderNames.length - 1 ? folderIcon : ''),
                   parent,
                 ),
         })
-        for (const fileId of fileIds.size > 0 ? findReferencedFiles(text.content) : []) {
+        for (const fileId of fileIds.size > 0 ? fileIdsIn(text.content) : []) {
           if (fileIds.has(fileId)) assignFile.run(id, fileId)
         }
         if (icon) db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, icon)
@@ -186,15 +183,15 @@ export async function storeImportedNotes(
           id,
           tags.slice(0, maxTags).map((name) => ({ name, color: '#58a6ff' })),
         )
-        createdKeys.push(noteKey(id))
+        keys.push(noteKey(id))
         return head
       })
-      if (to < notes.length) markProvisional(db, createdKeys)
+      if (to < notes.length) markProvisional(db, keys)
       else {
         target.storeRelated?.([...stored, ...storedNotes])
         if (provisional.length > 0) confirmProvisional(db, provisional)
       }
-      return { storedNotes, createdKeys }
+      return { storedNotes, keys }
     }
 
     function storeFileRecords(files: readonly ReceivedFile[], { workspaceId }: Pick<Space, 'workspaceId'>): string[] {
@@ -203,7 +200,6 @@ export async function storeImportedNotes(
       return files.map(({ id }) => `file:${id}`)
     }
 
-    /** Stores the records of many files in separate transactions, before their notes. */
     async function storeFilesFirst(files: readonly ReceivedFile[]): Promise<void> {
       await scheduler.runInPortions(user.id, files, (portion) => {
         const storedKeys = transaction(() => {
@@ -225,9 +221,9 @@ export async function storeImportedNotes(
       const hasManyFiles = newFiles.length > maxFilesAtOnce
       if (hasManyFiles) await storeFilesFirst(newFiles)
       const store = () => transaction(() => storePortion(from, texts, hasManyFiles ? [] : newFiles))
-      const { storedNotes, createdKeys } = from === 0 ? store() : await scheduler.runTask(user.id, store)
+      const { storedNotes, keys } = from === 0 ? store() : await scheduler.runTask(user.id, store)
       stored.push(...storedNotes)
-      provisional.push(...createdKeys)
+      provisional.push(...keys)
     } while (stored.length < notes.length)
   } catch (error) {
     if (provisional.length > 0) {
@@ -291,13 +287,11 @@ export function storeImportedNotesOnce(
       note && note.userId === user.id && !note.isTrashed && isSameSpace(space, note) ? note : undefined,
     )
     // Notes whose id is taken by another note get a new one.
-    const remaining = notes
+    const rest = notes
       .map((note, index) => (notesWithId[index] ? { ...note, id: undefined } : note))
       .filter((_, index) => !alreadyStored[index])
     const stored =
-      remaining.length > 0 || notes.length === 0
-        ? (await storeImportedNotes(context, user, space, remaining, target)).stored
-        : []
+      rest.length > 0 || notes.length === 0 ? (await storeImportedNotes(context, user, space, rest, target)).stored : []
     const newlyStored = stored.values()
     return toResult(
       space,
@@ -319,10 +313,7 @@ export function targetFolder(
   return folder
 }
 
-/**
- * The folder names of a note relative to `root`. Archives of a folder begin with its own name, which is left out.
- * `fallback`: for notes without a folder.
- */
+/** Archives of a folder begin with its own name, which is left out. `fallback`: for notes without a folder. */
 function relativeFolderNames(
   path: readonly string[],
   root: StoredNotebook | undefined,
@@ -339,10 +330,7 @@ function joinDeepest(names: readonly string[], levels: number): readonly string[
   return levels === 0 ? [] : [...names.slice(0, levels - 1), names.slice(levels - 1).join(' / ')]
 }
 
-/**
- * Returns a function that finds a folder by name, or creates it. Never returns folders that have a password or that the user
- * may not write in.
- */
+/** Never returns folders that have a password or that the user may not write in. */
 function createFolderFinder(
   { db }: Pick<Services, 'db'>,
   space: Space,

@@ -10,10 +10,7 @@ const longestDelay = 8000
 /** For each space: whether another import has ended since the last notification. */
 const pendingNotifications = new WeakMap<Realtime, Map<string, boolean>>()
 
-/**
- * Notifies clients of imported notes, so that they reload their lists. Long imports arrive in many requests: the first one
- * notifies at once, later ones are combined, with delays that grow to 8 seconds.
- */
+/** Long imports arrive in many requests: the first one notifies at once, later ones are combined, up to 8 seconds. */
 export function notifyImported(realtime: Realtime, space: Resource, delay = firstDelay): void {
   const spaces = pendingNotifications.get(realtime) ?? new Map<string, boolean>()
   pendingNotifications.set(realtime, spaces)

@@ -11,30 +11,26 @@ import type { Database, Principal } from '../types'
  * were used in the meantime.
  */
 
-/** Call in the transaction that stores the records. `recordKeys`: keys of folders and notes, and `file:<id>`. */
-export function markProvisional(db: Database, recordKeys: readonly string[]): void {
+/** Call in the transaction that stores the records. `keys`: keys of folders and notes, and `file:<id>`. */
+export function markProvisional(db: Database, keys: readonly string[]): void {
   const insert = db.prepare('INSERT OR IGNORE INTO arriving_things (thing) VALUES (?)')
-  for (const key of recordKeys) insert.run(key)
+  for (const key of keys) insert.run(key)
 }
 
 /** Call in the last transaction. */
-export function confirmProvisional(db: Database, recordKeys: readonly string[]): void {
-  db.prepare('DELETE FROM arriving_things WHERE thing IN (SELECT value FROM json_each(?))').run(
-    JSON.stringify(recordKeys),
-  )
+export function confirmProvisional(db: Database, keys: readonly string[]): void {
+  db.prepare('DELETE FROM arriving_things WHERE thing IN (SELECT value FROM json_each(?))').run(JSON.stringify(keys))
 }
 
 /** Deletes provisional records after a failure, in portions. Never throws. */
 export async function rollBackProvisional(
   services: Services,
   user: Pick<Principal, 'id'>,
-  recordKeys: readonly string[],
+  keys: readonly string[],
 ): Promise<void> {
   const { db, transaction, scheduler } = services
   try {
-    await scheduler.runInPortions(user.id, [...recordKeys].reverse(), (portion) =>
-      transaction(() => rollBack(db, portion)),
-    )
+    await scheduler.runInPortions(user.id, [...keys].reverse(), (portion) => transaction(() => rollBack(db, portion)))
     await removeDeletedFiles(services)
   } catch (error) {
     console.error('A failed import will be rolled back at the next start:', error)
@@ -42,7 +38,7 @@ export async function rollBackProvisional(
 }
 
 /** Call in a transaction, with the newest records first, so that folders are empty when they are deleted. */
-function rollBack(db: Database, recordKeys: readonly string[]): void {
+function rollBack(db: Database, keys: readonly string[]): void {
   const findUsed = db.prepare(
     `SELECT 1 FROM notes WHERE id = @id AND (version > 1
        OR EXISTS (SELECT 1 FROM note_documents WHERE noteId = @id AND isAhead = 1)
@@ -53,7 +49,7 @@ function rollBack(db: Database, recordKeys: readonly string[]): void {
        AND NOT EXISTS (SELECT 1 FROM notebooks WHERE treeParent = 'notebook:' || @id)`,
   )
   const dropFile = db.prepare('DELETE FROM attachments WHERE id = ?')
-  for (const key of recordKeys) {
+  for (const key of keys) {
     const node = splitNodeKey(key)
     if (!node) {
       const id = key.slice('file:'.length)
@@ -61,11 +57,11 @@ function rollBack(db: Database, recordKeys: readonly string[]): void {
     } else if (node.table === 'notebooks') dropEmptyFolder.run(node)
     else if (!findUsed.get(node)) deleteNote(db, node.id)
   }
-  confirmProvisional(db, recordKeys)
+  confirmProvisional(db, keys)
 }
 
 /** Rolls back imports that a stop of the server has interrupted. Call before the first request. */
 export function rollBackUnfinished(db: Database): void {
-  const recordKeys = db.prepare('SELECT thing FROM arriving_things ORDER BY rowid DESC').pluck().all() as string[]
-  if (recordKeys.length > 0) db.transaction(() => rollBack(db, recordKeys)).immediate()
+  const keys = db.prepare('SELECT thing FROM arriving_things ORDER BY rowid DESC').pluck().all() as string[]
+  if (keys.length > 0) db.transaction(() => rollBack(db, keys)).immediate()
 }

@@ -35,7 +35,6 @@ interface ActiveJob {
   options: ImageImportOptions
   /** Downloads by URL, so that each picture is only fetched once per job. */
   downloads: LruCache<Promise<DownloadResult>>
-  /** Ids of files that this job has created. */
   createdFileIds: Set<string>
 }
 
@@ -53,7 +52,7 @@ const recentEditPeriod = 60_000
 const maxStoredJobs = 50
 const maxStoredLength = 16 * 2 ** 20
 /** Queued and running jobs per user. */
-const maxActiveJobs = 5
+const maxActive = 5
 /** Notes in the active jobs of all users. */
 const maxActiveNotes = 500_000
 const maxFailures = 500
@@ -74,16 +73,14 @@ export function createImageJobs(services: Services, library: Library) {
   let isStopped = false
 
   const selectJob = db.prepare('SELECT job, selection FROM image_jobs WHERE id = ? AND userId = ?')
-  const selectJobs = db.prepare(
-    'SELECT job, selection FROM image_jobs WHERE userId = ? ORDER BY createdAt DESC LIMIT ?',
-  )
+  const listJobs = db.prepare('SELECT job, selection FROM image_jobs WHERE userId = ? ORDER BY createdAt DESC LIMIT ?')
   const update = db.prepare('UPDATE image_jobs SET job = ? WHERE id = ?')
   const deleteOldJobs = db.prepare(
     `DELETE FROM image_jobs WHERE id IN (
        SELECT id FROM (
          SELECT id, ROW_NUMBER() OVER latest AS place, SUM(LENGTH(selection) + LENGTH(job)) OVER latest AS size
          FROM image_jobs WHERE userId = @id WINDOW latest AS (ORDER BY createdAt DESC, id))
-       WHERE place > ${maxStoredJobs} OR (place > ${maxActiveJobs} AND size > ${maxStoredLength}))`,
+       WHERE place > ${maxStoredJobs} OR (place > ${maxActive} AND size > ${maxStoredLength}))`,
   )
   const findDuplicate = db
     .prepare("SELECT id FROM attachments WHERE userId = ? AND hash = ? AND mimeType LIKE 'image/%'")
@@ -189,15 +186,15 @@ export function createImageJobs(services: Services, library: Library) {
       )
       deleteOldJobs.run({ id: user.id })
     })
-    const activeJob: ActiveJob = {
+    const running: ActiveJob = {
       job,
       options: options,
       downloads: createLruCache(maxCachedDownloads),
       createdFileIds: new Set(),
     }
-    active.set(job.id, activeJob)
+    active.set(job.id, running)
     const queuedRun = (latestJobs.get(user.id) ?? Promise.resolve())
-      .then(() => run(activeJob, selection))
+      .then(() => run(running, selection))
       .catch((error: unknown) => {
         if (!isStopped) console.error('Keeping pictures from the web has failed:', error)
         active.delete(job.id)
@@ -213,13 +210,12 @@ export function createImageJobs(services: Services, library: Library) {
   function checkLimits(user: SignedInUser): void {
     const all = [...active.values()]
     const notes = all.reduce((sum, { job }) => sum + job.summary.totalNotes, 0)
-    if (all.filter(({ options }) => options.user.id === user.id).length < maxActiveJobs && notes < maxActiveNotes)
-      return
+    if (all.filter(({ options }) => options.user.id === user.id).length < maxActive && notes < maxActiveNotes) return
     throw tooManyRequests()
   }
 
-  async function run(activeJob: ActiveJob, selection: NoteSelection): Promise<void> {
-    const { job } = activeJob
+  async function run(running: ActiveJob, selection: NoteSelection): Promise<void> {
+    const { job } = running
     let storeAt = performance.now() + storeInterval
     function storeNow(): void {
       const startedAt = performance.now()
@@ -229,12 +225,10 @@ export function createImageJobs(services: Services, library: Library) {
     }
     async function processNote(id: string): Promise<void> {
       job.currentNoteTitle = findNoteHead(db, id)?.title
-      const status = await localize(activeJob, id, selection.expectedVersions[id]).catch(
-        (error: unknown): NoteResult => {
-          if (!isStopped) report(activeJob, id, error)
-          return 'failed'
-        },
-      )
+      const status = await localize(running, id, selection.expectedVersions[id]).catch((error: unknown): NoteResult => {
+        if (!isStopped) report(running, id, error)
+        return 'failed'
+      })
       if (isStopped) return
       job.noteResults.push({ noteId: id, status })
       job.summary.processedNotes += 1
@@ -271,25 +265,25 @@ export function createImageJobs(services: Services, library: Library) {
     active.delete(job.id)
   }
 
-  async function localize(activeJob: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
-    const { job, options } = activeJob
+  async function localize(running: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
+    const { job, options } = running
     const { user } = options
     const note = findWritableNote(options, id)
     if (!note) throw notFound()
-    if (expected !== undefined && expected !== note.version) return reportConflict(activeJob, id)
+    if (expected !== undefined && expected !== note.version) return reportConflict(running, id)
     const pictureUrls = await picturesOf(note)
     if (!pictureUrls) {
-      report(activeJob, id, invalid('This text can not be read.', '无法解析笔记内容', 'PARSE_ERROR'))
+      report(running, id, invalid('This text can not be read.', '无法解析笔记内容', 'PARSE_ERROR'))
       return 'parse_error'
     }
     const newUrls = new Map<string, string>()
     await forEachConcurrent([...new Set(pictureUrls)], async (address) => {
       if (isStopped || job.cancelRequested) return
       job.currentUrl = address
-      const cached = activeJob.downloads.get(address)
+      const cached = running.downloads.get(address)
       if (cached) job.summary.reusedDownloads += 1
-      const fetching = cached ?? storePicture(activeJob, address, id)
-      activeJob.downloads.set(address, fetching)
+      const fetching = cached ?? storePicture(running, address, id)
+      running.downloads.set(address, fetching)
       const result = await fetching
       if ('fileId' in result) newUrls.set(address, `/api/attachments/${result.fileId}`)
       else if (job.failures.length < maxFailures) job.failures.push({ noteId: id, ...result, url: address })
@@ -305,8 +299,8 @@ export function createImageJobs(services: Services, library: Library) {
       return current
     })
     if (!saved) {
-      await deleteUnused(activeJob, newUrls)
-      return reportConflict(activeJob, id)
+      await deleteUnused(running, newUrls)
+      return reportConflict(running, id)
     }
     // Without a connection, so that the requesting client is notified as well.
     const actor = { id: user.id, connectionId: null }
@@ -356,9 +350,9 @@ export function createImageJobs(services: Services, library: Library) {
     }
   }
 
-  function reportConflict(activeJob: ActiveJob, noteId: string): NoteResult {
+  function reportConflict(running: ActiveJob, noteId: string): NoteResult {
     const message = { en: 'This note was changed in the meantime.', zh: '笔记在此期间已被修改' }
-    report(activeJob, noteId, new HttpError(409, 'VERSION_CONFLICT', message))
+    report(running, noteId, new HttpError(409, 'VERSION_CONFLICT', message))
     return 'conflict'
   }
 
@@ -401,7 +395,7 @@ export function createImageJobs(services: Services, library: Library) {
     scan,
     create,
     find,
-    list: (user: SignedInUser, limit: number) => (selectJobs.all(user.id, limit) as StoredJob[]).map(readJob),
+    list: (user: SignedInUser, limit: number) => (listJobs.all(user.id, limit) as StoredJob[]).map(readJob),
     cancel,
     retry,
     /** Call before the database is closed. */

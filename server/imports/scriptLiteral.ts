@@ -61,7 +61,6 @@ export function readScriptObject(script: string, name: string): Record<string, L
     return result
   }
 
-  /** Skips the rest of an expression that isn't a literal. */
   function skipRest(): void {
     let openBrackets = 0
     for (; position < script.length; position += 1) {

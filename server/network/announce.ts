@@ -16,10 +16,7 @@ const maxNameLength = 63
 const maxTextLength = 200
 const withdrawTimeout = 500
 
-/**
- * Announces the server by multicast DNS, so that clients in the local network find it. A failure is only logged. Returns the
- * function that withdraws the announcement.
- */
+/** For clients in the local network. A failure is only logged. Returns the function that withdraws the announcement. */
 export function announceServer({ host, port, title }: AnnouncedServer): () => Promise<void> {
   let hasLogged = false
   function logFailure(error: unknown): void {
@@ -50,13 +47,13 @@ export function announceServer({ host, port, title }: AnnouncedServer): () => Pr
 /** Announces the one address that the server listens on, instead of all addresses of this machine. */
 function announceOneAddress(address: string, service: Service): void {
   const records = service.records.bind(service)
-  const addressRecord = {
+  const record = {
     name: service.host,
     type: address.includes(':') ? 'AAAA' : 'A',
     ttl: 120,
     data: address,
   } as const
-  service.records = () => [...records().filter(({ type }) => type !== 'A' && type !== 'AAAA'), addressRecord]
+  service.records = () => [...records().filter(({ type }) => type !== 'A' && type !== 'AAAA'), record]
 }
 
 function withdraw(network: Bonjour): Promise<void> {

@@ -41,10 +41,7 @@ const failures = {
   },
 }
 
-/**
- * Fetches a URL on behalf of a user. Guards against server-side request forgery: private addresses are refused in the URL, in
- * redirects and in DNS answers.
- */
+/** Guards against server-side request forgery: refuses private addresses in URL, redirects and DNS answers. */
 export async function fetchExternal(
   address: string,
   { maxBytes, timeout, ...request }: ExternalRequest & { maxBytes: number; timeout: number },

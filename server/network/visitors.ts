@@ -26,10 +26,7 @@ export function isForeignPage(request: FastifyRequest): boolean {
   return !URL.canParse(origin) || new URL(origin).host !== new URL(`${request.protocol}://${request.host}`).host
 }
 
-/**
- * Like `isForeignPage`, but allows our own shells: pages on the phone have a localhost origin, those of the desktop program
- * the origin "null". Web pages can have "null", too, but can't change the user agent.
- */
+/** Like `isForeignPage`, but allows our shells. They share the origin "null" with web pages, but not the user agent. */
 export function isForeignWebPage(request: FastifyRequest): boolean {
   if (!isForeignPage(request)) return false
   const { origin = '', 'user-agent': userAgent = '' } = request.headers
@@ -59,7 +56,6 @@ function pathOf(url: string): string {
   }
 }
 
-/** Whether the text is an IP address or a network such as 172.16.0.0/12. */
 export function isNetwork(text: string): boolean {
   const [address = '', bits, ...rest] = text.split('/')
   const maxBits = { 0: -1, 4: 32, 6: 128 }[isIP(address)] ?? -1

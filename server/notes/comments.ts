@@ -10,10 +10,7 @@ import type { StoredNote } from './notes'
 import { serverTimestamp } from './time'
 import { beginVersion, isCommentNewest } from './versions'
 
-/*
- * Comments on notes, by users and by guests of share links. They are deleted with the note, but stay when the link is
- * deleted.
- */
+/* Comments are deleted with their note, but stay when their share link is deleted. */
 
 export const maxCommentLength = 1000
 /** Characters of the JSON with the commented passage and its context. */
@@ -59,7 +56,6 @@ export function commentOf(input: Input): CommentText {
 
 type ExistingComment = { noteId: string; userId: string | null; shareId: string | null } | undefined
 
-/** A user, or a guest of a share link with their nickname. */
 type Commenter = { userId: string } | { guestName: string; shareId: string }
 
 /** Call inside a transaction. Doesn't change the note's text or `version`. */

@@ -2,10 +2,7 @@ import * as Y from 'yjs'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import type { Database } from '../types'
 
-/*
- * Stores the Yjs documents of Markdown notes: the state at the last packing, and each update since. Reads see committed data
- * and the current transaction.
- */
+/* Stores the Yjs documents of Markdown notes: the state at the last packing, and each update since. */
 
 /** Updates per document, and their bytes, after which they are packed into its state. */
 const maxChanges = 200
@@ -137,7 +134,6 @@ export function createDocumentStore(db: Database) {
     /** Returns false if the note has no document. */
     markBehind: (noteId: string, restored = 0) => markBehind.run(restored, noteId).changes > 0,
     markCaughtUp: (noteId: string) => markCaughtUp.run(noteId),
-    /** The document has text that the note's row lacks, written by `writerId`. */
     markAhead: (noteId: string, writerId: string) => setAhead.run(writerId, noteId),
     markSettled: (noteId: string) => setSettled.run(noteId),
     notesAhead: () => findAhead.all() as string[],

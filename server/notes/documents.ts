@@ -13,7 +13,7 @@ import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
 import { afterCommit } from '../data/db'
-import { findReferencedFiles } from '../files/fileUses'
+import { fileIdsIn } from '../files/fileUses'
 import { currentClient, type Scheduler } from '../scheduling/scheduler'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
 import { changesBy, createDocumentStore, hasMissingUpdates, hasSingleOrigin, restoredOf, textOf } from './documentStore'
@@ -22,9 +22,8 @@ import { hasMovedAway } from './movedNotes'
 import { findNote, type StoredNote, saveText } from './notes'
 
 /*
- * Collaborative editing of Markdown notes with Yjs. The server creates a note's document from its row when the first page
- * opens it; pages never create one. Pages send updates, which are stored here. The row is updated at pauses, and before it
- * is read (`flush`). A text that is saved without Yjs is merged into the document (`mergeSavedText`), so that both stay equal.
+ * Collaborative editing with Yjs. The server creates a note's document from its row; pages never do. The row is updated
+ * at pauses and before it is read (`flush`); texts saved without Yjs are merged into the document (`mergeSavedText`).
  */
 
 export interface DocumentClient {
@@ -48,7 +47,6 @@ interface OpenDocument {
   files: Set<string>
   /** The last task of the queue for slow work (`runInOrder`). */
   work: Promise<unknown>
-  /** Number of unfinished tasks in that queue. */
   pendingTasks: number
 }
 
@@ -74,10 +72,7 @@ const flushInterval = 2000
 const pauseFactor = 20
 /** Bytes of one update. */
 const maxUpdateSize = 2 ** 20
-/**
- * Bytes of data beside the text (`sizeOf`). Above `opened`, a document is rebuilt when it is opened; above `written`, it
- * refuses updates.
- */
+/** Bytes beside the text. Above `opened`, a document is rebuilt when opened; above `written`, it refuses updates. */
 const maxHidden = { opened: 2 ** 20, written: 16 * 2 ** 20 }
 /** Bytes of open documents, per account and in all. Above that, pages can't open more and save whole texts instead. */
 const maxOpenSize = { perUser: 64 * 2 ** 20, total: 256 * 2 ** 20 }
@@ -111,10 +106,7 @@ export function createNoteDocuments({
   let isClosed = false
   let notifyStored = (_note: StoredNote, _writerId: string) => {}
 
-  /**
-   * Why the user can't open the document, or write to it. Notes that are locked or in the recycle bin still accept updates,
-   * because these may have been typed before.
-   */
+  /** Notes that are locked or in the recycle bin still accept updates, because these may have been typed before. */
   function yjsRefusal(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
     if (!gate.isOpen) return 'restoring'
     const note = access.noteResource(noteId)
@@ -157,7 +149,7 @@ export function createNoteDocuments({
       if (lag === undefined) store.create(noteId, content)
       opened.doc = store.read(noteId) as Y.Doc
       opened.size = store.sizeOf(noteId).size
-      opened.files = findReferencedFiles(content)
+      opened.files = fileIdsIn(content)
     }
     if (typeof lag === 'number') mergeRowText(opened, opened.doc, lag)
     return opened.doc
@@ -448,12 +440,9 @@ export function createNoteDocuments({
     return text.length <= maxNoteText || fitsNote(text.toString(), findNote(db, noteId)?.content)
   }
 
-  /**
-   * A note shows only files that the author of the saved text may read. So the row is saved in the name of one author before
-   * the next one's update is applied, if there are new files.
-   */
+  /** A note only shows files that its author may read: with new ones, the row is saved before an update by others. */
   function namesNewFiles(opened: OpenDocument, doc: Y.Doc): boolean {
-    return [...findReferencedFiles(textOf(doc).toString())].some((id) => !opened.files.has(id))
+    return [...fileIdsIn(textOf(doc).toString())].some((id) => !opened.files.has(id))
   }
 
   function scheduleFlush(): void {
@@ -511,7 +500,7 @@ export function createNoteDocuments({
     store.packIfNeeded(noteId, doc)
     // Only after the commit: the transaction may still fail.
     afterCommit(db, () => {
-      if (opened) opened.files = findReferencedFiles(content)
+      if (opened) opened.files = fileIdsIn(content)
     })
     if (save !== 'saved') return
     afterCommit(db, () => {
@@ -520,10 +509,7 @@ export function createNoteDocuments({
     })
   }
 
-  /**
-   * Call in the transaction that saves a note's text, to merge it into the document. Open documents are updated after the
-   * commit, others when they are opened.
-   */
+  /** Call in the transaction that saves a text. Open documents are updated after the commit, others when opened. */
   function mergeSavedText({ id, contentFormat, version }: StoredNote, isRestored = false): void {
     // The saved text is based on the row. Document text that the row still lacks would be deleted.
     if (store.writerAhead(id) !== undefined)
@@ -551,10 +537,7 @@ export function createNoteDocuments({
     return awareness?.states.size ? encodeAwarenessUpdate(awareness, [...awareness.states.keys()]) : undefined
   }
 
-  /**
-   * Closes the document if the note was converted to another format. The stored document stays: if the note becomes Markdown
-   * again, unsent updates still merge.
-   */
+  /** The stored document stays: if the note becomes Markdown again, unsent updates still merge. */
   function closeIfConverted(noteId: string): void {
     const opened = openDocuments.get(noteId)
     if (!opened || findFormat.get(noteId) === 'markdown') return

@@ -62,7 +62,6 @@ export function listNotebooks(
   })
 }
 
-/** Folders that are shared with the user, from the spaces of others. */
 export function listSharedNotebooks(services: Pick<Services, 'db' | 'access'>, user: Principal): Notebook[] {
   return omitLargeIcons(services.access.sharedSpaces(user).flatMap((space) => listNotebooks(services, user, space)))
 }
@@ -131,12 +130,10 @@ export function insertFirstNotebook(db: Database, space: Space, localize: Locali
  */
 export async function trashBranch(services: Services, user: Principal, keys: readonly NodeKey[]): Promise<string[]> {
   const { db } = services
-  const readSize = db
-    .prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?')
-    .pluck()
+  const measure = db.prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?').pluck()
   const notes = keys.flatMap((key) => {
     const node = splitNodeKey(key)
-    return node?.table === 'notes' ? [{ key, size: Number(readSize.get(node.id) ?? 0) }] : []
+    return node?.table === 'notes' ? [{ key, size: Number(measure.get(node.id) ?? 0) }] : []
   })
   const noteIds: string[] = []
   await deleteTexts(services, user, notes, (portion, isLast) => {

@@ -39,10 +39,7 @@ export function createLibrary({ db, access: allAccess, realtime, transaction, do
     return found
   }
 
-  /**
-   * The space and parent of a new node. Nodes that are created in a shared personal folder belong to the folder's owner,
-   * since they are part of that space.
-   */
+  /** New nodes in a shared personal folder belong to the folder's owner, since they are part of that space. */
   function locationForNewNode(
     user: SignedInUser,
     parent: Resource | undefined,

@@ -34,7 +34,6 @@ export function titlesFor(
   }
 }
 
-/** The note's content with current link titles, in its own format. */
 export function withLinkTitles(note: Omit<IndexedText, 'contentText'>, titleOf: TitleOfNote): string {
   const { content, contentFormat } = note
   if (content.length > maxLength) return content

@@ -13,16 +13,12 @@ export interface ListedShare extends StoredShare {
   notebookName: string | null
 }
 
-interface ShareServices {
+interface Context {
   db: Database
   access: Pick<Access, 'rightsOn'>
 }
 
-export function findShares(
-  { db }: Pick<ShareServices, 'db'>,
-  where: string,
-  values: Record<string, string>,
-): ListedShare[] {
+export function findShares({ db }: Pick<Context, 'db'>, where: string, values: Record<string, string>): ListedShare[] {
   return db
     .prepare(
       `SELECT ${shareColumns}, notes.userId AS noteOwner, notes.workspaceId, notes.notebookId,
@@ -36,7 +32,7 @@ export function findShares(
     .all({ now: new Date().toISOString(), ...values }) as ListedShare[]
 }
 
-export function canManageShare({ access }: Pick<ShareServices, 'access'>, user: Principal, row: ListedShare): boolean {
+export function canManageShare({ access }: Pick<Context, 'access'>, user: Principal, row: ListedShare): boolean {
   if (row.noteOwner === null) return row.userId === user.id
   const userRights = access.rightsOn(user, {
     userId: row.noteOwner,
@@ -47,14 +43,14 @@ export function canManageShare({ access }: Pick<ShareServices, 'access'>, user: 
 }
 
 /** The share links of all spaces that the user may manage. */
-export function listShares(services: ShareServices, user: Principal): ListedShare[] {
+export function listShares(services: Context, user: Principal): ListedShare[] {
   const candidates = `note_shares.userId = @userId OR notes.userId = @userId
     OR notes.workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @userId)
     OR EXISTS (SELECT 1 FROM node_grants WHERE userId = @userId AND right = 'manage')`
   return findShares(services, candidates, { userId: user.id }).filter((row) => canManageShare(services, user, row))
 }
 
-export function listSharedNoteIds(services: ShareServices, user: Principal): string[] {
+export function listSharedNoteIds(services: Context, user: Principal): string[] {
   const valid = listShares(services, user).filter(
     ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',
   )

@@ -1,7 +1,7 @@
 import { AsyncResource } from 'node:async_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fitsNote } from '@/content/noteLimits'
-import { findReferencedFiles } from '../files/fileUses'
+import { fileIdsIn } from '../files/fileUses'
 import type { Input } from '../requests/input'
 import type { RunInTimeSlice } from '../scheduling/incrementalReader'
 import type { Scheduler } from '../scheduling/scheduler'
@@ -70,10 +70,9 @@ export async function parseThenSave<T>(
   if (!fitsNote(after.content, before?.content)) return scheduledSave()
   const cleanups: (() => void)[] = []
   try {
-    cleanups.push(await findReferencedFiles.readAhead(after.content, runTask))
+    cleanups.push(await fileIdsIn.readAhead(after.content, runTask))
     cleanups.push(await prepareIndexing(db, after, runTask))
-    if (before && before.content !== after.content)
-      cleanups.push(await findReferencedFiles.readAhead(before.content, runTask))
+    if (before && before.content !== after.content) cleanups.push(await fileIdsIn.readAhead(before.content, runTask))
     if (before) cleanups.push(await prepareText(db, before, after))
     const saved = await scheduledSave()
     // Serializing the response takes long, too: other requests go first.

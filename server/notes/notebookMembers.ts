@@ -1,7 +1,7 @@
 import type { AdmittedUser } from '@/api/routes/publication'
 import type { NotebookMember } from '@/api/routes/sharing'
 import { HttpError, invalid, notFound } from '../httpError'
-import { includesRight } from '../rights/access'
+import { hasRight } from '../rights/access'
 import { isMorePermissive } from '../rights/accessConflicts'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import type { Services } from '../services'
@@ -60,7 +60,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .all({ owner: ownerOf(notebook), node: notebook.node }) as (NotebookMember & { right: Right | 'owner' })[]
     return rows.map(({ right, ...member }) => {
       const canSeeEmail = reader.role === 'admin' || member.userId === reader.id
-      const role = right === 'owner' ? 'owner' : includesRight(right, 'write') ? 'editor' : 'viewer'
+      const role = right === 'owner' ? 'owner' : hasRight(right, 'write') ? 'editor' : 'viewer'
       return { ...member, email: canSeeEmail ? member.email : null, role }
     })
   }
@@ -117,19 +117,15 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
-  /**
-   * Adds a member. Call inside a transaction. Throws if an override limits the user to less than the role promises.
-   * `mayDownload`: the role includes downloads.
-   */
+  /** Call inside a transaction. Throws if an override limits the user to less than the role promises. */
   function addMember(userId: string, shared: SharedNode, right: Right, mayDownload = false): void {
     setGrant(userId, shared, { kind: 'member', right })
     requireEffectiveRight(userId, shared, right, mayDownload)
   }
 
-  /** Throws if the user's effective rights are less than the role promises. */
   function requireEffectiveRight(userId: string, shared: SharedNode, right: Right, mayDownload = false): void {
     const userRights = access.rightsOn({ id: userId }, shared)
-    if (userRights && includesRight(userRights.right, right) && (userRights.mayDownload || !mayDownload)) return
+    if (userRights && hasRight(userRights.right, right) && (userRights.mayDownload || !mayDownload)) return
     throw userRights ? limitedByRule() : closedByRule()
   }
 
@@ -144,7 +140,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     const reactivate = db.prepare('UPDATE node_grants SET isAway = 0 WHERE userId = ? AND node = ? AND kind = ?')
     for (const suspended of find.all(userId) as { node: NodeKey; kind: Grant['kind']; right: Right }[]) {
       const isBelow = kinds.includes(suspended.kind) && access.pathOf(suspended.node).includes(node)
-      if (isBelow && includesRight(right, suspended.right)) reactivate.run(userId, suspended.node, suspended.kind)
+      if (isBelow && hasRight(right, suspended.right)) reactivate.run(userId, suspended.node, suspended.kind)
     }
   }
 
@@ -161,9 +157,8 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /**
-   * Adds a user who opened an invitation or publication. Call inside a transaction. Never reduces rights, never replaces a
-   * role that a member assigned, and never restores rights that were withdrawn after the user knew the link. Returns false
-   * if they had the rights already.
+   * Call inside a transaction. Returns false if the user had the rights already. Never reduces rights, replaces an
+   * assigned role, or restores rights that were withdrawn after the user knew the link.
    */
   function join(user: SignedInUser, notebook: StoredNotebook, { source, invitation, ...offer }: Offer): boolean {
     const override = db
@@ -171,8 +166,8 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .pluck()
       .get(user.id, notebook.node) as Right | 'none' | undefined
     const remaining = limits.limitedRight(user.id, invitation, offer.right)
-    const right = override && remaining !== 'none' && !includesRight(override, remaining) ? override : remaining
-    if (includesRight(access.rightsOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
+    const right = override && remaining !== 'none' && !hasRight(override, remaining) ? override : remaining
+    if (hasRight(access.rightsOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
     if (right === 'none' || access.isDenied(user.id, notebook.node)) throw accessLimited()
     const currentSource = db
       .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
@@ -191,7 +186,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       reactivateBelow(user.id, notebook.node, right, isReturning ? ['override', 'member'] : ['override'])
     }
     // An override or an assigned role gives the user less than the link.
-    if (includesRight(access.rightsOn(user, notebook)?.right, right)) return currentSource === undefined
+    if (hasRight(access.rightsOn(user, notebook)?.right, right)) return currentSource === undefined
     throw accessLimited()
   }
 
@@ -226,9 +221,9 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     const knownTokens = limits.linksKnownBelow(userId, shared.node)
     work()
     const rightAfter = rightNow()
-    if (!rightBefore || includesRight(rightAfter, rightBefore)) return
+    if (!rightBefore || hasRight(rightAfter, rightBefore)) return
     // After losing access or management, the user could return with another account. So the links get new addresses.
-    if (!rightAfter || (includesRight(rightBefore, 'manage') && !includesRight(rightAfter, 'manage')))
+    if (!rightAfter || (hasRight(rightBefore, 'manage') && !hasRight(rightAfter, 'manage')))
       for (const token of knownTokens) limits.replaceLinkToken(token)
     limits.limitLinksBelow(userId, shared.node)
     limits.endOwnLinks(userId)

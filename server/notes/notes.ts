@@ -102,12 +102,7 @@ const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 
 /** Store the files and links of a text, in the same transaction. */
-const derivedDataWriters: readonly ((
-  notes: NoteServices,
-  writer: Principal,
-  note: StoredNote,
-  from: TextSource,
-) => void)[] = [
+const saveHooks: readonly ((notes: NoteServices, writer: Principal, note: StoredNote, from: TextSource) => void)[] = [
   (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
   ({ db }, _, note) => recordLinks(db, note),
   ({ db }, _, note) => recordListedLinks(db, note),
@@ -178,7 +173,7 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
     stored,
   )
   if (!note.isIndexedLater) indexNote(db, stored)
-  for (const store of derivedDataWriters) store(notes, writer, stored, { before: '', origin: note.origin })
+  for (const store of saveHooks) store(notes, writer, stored, { before: '', origin: note.origin })
   return stored
 }
 
@@ -235,7 +230,7 @@ export function saveText(
     )
     .run(note)
   indexNote(notes.db, note)
-  for (const store of derivedDataWriters) store(notes, writer, note, { before: before.content, origin })
+  for (const store of saveHooks) store(notes, writer, note, { before: before.content, origin })
   followPassages(notes.db, note.id, before, note)
   if (changed.some((name) => name !== 'title')) notes.documents.mergeSavedText(note, changeType === 'restore')
   return 'saved'
@@ -256,10 +251,7 @@ export function trashNote(db: Database, id: string): void {
   db.prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0').run(serverTimestamp(), id)
 }
 
-/**
- * Restores a note from the recycle bin to its old place. Trashed folders above it are restored without their other notes;
- * trashed notes above it are skipped.
- */
+/** Trashed folders above the note are restored without their other notes; trashed notes above it are skipped. */
 export function restoreNote(db: Database, id: string): void {
   const parent = restoreFoldersAbove(db, noteKey(id))
   db.prepare('UPDATE notes SET isTrashed = 0, trashedAt = NULL WHERE id = ?').run(id)

@@ -3,22 +3,12 @@ import type { RichTextNode } from '@/content/formats'
 import { parseRichTextTopLevel } from '@/content/headingSections'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { type CommentAnchor, parseCommentAnchor } from '@/share/comments/anchor'
-import {
-  anchorAt,
-  diffTexts,
-  followPassage,
-  maxPassageLength,
-  type Passage,
-  type TextDiff,
-} from '@/share/comments/passages'
+import { anchorAt, diffTexts, followPassage, maxPassage, type Passage, type TextDiff } from '@/share/comments/passages'
 import { type AnchoredText, anchoredText, locateAnchor } from '@/share/comments/relocate'
 import { parseStoredJson } from '../requests/json'
 import type { Database } from '../types'
 
-/*
- * Tracks the passages that comments refer to. `anchorData` is the passage as it was when the comment was written and never
- * changes; `anchorNow` is updated whenever the note's text is saved.
- */
+/* `anchorData` is a comment's passage as it was written, and never changes; `anchorNow` follows the note's text. */
 
 interface Text {
   content: string
@@ -60,7 +50,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
     const isFollowed = row.anchorNow !== null && (!passage.now || passage.now.editor === before.kind)
     if (!diff || !isFollowed) searches += 1
     if (searches > maxSearched) continue
-    const next = diff && isFollowed ? followPassage(passage, diff) : findPassage(passage, before, after, diff)
+    const next = diff && isFollowed ? followPassage(passage, diff) : findByText(passage, before, after, diff)
     const now = next.now ? JSON.stringify(next.now) : ''
     const past = next.past === passage.past ? null : JSON.stringify(next.past)
     if (now !== row.anchorNow || past) store.run(now, past, row.id)
@@ -68,12 +58,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
 }
 
 /** Finds a passage by its text. It may be missing in `before`: comments can refer to text that wasn't saved yet. */
-function findPassage(
-  { now, past }: Passage,
-  before: AnchoredText,
-  after: AnchoredText,
-  diff: TextDiff | null,
-): Passage {
+function findByText({ now, past }: Passage, before: AnchoredText, after: AnchoredText, diff: TextDiff | null): Passage {
   const found = diff && now && locate(now, before)
   if (found) return followPassage({ now: found, past }, diff)
   const next = now && locate(now, after)
@@ -88,10 +73,7 @@ function listAnchored(db: Database, noteId: string): Row[] {
   return select.all(noteId, maxFollowed) as Row[]
 }
 
-/**
- * Moves comments, with their replies, to the new notes of a split. Call in its transaction, before the source's text is
- * saved. Comments on a heading lose their passage, since the heading becomes a title.
- */
+/** Call in the split's transaction, before the source's text is saved. Comments on a heading lose their passage. */
 export function movePassages(
   db: Database,
   from: NoteText,
@@ -154,7 +136,7 @@ function storePassage(db: Database, id: string, { now, past }: Passage): void {
 }
 
 const passageOf = ({ anchorData, anchorNow, anchorPast }: Row): Passage => ({
-  now: parseCommentAnchor(anchorNow ?? anchorData, maxPassageLength),
+  now: parseCommentAnchor(anchorNow ?? anchorData, maxPassage),
   past: parseStoredJson<CommentAnchor[]>(anchorPast ?? '[]'),
 })
 

@@ -126,10 +126,8 @@ function endOfChunk(body: string, from: number): number {
 }
 
 /**
- * SQL for a FROM clause: the best matches of a query, joined with their notes. Placeholders: the match expression, and the
- * maximum number of matches (-1: all). The matches are ranked before the join, which would take several times as long for
- * all; CROSS JOIN keeps SQLite from changing that order. The inner query returns newest first, which makes sorting many
- * equal ranks fast.
+ * SQL for a FROM clause. Placeholders: the match expression, and the maximum number of matches (-1: all). CROSS JOIN
+ * keeps SQLite from joining before ranking, which is much slower; newest first makes sorting equal ranks fast.
  */
 export function bestMatches(weightOfTitle: number): string {
   return `(

@@ -161,10 +161,7 @@ function termPattern(terms: readonly string[]): RegExp | undefined {
   return pattern
 }
 
-/**
- * Matches what the index finds: spaces around symbols and Chinese characters don't matter, nor do variants of a symbol
- * (❤ and ❤️, don't and don’t).
- */
+/** As in the index, spaces around symbols and Chinese don't matter, nor do variants of a symbol (❤ and ❤️). */
 function patternOf(term: string): string {
   const word = term.replace(leadingQuotes, '').replace(trailingPunctuation, '') || term
   const characters = [...foldAccents(word).plain].filter((character) => character !== '\ufe0f')

@@ -7,10 +7,7 @@ import { hasMissingUpdates, textOf } from './documentStore'
 import { isFastToLoad, tryChange } from './documentTrials'
 import type { StoredNote } from './notes'
 
-/*
- * Very long rich-text notes are edited section by section, each with its own Yjs document. If the note's text is saved
- * without them, or its sections have changed, all documents are created again, with a new generation number.
- */
+/* Each section of a very long note has its own Yjs document. A change without them starts a new `generation`. */
 
 export interface SectionSet {
   generation: number
@@ -77,10 +74,7 @@ export function createSectionDocuments(db: Database) {
     return content === null || hasMissingUpdates(doc) ? null : { content, doc }
   }
 
-  /**
-   * Stores the section's document after the changed note was saved. Starts a new generation if the sections have changed, or
-   * if the document would be slow to load.
-   */
+  /** Starts a new generation if the sections have changed, or if the document would be slow to load. */
   function store(note: Text, before: SectionSet, { id }: NoteSection, doc: Y.Doc): SectionSet {
     const sections = buildSubdocumentSections(note.id, note.content) ?? []
     const isSame = sections.map(({ id }) => id).join() === before.sections.map(({ id }) => id).join()

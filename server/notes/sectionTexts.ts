@@ -162,10 +162,7 @@ interface Definition {
   text: string
 }
 
-/**
- * Distributes footnotes and link definitions, which usually are at the end of a note: each text gets those that it uses. New
- * notes lose those that only other texts use.
- */
+/** Footnotes and link definitions usually are at the end of a note: each text gets those that it uses. */
 function distributeDefinitions(content: string, texts: readonly string[]): string[] {
   const definitions = listDefinitions(content)
   if (definitions.length === 0) return [...texts]

@@ -12,11 +12,7 @@ import { newestChange, newestForgottenChange } from './spaceSync'
 import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
-/*
- * The fields of all notes and folders of a space that lists and trees show, in one response. Later requests return only the
- * changes. To add a field, add a column to the index `notes_listed`, and a value to the rows here and in
- * `src/api/spaceListing.ts`.
- */
+/* To add a field, extend the index `notes_listed`, the rows here and those in `src/api/spaceListing.ts`. */
 
 /** A row of the database. The author's id is replaced by indexes into `people` and `rights` (`toListedRow`). */
 type RawRow = [id: string, ...unknown[], userId: string]
@@ -77,10 +73,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
   }
 
-  /**
-   * Fingerprint of everything that affects the whole listing: the user's rights, the names of people, and `notes.history`,
-   * which changes when a backup is restored.
-   */
+  /** Covers everything that affects the listing: rights, names, and `notes.history`, which changes with a restore. */
   function rightsFingerprint(user: Principal, parts: readonly Space[]): string {
     const described = parts.map((space) => [
       // Includes `looseFolder`, which devices store with each note at the root.
@@ -94,7 +87,6 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       .slice(0, 22)
   }
 
-  /** Collects the people and rights that the rows of one part refer to. */
   function collectReferences(user: Principal, space: Space) {
     const rightsOn = access.rightsInTree(user, space)
     const people: ListingPart['people'] = []
@@ -147,7 +139,6 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       .all(spaceValue(space), ...listed.values, ...values) as RawRow[]
   }
 
-  /** Adds the links in previews, as the last value of a row. */
   function addLinks(rows: NoteRow[]): NoteRow[] {
     const links = readListedLinks(
       db,
@@ -197,10 +188,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const building = new Map<string, Promise<Buffer | null>>()
   const limitBuilds = createFairSemaphore(maxBuilds)
 
-  /**
-   * The whole listing, compressed. A cached one isn't used if nodes were removed since: a user who joined later must not see
-   * them. null: the user's rights changed during the build.
-   */
+  /** A cached listing isn't used if nodes were removed since, which new users must not see. null: rights changed. */
   function wholeListing(
     user: Principal,
     parts: readonly Space[],
@@ -275,7 +263,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     }
   }
 
-  /** Returns the changes since `known.delta`, or the whole listing as compressed JSON. */
+  /** Returns the changes since `clientState.since`, or the whole listing as compressed JSON. */
   async function readListing(
     user: SignedInUser,
     space: Space,

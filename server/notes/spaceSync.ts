@@ -142,7 +142,6 @@ export function createSpaceSync(services: Services) {
   return { plan, snapshot, changes, acknowledge }
 }
 
-/** Sequence number of the newest change in the log. */
 export const newestChange = (db: Database) =>
   db.prepare("SELECT COALESCE(MAX(seq), 0) FROM sqlite_sequence WHERE name = 'note_changes'").pluck().get() as number
 

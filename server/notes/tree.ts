@@ -2,9 +2,8 @@ import { type HttpError, invalid } from '../httpError'
 import type { Database, NodeKey, Space } from '../types'
 
 /*
- * Folders (notebooks) and notes form one tree. `treeParent` is the key of a row's parent: `notebook:<id>`, `note:<id>` or
- * null at the root. Flat lists use the nearest folder above, which is derived from it: `notebookId` of notes, `parentId` of
- * notebooks.
+ * Folders (notebooks) and notes form one tree. `treeParent` is the key of the parent: `notebook:<id>`, `note:<id>` or
+ * null. The nearest folder above is derived from it: `notebookId` of notes, `parentId` of notebooks.
  */
 
 /** Nodes at the root have depth 0. Deeper trees of earlier versions stay as they are. */
@@ -147,14 +146,12 @@ export function promoteChildren(db: Database, key: NodeKey): void {
 }
 
 /**
- * Copies the grants of a node to nodes that leave it, such as its children when it is deleted. Denials stay, and users
- * who also have access further up keep the same rights. Users who had access only through the node lose it. On notes,
- * copied grants become memberships, since their permission dialog shows no others.
+ * Copies the grants of a node to nodes that leave it, such as its children when it is deleted. Users who had access
+ * only through the node lose it. On notes, grants become memberships, since their dialog shows no others.
  */
 export function copyGrants(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
   const [, ...above] = pathOf(db, key)
-  // MATERIALIZED: the grants are selected once, not for each of possibly thousands of nodes. Sorted rows are inserted
-  // faster.
+  // MATERIALIZED: the grants are selected once, not for each of thousands of nodes. Sorted rows are inserted faster.
   db.prepare(
     `WITH kept AS MATERIALIZED (
        SELECT userId, kind, right, mayDownload, mayReshare, isAway, createdAt FROM node_grants AS given

@@ -1,6 +1,6 @@
 import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, type NodeCapabilities, withSharedRoots } from '@/tree/model'
-import { includesRight } from '../rights/access'
+import { hasRight } from '../rights/access'
 import type { Services } from '../services'
 import type { EffectiveRights, NodeKey, Principal, Space } from '../types'
 import { findNotebook } from './folders'
@@ -89,9 +89,9 @@ export function capabilitiesOf(
   { right, mayDownload, mayReshare }: EffectiveRights,
   resourceType: string,
 ): NodeCapabilities {
-  const mayWrite = includesRight(right, 'write')
-  const mayMaintain = includesRight(right, 'maintain')
-  const mayManage = includesRight(right, 'manage')
+  const mayWrite = hasRight(right, 'write')
+  const mayMaintain = hasRight(right, 'maintain')
+  const mayManage = hasRight(right, 'manage')
   return {
     canCreate: mayWrite,
     canEdit: mayWrite,

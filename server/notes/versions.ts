@@ -4,17 +4,14 @@ import { deflate, deflateSync, inflateSync } from 'node:zlib'
 import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { parseServerTimestamp } from '@/lib/serverTime'
-import { findReferencedFiles } from '../files/fileUses'
+import { fileIdsIn } from '../files/fileUses'
 import { parseStoredJson } from '../requests/json'
 import { createFairSemaphore } from '../scheduling/fairQueue'
 import { currentClient } from '../scheduling/scheduler'
 import type { Database } from '../types'
 import { serverTimestamp } from './time'
 
-/*
- * The history of a note. A version covers several saves. The newest one has no text of its own: it is the note's current
- * text, which is stored with the version when the next one begins.
- */
+/* A version covers several saves. The newest one gets its text when the next begins: until then, it's the note's. */
 
 export type ChangeType = NoteVersion['changeType']
 
@@ -52,10 +49,7 @@ const maxUrlLength = 80
 /** Characters that are compared at once, which is much faster than one by one. */
 const chunkSize = 4096
 
-/**
- * Call in the transaction that replaces a note's text. Edits belong to the current version for ten minutes, unless they are
- * of another type or remove much text.
- */
+/** Call in the transaction that replaces a text. Edits within ten minutes share a version, unless they remove much. */
 export function recordVersion(
   db: Database,
   before: VersionedNote,
@@ -88,10 +82,10 @@ function continuesVersion(
 
 const isByGuests = (changeType: ChangeType) => changeType === 'guest_edit'
 
-/** A text in its stored form. `compress` compresses it. */
+/** A text in its stored form. `toBytes` compresses it. */
 interface PreparedText {
   hash: string
-  compress(): Buffer
+  toBytes(): Buffer
 }
 
 const deflateAsync = promisify(deflate)
@@ -99,10 +93,7 @@ const deflateAsync = promisify(deflate)
 const limitCompression = createFairSemaphore(1)
 const preparedTexts = new Map<string, PreparedText & { contentText: string }>()
 
-/**
- * Compresses a long text in the thread pool before the transaction that replaces it, if the history will store it. Returns a
- * function that drops the result.
- */
+/** Compresses a long text before the transaction that replaces it. Returns a function that drops the result. */
 export async function prepareText(db: Database, before: VersionedNote, after: NoteText): Promise<() => void> {
   const { content, contentText } = before
   if (continuesVersion(findNewest(db, before.id), before, after, 'edit', null)) return () => {}
@@ -110,7 +101,7 @@ export async function prepareText(db: Database, before: VersionedNote, after: No
   const prepared = await limitCompression(currentClient.getStore() ?? '', async () => {
     const hash = Buffer.from(await webcrypto.subtle.digest('SHA-256', text)).toString('base64')
     const bytes = await deflateAsync(text, fastest)
-    return { hash, compress: () => bytes, contentText }
+    return { hash, toBytes: () => bytes, contentText }
   })
   preparedTexts.set(content, prepared)
   return () => {
@@ -124,7 +115,7 @@ function preparedTextOf({ content, contentText }: VersionedNote): PreparedText {
   const text = JSON.stringify([content, contentText])
   const hash = createHash('sha256').update(text).digest('base64')
   // Synchronous: this blocks all other requests.
-  return { hash, compress: () => deflateSync(text, text.length > maxWellCompressed ? fastest : {}) }
+  return { hash, toBytes: () => deflateSync(text, text.length > maxWellCompressed ? fastest : {}) }
 }
 
 /**
@@ -186,7 +177,7 @@ export function filesOfVersion(db: Database, noteId: string, content: string): s
     )
     .pluck()
     .all({ noteId }) as string[]
-  const filesInText = findReferencedFiles(content)
+  const filesInText = fileIdsIn(content)
   return allowedFiles.filter((id) => filesInText.has(id))
 }
 
@@ -246,14 +237,10 @@ function insertVersion(
 
 /** Stores the text of a version, with its files. Its time becomes that of the last edit. */
 function storeText(db: Database, row: StoredVersion, note: VersionedNote): void {
-  const { hash: textHash, compress } = preparedTextOf(note)
+  const { hash: textHash, toBytes } = preparedTextOf(note)
   const isStored = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
   if (!isStored) {
-    db.prepare('INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)').run(
-      note.id,
-      textHash,
-      compress(),
-    )
+    db.prepare('INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)').run(note.id, textHash, toBytes())
   }
   db.prepare(
     `UPDATE note_versions SET title = @title, contentFormat = @contentFormat, textHash = @textHash,
@@ -303,7 +290,7 @@ function removesMuch(before: NoteText, after: NoteText): boolean {
   const [textFrom, textTo] = replacedPart(before.contentText, after.contentText)
   if (textTo - textFrom > maxRemoved) return true
   const around = before.content.slice(Math.max(0, from - maxUrlLength), to + maxUrlLength)
-  return from < to && [...findReferencedFiles(around)].some((id) => !after.content.includes(id))
+  return from < to && [...fileIdsIn(around)].some((id) => !after.content.includes(id))
 }
 
 /** The range of `before` from the first to the last difference. */

@@ -5,10 +5,7 @@ import { invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { createLruCache } from '../scheduling/lruCache'
 
-/*
- * Days and times of tasks are in the time zone of the user's device, which each request names. The server's own is never
- * used.
- */
+/* Days and times of tasks are in the time zone that each request names, never in that of the server. */
 
 /** Cached, since creating a formatter is slow. null: unknown zone. */
 const formatters = createLruCache<Intl.DateTimeFormat | null>(200)

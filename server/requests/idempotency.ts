@@ -173,18 +173,14 @@ export function installIdempotency(
     for (const answer of findAbout.all(JSON.stringify(resources))) deleteResponse.run(answer)
   }
 
-  /**
-   * Call after a deletion. Drops stored responses that it made untrue. `findStored` notices deleted resources by itself, but
-   * not a closed link, or a member who was removed.
-   */
+  /** Call after a deletion. `findStored` notices deleted resources itself, but not closed links or removed members. */
   function dropUntrueResponses(request: FastifyRequest): void {
     const path = pathOf(request)
     const clientKey = clientKeyOf(request)
     const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), clientKey]
     deleteAbout([path])
     if (named.length > 1) deleteAbout(named)
-    // Responses without ids may concern the deleted resource, too. Those of running imports stay, so that a retry joins
-    // them.
+    // Responses without ids may concern the deleted resource, too. Those of running imports stay: retries join them.
     const runningJobs = [...largeResponses].flatMap(([hash, { jobId }]) => (jobId && isJobRunning(jobId) ? hash : []))
     deleteWithoutIds.run(clientKey, JSON.stringify(runningJobs))
   }

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { NoteSplitResult, User } from '@/api/records'
 import type { NotebookPublication } from '@/api/routes/publication'
 import { openDatabase } from '../data/db'
-import { createRecord } from '../tests/posts/post'
+import { post } from '../tests/posts/post'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
@@ -37,22 +37,21 @@ beforeAll(async () => {
   ben = await server.register('ben')
   cleo = await server.register('cleo')
   cleoId = (await cleo.ask<User>('/me')).body.id
-  team = (await createRecord(ann, '/workspaces', { name: 'Team' })).id
-  await createRecord(ben, '/workspaces/join', { code: await invite('admin') })
+  team = (await post(ann, '/workspaces', { name: 'Team' })).id
+  await post(ben, '/workspaces/join', { code: await invite('admin') })
 })
 afterAll(async () => {
   db.close()
   await server.close()
 })
 
-const invite = async (role: string) =>
-  (await createRecord<{ code: string }>(ann, `/workspaces/${team}/invites`, { role })).code
+const invite = async (role: string) => (await post<{ code: string }>(ann, `/workspaces/${team}/invites`, { role })).code
 
-const folder = (parentId?: string) => createRecord(ann, '/notebooks', { name: 'Garden', workspaceId: team, parentId })
+const folder = (parentId?: string) => post(ann, '/notebooks', { name: 'Garden', workspaceId: team, parentId })
 
 const content = '# One\n\nRoses\n\n# Two\n\nTulips'
 const note = async () =>
-  createRecord<{ id: string; version: number }>(ann, '/notes', {
+  post<{ id: string; version: number }>(ann, '/notes', {
     title: 'Beds',
     notebookId: (await folder()).id,
     workspaceId: team,
@@ -69,13 +68,13 @@ async function folderInBranch(): Promise<{ twig: string; undoneBy: [string, stri
 
 const cases: Record<string, () => Promise<Case>> = {
   'a tag on a note': async () => {
-    const [{ id }, tag] = [await note(), await createRecord(ann, '/tags', { name: 'red', workspaceId: team })]
+    const [{ id }, tag] = [await note(), await post(ann, '/tags', { name: 'red', workspaceId: team })]
     const path = `/tags/note/${id}/tag/${tag.id}`
     return { path, undoneBy: ['DELETE', path], createdRows: `note_tags WHERE noteId = '${id}'` }
   },
   'who has joined a folder by its link': async () => {
     const { id } = await folder()
-    const { token } = await createRecord<{ token: string }>(ann, `/notebooks/${id}/share-link`, { role: 'viewer' })
+    const { token } = await post<{ token: string }>(ann, `/notebooks/${id}/share-link`, { role: 'viewer' })
     const undoneBy: Case['undoneBy'] = ['DELETE', `/notebooks/${id}/members/${cleoId}`]
     const createdRows = `node_grants WHERE node = 'notebook:${id}' AND userId = '${cleoId}'`
     return { user: cleo, path: `/notebooks/share/${token}/join`, undoneBy, createdRows }
@@ -123,7 +122,7 @@ const cases: Record<string, () => Promise<Case>> = {
     return { path: '/shares', body: { noteId, permission: 'view' }, undoneBy: ['DELETE', '/shares/$id'], createdRows }
   },
   'the copy of a note': async () => {
-    const { id, version } = await createRecord<{ id: string; version: number }>(ann, '/notes', { title: 'Mine' })
+    const { id, version } = await post<{ id: string; version: number }>(ann, '/notes', { title: 'Mine' })
     const { id: targetNotebookId } = await folder()
     const body = { sourceNoteIds: [id], expectedVersions: { [id]: version }, mode: 'copy', targetNotebookId }
     const undoneBy: Case['undoneBy'] = ['DELETE', '/knowledge-tree/nodes/note:$note?mode=subtree']

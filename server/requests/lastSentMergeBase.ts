@@ -8,27 +8,17 @@ import { parseStoredJson } from './json'
 const maxAge = 30 * 86_400_000
 
 /**
- * If the response to a save got lost, the client saves again: the same text with newer edits, but still over the old `base`.
- * Merging that would duplicate the part that has already arrived. So this replaces `base` by the text that the same form
- * sent last over the same base.
- *
- *   const input = mergeChange(sinceLastSent(user, `moment ${id}`, inputOf(request.body), ['contentText']), stored)
- *
- * `names`: the texts and lists that are merged. They are stored, so never pass secrets. The request's `writer` identifies
- * the field or form. After taking over changes of others, the form appends a new number to it, since `base` may then have an
- * earlier value again.
+ * If the response to a save got lost, the client saves again: the same text with newer edits, but over the old `base`.
+ * Merging that would duplicate what has already arrived, so this replaces `base` by the text that the same form
+ * (`writer`) sent last. Forms change `writer` after taking over changes of others, since `base` may repeat then.
+ * `names`: the merged fields. They are stored, so never pass secrets.
  */
 export function createLastSentMergeBase(db: Database) {
   const find = db.prepare('SELECT base, sent FROM last_sent WHERE userId = ? AND place = ? AND writer = ?')
   const insert = db.prepare('INSERT OR REPLACE INTO last_sent VALUES (?, ?, ?, ?, ?, ?)')
   const deleteOld = db.prepare('DELETE FROM last_sent WHERE sentAt < ?')
 
-  return function withLastSentBase(
-    user: Principal,
-    resourceKey: string,
-    input: Input,
-    names: readonly string[],
-  ): Input {
+  return function withLastSentBase(user: Principal, key: string, input: Input, names: readonly string[]): Input {
     const { writer: _, ...rest } = input
     const writer = textOf(input, 'writer', 100)
     if (!writer || !input.base) return rest
@@ -39,16 +29,9 @@ export function createLastSentMergeBase(db: Database) {
       const fingerprint = createHash('sha256')
         .update(JSON.stringify([writer, base[name]]))
         .digest('base64')
-      const last = find.get(user.id, `${resourceKey} ${name}`, field) as { base: string; sent: string } | undefined
+      const last = find.get(user.id, `${key} ${name}`, field) as { base: string; sent: string } | undefined
       if (last?.base === fingerprint) base[name] = parseStoredJson(last.sent)
-      insert.run(
-        user.id,
-        `${resourceKey} ${name}`,
-        field,
-        fingerprint,
-        JSON.stringify(rest[name] ?? null),
-        serverTimestamp(),
-      )
+      insert.run(user.id, `${key} ${name}`, field, fingerprint, JSON.stringify(rest[name] ?? null), serverTimestamp())
     }
     deleteOld.run(serverTimestamp(new Date(Date.now() - maxAge)))
     return { ...rest, base }

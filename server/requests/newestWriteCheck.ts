@@ -5,9 +5,8 @@ import type { Database } from '../types'
 const maxAge = 30 * 86_400_000
 
 /**
- * Returns a function that says whether a write is newer than all others of the same device to the same field (`resourceKey`).
- * Requests that arrive late or twice would otherwise undo newer changes. `step`: the write stamp, see
- * `src/api/writeStamps.ts`. Without one, every write counts as newest.
+ * Whether a write is the newest of its device to `resourceKey`: late and repeated requests must not undo newer changes.
+ * `step`: the write stamp (`src/api/writeStamps.ts`). Without one, every write counts as newest.
  */
 export function createNewestWriteCheck(db: Database) {
   const upsert = db.prepare(
@@ -24,10 +23,7 @@ export function createNewestWriteCheck(db: Database) {
   }
 }
 
-/**
- * Whether a text arrives for the first time under an id of the client: the constant write stamp is new only once.
- * A retry must not restore what was deleted since. Another text with the same id is no retry.
- */
+/** Whether a text arrives for the first time under this id: a retry must not restore what was deleted since. */
 export function isFirstDelivery(db: Database, id: string, text: string): boolean {
   const fingerprint = createHash('sha256').update(text).digest('base64url')
   return createNewestWriteCheck(db)(`${id} ${fingerprint}`, 'made 1')

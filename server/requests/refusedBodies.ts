@@ -1,10 +1,7 @@
 import { Readable } from 'node:stream'
 import type { FastifyInstance } from 'fastify'
 
-/**
- * Reads the rest of a body after an early response. Browsers reuse the connection, and the rest would block the next
- * request.
- */
+/** Browsers reuse the connection after an early response: the rest of the body would block the next request. */
 export function drainRefusedBodies(app: FastifyInstance): void {
   app.addHook('onResponse', async ({ raw }) => {
     if (!raw.complete) raw.unpipe().resume()

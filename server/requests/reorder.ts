@@ -27,10 +27,9 @@ export async function reorder<Found extends Resource & { id: string }>(
   const merged =
     body.base === undefined ? ownOrder : mergeWithOthers(ownOrder, idsInOrder(readSortOrders(inputOf(body.base))))
   const slots = [...requested.values()].sort((a, b) => a - b)
-  const sortOrders =
-    merged === ownOrder ? [...requested] : merged.map((id, index) => [id, slots[index] as number] as const)
+  const orders = merged === ownOrder ? [...requested] : merged.map((id, index) => [id, slots[index] as number] as const)
   const update = db.prepare(`UPDATE ${table} SET sortOrder = @sortOrder WHERE id = @id AND sortOrder <> @sortOrder`)
-  await scheduler.runInPortions(user.id, sortOrders, (portion) =>
+  await scheduler.runInPortions(user.id, orders, (portion) =>
     transaction(() => {
       for (const [id, sortOrder] of portion) update.run({ id, sortOrder })
     }),
@@ -56,13 +55,12 @@ export async function reorder<Found extends Resource & { id: string }>(
 
 /** The last value counts if an id occurs twice. */
 function readSortOrders(body: Input): Map<string, number> {
-  const sortOrders = new Map<string, number>()
+  const orders = new Map<string, number>()
   for (const item of listOf(body, 'items')) {
     const sortOrder = numberOf(item, 'sortOrder')
-    if (sortOrder !== undefined) sortOrders.set(textOf(item, 'id') ?? '', Math.trunc(sortOrder))
+    if (sortOrder !== undefined) orders.set(textOf(item, 'id') ?? '', Math.trunc(sortOrder))
   }
-  return sortOrders
+  return orders
 }
 
-const idsInOrder = (sortOrders: ReadonlyMap<string, number>) =>
-  [...sortOrders].sort(([, a], [, b]) => a - b).map(([id]) => id)
+const idsInOrder = (orders: ReadonlyMap<string, number>) => [...orders].sort(([, a], [, b]) => a - b).map(([id]) => id)

@@ -6,10 +6,7 @@ const fileQueues = "'gone_files', 'arriving_files'"
 
 export interface ResourceFingerprint {
   id: string
-  /**
-   * The name or token. A label with another name, or a calendar with another URL, is no longer what the request created.
-   * null for resources without one, which may change.
-   */
+  /** The name or token: a label with another name is no longer what the request created. null: no such field. */
   sign: string | null
 }
 

@@ -5,17 +5,10 @@ import { createLastSentMergeBase } from './lastSentMergeBase'
 import { createNewestWriteCheck } from './newestWriteCheck'
 
 /**
- * Reduces a save to the fields that its author has changed, merged with changes by others. Saves may arrive late or
- * repeatedly.
- *
- *   const input = changesOf(user, `moment ${id}`, inputOf(request.body), { contentText, media }, ['mood'])
- *
- * `texts`: stored texts and lists, which are merged. `choices`: other fields, of which the latest value counts. Never pass
- * secrets.
- *
- * Beside the fields, a request contains the values that the form had loaded (`base`, see `mergeChange`), the name of the
- * field or form (`writer`, see `lastSentMergeBase.ts`), and a write stamp: `step` for all fields, or `titleStep` for one
- * (`src/api/writeStamps.ts`).
+ * Reduces a save to the fields that its author has changed since `base` (`mergeChange`), merged with changes by others.
+ * `texts`: stored texts and lists, which are merged. `choices`: other fields, of which the latest value counts. Never
+ * pass secrets. `writer` names the field or form (`lastSentMergeBase.ts`); `step` is the write stamp of all fields,
+ * `titleStep` that of one (`src/api/writeStamps.ts`).
  */
 export function createSaveMerger(db: Database) {
   const isNewest = createNewestWriteCheck(db)

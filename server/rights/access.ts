@@ -43,8 +43,7 @@ const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> 
   notebooks: { kind: 'notebook', folder: 'notebooks.id' },
 }
 
-/** Whether `held` includes `right`. */
-export function includesRight(userRight: Right | 'none' | undefined, right: Right): boolean {
+export function hasRight(userRight: Right | 'none' | undefined, right: Right): boolean {
   return userRight !== undefined && userRight !== 'none' && rights.indexOf(userRight) >= rights.indexOf(right)
 }
 
@@ -112,7 +111,6 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   )
   const findTransfer = db.prepare('SELECT role, personalExportEnabled, personalImportEnabled FROM users WHERE id = ?')
 
-  /** The node and its ancestors, nearest first. */
   const pathOf = (node: NodeKey | null) => (node ? (findPath.all({ key: node }) as NodeKey[]) : [])
 
   /** The grant on the node, or else on its nearest ancestor that has one. Grants further up don't matter. */
@@ -142,19 +140,16 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const { workspaceId, node } = resource
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const grant = nearestGrant(user.id, node)
-    const userRights = decideRights(user.id, resource, role, grant)
-    if (userRights && user.link)
-      return node && isBehindPassword(node) ? undefined : limitByLink(userRights, user.link, node)
-    if (userRights && user.publication) return limitByPublication(userRights, user.publication, node)
-    return userRights && user.token
-      ? limitByToken(userRights, rightsOfToken(user.token, lockedFolders()), node)
-      : userRights
+    const granted = decideRights(user.id, resource, role, grant)
+    if (granted && user.link) return node && isBehindPassword(node) ? undefined : limitByLink(granted, user.link, node)
+    if (granted && user.publication) return limitByPublication(granted, user.publication, node)
+    return granted && user.token ? limitByToken(granted, rightsOfToken(user.token, lockedFolders()), node) : granted
   }
 
   /** All readers of a note see its comments, except users who joined through a read-only publication. */
   function mayReadComments(user: Principal, resource: Resource): boolean {
-    const userRights = effectiveRights(user, resource)
-    if (!userRights || includesRight(userRights.right, 'comment')) return userRights !== undefined
+    const granted = effectiveRights(user, resource)
+    if (!granted || hasRight(granted.right, 'comment')) return granted !== undefined
     const grant = nearestGrant(user.id, resource.node)
     return !grant || findSource.get(user.id, grant.node) !== 'publication'
   }
@@ -172,7 +167,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
         const { table, id } = splitNodeKey(key) ?? {}
         return table && !!isOpen[table].get(id)
       })
-    if (!isPublic || !includesRight(right, 'manage')) return undefined
+    if (!isPublic || !hasRight(right, 'manage')) return undefined
     return { right: publication.right, mayDownload: mayDownload && publication.mayDownload, mayReshare: false }
   }
 
@@ -190,21 +185,17 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return (userId) => decideRights(userId, resource, roles.get(userId), nearest.get(userId)) !== undefined
   }
 
-  /**
-   * Restricts rights to those of an access token. Outside the tree, only its scopes matter, but tokens never get `manage`
-   * there: they can't change the members of a space.
-   */
+  /** Outside the tree, only the scopes of a token matter, but it never gets `manage`: it can't change members. */
   function limitByToken(
-    userRights: EffectiveRights,
+    granted: EffectiveRights,
     rightIn: ReturnType<typeof rightsOfToken>,
     node: NodeKey | null,
   ): EffectiveRights | undefined {
-    const parsedNode = node && splitNodeKey(node)
-    const folder =
-      parsedNode?.table === 'notes' ? (findFolder.get(parsedNode.id) as string | null | undefined) : parsedNode?.id
-    const maxRight = parsedNode ? rightIn(folder ?? null) : 'maintain'
+    const parsed = node && splitNodeKey(node)
+    const folder = parsed?.table === 'notes' ? (findFolder.get(parsed.id) as string | null | undefined) : parsed?.id
+    const maxRight = parsed ? rightIn(folder ?? null) : 'maintain'
     if (!maxRight) return undefined
-    return includesRight(userRights.right, maxRight) ? { ...userRights, right: maxRight } : userRights
+    return hasRight(granted.right, maxRight) ? { ...granted, right: maxRight } : granted
   }
 
   /** Returns a function for the token's right in a folder. It caches inherited entries, so that each folder is read once. */
@@ -238,7 +229,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
   }
 
-  /** Folders with a password, and all folders in them. `opened`: unlocked ones. */
+  /** Folders with a password, and all folders in them, except the `unlocked` ones. */
   function lockedFolders(unlocked: readonly string[] = []): ReadonlySet<string> {
     return new Set(findLockedFolders.all(JSON.stringify(unlocked)) as string[])
   }
@@ -279,14 +270,14 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       isOff(resource) ? undefined : effectiveRights(user, resource)
 
     const may = (user: Principal, right: Right, resource: Resource): boolean =>
-      includesRight(rightsOn(user, resource)?.right, right)
+      hasRight(rightsOn(user, resource)?.right, right)
 
     /** Returns the resource. Throws 404 if the user can't read it, 403 if they lack the right. */
     function require<T extends Resource>(user: Principal, right: Right, resource: T | undefined): T {
-      const userRights = resource && effectiveRights(user, resource)
-      if (!userRights) throw notFound()
+      const granted = resource && effectiveRights(user, resource)
+      if (!granted) throw notFound()
       if (isOff(resource)) throw featureDisabled()
-      if (!includesRight(userRights.right, right)) throw forbidden()
+      if (!hasRight(granted.right, right)) throw forbidden()
       return resource
     }
 
@@ -294,9 +285,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     function openSpace(user: Principal, workspaceId: string | null | undefined, right: Right = 'read'): Resource {
       const isPersonal = !workspaceId || workspaceId === 'personal'
       const space = { userId: user.id, workspaceId: isPersonal ? null : workspaceId, node: null }
-      const userRights = effectiveRights(user, space)
-      if (userRights && isOff(space)) throw featureDisabled()
-      if (!includesRight(userRights?.right, right)) throw forbidden()
+      const granted = effectiveRights(user, space)
+      if (granted && isOff(space)) throw featureDisabled()
+      if (!hasRight(granted?.right, right)) throw forbidden()
       return space
     }
 
@@ -306,10 +297,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return { rightsOn, may, require, openSpace, mayDownload }
   }
 
-  /**
-   * An SQL condition for the rows of a space on which the user has a right. For lists, counts, search and bulk changes.
-   * `locked`: folders whose content is excluded.
-   */
+  /** For lists, counts, search and bulk changes. `locked`: folders whose content is excluded. */
   function rowFilter(
     user: Principal,
     space: Space,
@@ -317,7 +305,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     { table = 'notes', locked }: { table?: string; locked?: ReadonlySet<string> } = {},
   ): { where: string; values: string[] } {
     if (user.link) return { where: '0', values: [] }
-    if (user.publication) return publicationFilter(user, user.publication, space, right, table)
+    if (user.publication) return publicFilter(user, user.publication, space, right, table)
     const where = [spaceFilter(space, `${table}.`)]
     const values = [spaceValue(space)]
 
@@ -327,10 +315,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
 
     const tree = treeTables[table]
-    const userRights = effectiveRights({ id: user.id }, { ...space, node: null })
-    const hasSpaceRight = includesRight(userRights?.right, right)
+    const granted = effectiveRights({ id: user.id }, { ...space, node: null })
+    const hasSpaceRight = hasRight(granted?.right, right)
     const grants = tree && hasGrants.get(user.id) && !isOwner(user, space) ? (findGrants.all(user.id) as Grant[]) : []
-    const differing = grants.filter((grant) => includesRight(grant.right, right) !== hasSpaceRight)
+    const differing = grants.filter((grant) => hasRight(grant.right, right) !== hasSpaceRight)
     if (tree && differing.length > 0) {
       const enough = `right IN ('${rights.slice(rights.indexOf(right)).join("', '")}')`
       addCondition(
@@ -347,7 +335,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
         .prepare(`SELECT id FROM notebooks WHERE ${spaceFilter(space)}`)
         .pluck()
         .all(spaceValue(space))
-      const open = (folders as string[]).filter((folder) => includesRight(rightIn(folder), right))
+      const open = (folders as string[]).filter((folder) => hasRight(rightIn(folder), right))
       const orNone = token.notebooks ? '' : `${tree.folder} IS NULL OR `
       addCondition(`(${orNone}${tree.folder} IN (SELECT value FROM json_each(?)))`, JSON.stringify(open))
     }
@@ -360,15 +348,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return { where: where.join(' AND '), values }
   }
 
-  function publicationFilter(
-    user: Principal,
-    { folder }: PublicationLimits,
-    space: Space,
-    right: Right,
-    table: string,
-  ) {
+  function publicFilter(user: Principal, { folder }: PublicationLimits, space: Space, right: Right, table: string) {
     const tree = treeTables[table]
-    if (!tree || !includesRight(effectiveRights(user, { ...space, node: folder })?.right, right))
+    if (!tree || !hasRight(effectiveRights(user, { ...space, node: folder })?.right, right))
       return { where: '0', values: [] }
     const { where, values } = rowFilter({ id: user.id }, space, 'manage', { table })
     return {
@@ -397,10 +379,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return (node) => (byNode.has(node) ? byNode.get(node) : spaceRights)
   }
 
-  /**
-   * A fingerprint of the user's rights and locked folders in a space. Devices fetch their offline copy again when it
-   * changes.
-   */
+  /** The user's rights and locked folders in a space. Devices fetch their offline copy again when it changes. */
   function rightsFingerprint(user: Principal, space: Space, locked: ReadonlySet<string>): string {
     function idsIn(table: string): Set<unknown> {
       return new Set(
@@ -434,8 +413,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     let root: NodeKey | null = null
     for (const node of pathOf(resource.node).reverse()) {
       nearest = (findGrant.get(user.id, node) as Grant | undefined) ?? nearest
-      const userRights = decideRights(user.id, resource, role, nearest)
-      const mayRead = userRights && (!rightIn || limitByToken(userRights, rightIn, node))
+      const granted = decideRights(user.id, resource, role, nearest)
+      const mayRead = granted && (!rightIn || limitByToken(granted, rightIn, node))
       root = mayRead ? (root ?? node) : null
     }
     return root
@@ -486,16 +465,14 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const isSignedInUser = !user.token && !user.link && !user.publication
     if (uploader.userId === user.id && isSignedInUser) return 'download'
     let result: 'none' | 'view' = 'none'
-    const isWorkspaceFile = !!uploader.isDirect && uploader.workspaceId !== null && isSignedInUser
-    const resources: (Resource & { needed: Right })[] = isWorkspaceFile
-      ? [{ ...uploader, node: null, needed: 'read' }]
-      : []
+    const isShared = !!uploader.isDirect && uploader.workspaceId !== null && isSignedInUser
+    const resources: (Resource & { needed: Right })[] = isShared ? [{ ...uploader, node: null, needed: 'read' }] : []
     for (const find of findFileResources) resources.push(...(find.all({ id: attachmentId }) as typeof resources))
     for (const resource of resources) {
       // Tokens that are limited to folders can't read files outside the tree, such as a task's picture.
       if (user.token?.notebooks && resource.node === null) continue
       const rightsHere = effectiveRights(user, resource)
-      if (!includesRight(rightsHere?.right, resource.needed)) continue
+      if (!hasRight(rightsHere?.right, resource.needed)) continue
       if (rightsHere?.mayDownload) return 'download'
       result = 'view'
     }
@@ -504,7 +481,6 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   const mayReadFile = (user: Principal, attachmentId: string) => fileRight(user, attachmentId) !== 'none'
 
-  /** Throws if an administrator has disabled exports or imports for the user's personal space. */
   function requireTransferEnabled(user: Principal, space: Space, direction: 'export' | 'import'): void {
     if (space.workspaceId !== null) return
     const row = findTransfer.get(user.id) as Record<string, unknown>
@@ -565,7 +541,7 @@ function decideRights(
   if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
   if (grant) return rightsOfGrant(grant, resource.workspaceId !== null)
   const right = role && rightOfRole[role as WorkspaceRole]
-  return right ? { right, mayDownload: true, mayReshare: includesRight(right, 'write') } : undefined
+  return right ? { right, mayDownload: true, mayReshare: hasRight(right, 'write') } : undefined
 }
 
 const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =>
@@ -574,7 +550,7 @@ const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =
 /** A share link is void when its creator loses the right to reshare. */
 function limitByLink({ right, mayDownload, mayReshare }: EffectiveRights, link: LinkLimits, node: NodeKey | null) {
   if (node !== `note:${link.noteId}` || !mayReshare) return undefined
-  return { right: includesRight(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
+  return { right: hasRight(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
 }
 
 function rightsOfGrant({ right, mayDownload, mayReshare }: Grant, isInWorkspace: boolean): EffectiveRights | undefined {
@@ -582,7 +558,7 @@ function rightsOfGrant({ right, mayDownload, mayReshare }: Grant, isInWorkspace:
   return {
     right,
     mayDownload: mayDownload === 1,
-    mayReshare: mayReshare === 1 || includesRight(right, isInWorkspace ? 'write' : 'manage'),
+    mayReshare: mayReshare === 1 || hasRight(right, isInWorkspace ? 'write' : 'manage'),
   }
 }
 

@@ -2,7 +2,7 @@ import { isEqual } from '@/lib/mergeChange'
 import { HttpError } from '../httpError'
 import { type Input, inputOf } from '../requests/input'
 import type { EffectiveRights } from '../types'
-import { includesRight } from './access'
+import { hasRight } from './access'
 import { isResourcePasswordCorrect } from './passwords'
 import { connectionFingerprint } from './serviceConnections'
 
@@ -42,7 +42,6 @@ export const counterResetChange = (isReset: unknown, limit: 'maxUses' | 'maxView
 
 interface Removal {
   remove(): void
-  /** The effective rights of the affected user. */
   readRights(): EffectiveRights | undefined
   /** The stored values of the grant, named as in `base`. */
   current: Readonly<Record<string, unknown>>
@@ -65,7 +64,7 @@ export function removeGrant({ remove, readRights, current, base }: Removal): voi
 export function isMorePermissive(after: EffectiveRights | undefined, before: EffectiveRights | undefined): boolean {
   if (!after || !before) return after !== undefined
   const isGained = (name: 'mayDownload' | 'mayReshare') => after[name] && !before[name]
-  return !includesRight(before.right, after.right) || isGained('mayDownload') || isGained('mayReshare')
+  return !hasRight(before.right, after.right) || isGained('mayDownload') || isGained('mayReshare')
 }
 
 /** Normalizes values for a comparison: booleans are stored as numbers, and forms show times without seconds. */

@@ -71,7 +71,6 @@ export function createAuth(db: Database, secrets: Secrets) {
 
   const userRow = (id: string) => findUser.get(id) as UserRow | undefined
 
-  /** The user of a session token. undefined if it is invalid, expired or revoked. */
   function findByToken(
     token: string,
     purpose: 'session' | 'shared-edit' = 'session',
@@ -136,10 +135,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     throw new HttpError(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', message)
   }
 
-  /**
-   * The pages of share links don't send the session token. This cookie identifies a signed-in user there. It is valid only
-   * for routes of shared notes, and ends with the session.
-   */
+  /** The pages of share links don't send the session token. This cookie identifies a signed-in user there. */
   function setGuestCookie(reply: FastifyReply, { id: userId, sessionId }: Session): void {
     const exp = Math.floor(Date.now() / 1000) + sessionDays * 86_400
     reply.setCookie(guestCookie, secrets.signToken('shared-edit', { userId, exp }, sessionId), {
@@ -225,7 +221,6 @@ export function createAuth(db: Database, secrets: Secrets) {
     }
   }
 
-  /** Requires a recent confirmation with the password. */
   function requireSudo(request: FastifyRequest, user: SignedInUser): void {
     const token = request.headers['x-sudo-token']
     const message = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }

@@ -3,10 +3,7 @@ import { HttpError } from '../httpError'
 import { networkOf } from '../network/visitors'
 import { createThrottle } from './throttle'
 
-/**
- * Rate limit for comments by guests. A class or an office may share one IP address, so each name has its own limit, and all
- * names of a network share a higher one.
- */
+/** A class may share one IP address, so each name has its own limit, and all names of a network share a higher one. */
 export function createCommentLimit() {
   const perGuest = createThrottle(10, 60, tooManyComments)
   const perNetwork = createThrottle(60, 60, tooManyComments)

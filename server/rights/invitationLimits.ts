@@ -4,7 +4,7 @@ import { serverTimestamp } from '../notes/time'
 import { subtree } from '../notes/tree'
 import type { Services } from '../services'
 import type { NodeKey, Right } from '../types'
-import { includesRight, rightOfRole } from './access'
+import { hasRight, rightOfRole } from './access'
 import { endedPublication } from './publications'
 import { endedLink, newShareToken } from './shareLinks'
 
@@ -29,9 +29,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   )
   const findLimit = db.prepare('SELECT right FROM invitation_limits WHERE userId = ? AND invitation = ?').pluck()
 
-  const findSharedNotes = db
-    .prepare('SELECT DISTINCT noteId FROM note_shares WHERE userId = ? AND isActive = 1')
-    .pluck()
+  const findShared = db.prepare('SELECT DISTINCT noteId FROM note_shares WHERE userId = ? AND isActive = 1').pluck()
   const endLinks = db.prepare(`UPDATE note_shares SET ${endedLink} WHERE userId = @receiver AND noteId = @noteId`)
   const findPublished = db
     .prepare('SELECT notebookId FROM notebook_publications WHERE userId = ? AND isActive = 1')
@@ -70,12 +68,9 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     }
   }
 
-  /**
-   * Ends the user's share links and publications of notes and folders that they can't read any more. Otherwise these would
-   * work again when the user gets access again.
-   */
+  /** Otherwise the user's links to notes that they can't read any more would work again when they get access again. */
   function endOwnLinks(userId: string): void {
-    for (const noteId of findSharedNotes.all(userId) as string[]) {
+    for (const noteId of findShared.all(userId) as string[]) {
       const note = access.noteResource(noteId)
       if (note && !access.rightsOn({ id: userId }, note)) endLinks.run({ receiver: userId, noteId })
     }
@@ -94,7 +89,6 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     )
   }
 
-  /** Limits the codes of a workspace, and the links to its folders. */
   function limitInWorkspace(userId: string, workspaceId: string): void {
     const right = access.rightsOn({ id: userId }, { userId: '', workspaceId, node: null })?.right ?? 'none'
     const codes = db.prepare('SELECT code FROM workspace_invites WHERE workspaceId = ?').pluck().all(workspaceId)
@@ -112,7 +106,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     const links = (findLinks.all({ userId, workspaceId }) as KnownLink[]).flatMap(({ token, notebookId, isSeen }) => {
       const notebook = findNotebook(db, notebookId)
       const right = notebook && access.rightsOn({ id: userId }, notebook)?.right
-      return right && (isSeen || includesRight(right, 'manage')) ? { token, notebook } : []
+      return right && (isSeen || hasRight(right, 'manage')) ? { token, notebook } : []
     })
     return { codes, links }
   }
@@ -138,7 +132,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   function endCodesAbove(workspaceId: string, right: Right): void {
     const codes = db.prepare('SELECT code, role FROM workspace_invites WHERE workspaceId = ?').all(workspaceId)
     for (const { code, role } of codes as { code: string; role: WorkspaceRole }[]) {
-      if (!includesRight(right, rightOfRole[role])) endCode.run(code)
+      if (!hasRight(right, rightOfRole[role])) endCode.run(code)
     }
   }
 
@@ -148,17 +142,15 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     return findKnownInvitations(userId).links.flatMap(({ token, notebook }) => (below.has(notebook.node) ? token : []))
   }
 
-  /** Gives a link a new address. */
   function replaceLinkToken(token: string): void {
     const tokens = { token, next: newShareToken() }
     moveLink.run(tokens)
     moveLimits.run(tokens)
   }
 
-  /** The right that an invitation gives this user. */
   function limitedRight(userId: string, invitation: string, offered: Right): Right | 'none' {
     const maxRight = findLimit.get(userId, invitation) as Right | 'none' | undefined
-    return maxRight === undefined || includesRight(maxRight, offered) ? offered : maxRight
+    return maxRight === undefined || hasRight(maxRight, offered) ? offered : maxRight
   }
 
   /** Whether the invitation existed when the user left or was demoted. */

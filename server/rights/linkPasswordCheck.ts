@@ -4,10 +4,7 @@ import { createLruCache } from '../scheduling/lruCache'
 import { isResourcePasswordCorrect } from './passwords'
 import { createThrottle } from './throttle'
 
-/**
- * Checks passwords of links, with a limit per visitor and one per link, against guessing from many addresses. Networks that
- * have entered the right password are exempt from the latter.
- */
+/** One limit per visitor, and one per link. Networks that have entered the right password are exempt from that. */
 export function createLinkPasswordCheck() {
   const perVisitor = createThrottle(10, 10 * 60)
   const perLink = createThrottle(100, 60 * 60)

@@ -27,7 +27,6 @@ export interface StoredPublication {
   allowReshare: Flag
 }
 
-/** An admitted guest. `principal`: the principal for permission checks. */
 export interface PublicationGuest {
   publication: StoredPublication
   principal: Principal
@@ -70,7 +69,6 @@ export function createPublications({ db, access: allAccess, secrets }: Services)
   const findPublic = select("isActive = 1 AND accessMode = 'public'")
   const findNotesWith = db.prepare('SELECT noteId FROM file_uses WHERE attachmentId = ? AND noteId IS NOT NULL').pluck()
 
-  /** Whether the publication is active, and its publisher may still manage the notebook. */
   function isLive({ isActive, notebookId, userId }: StoredPublication): boolean {
     const notebook = findNotebook(db, notebookId)
     const exists = notebook !== undefined && !notebook.isDeleted

@@ -14,9 +14,7 @@ interface TokenPayload {
 
 export type Secrets = ReturnType<typeof createSecrets>
 
-/**
- * Signs tokens and encrypts stored secrets. All keys are derived from the random one in `secret.key`, in the data folder.
- */
+/** All keys are derived from the random one in `secret.key`, in the data folder. */
 export function createSecrets(folder: string) {
   const key = readKey(join(folder, 'secret.key'))
   const derived = new Map<string, Buffer>()

@@ -25,7 +25,6 @@ export interface StoredShare {
   effectiveStatus: ShareStatus
 }
 
-/** An admitted guest. `principal`: the principal for permission checks. */
 export interface ShareGuest {
   share: StoredShare
   principal: Principal & { connectionId: null }
@@ -37,10 +36,7 @@ export type ShareScope = `share.${string}`
 
 const keyDays = 7
 
-/**
- * SQL assignments that end a share link when its note, or its creator's account, is transferred to `@receiver`. They can
- * enable it again, with a new URL.
- */
+/** Ends a link when its note or creator's account is transferred to `@receiver`, who can enable it with a new URL. */
 export const endedLink = `isActive = 0, userId = @receiver, shareToken = lower(hex(randomblob(18))),
   seal = lower(hex(randomblob(9)))`
 
@@ -174,10 +170,7 @@ export function createShareLinks({ db, access: allAccess, secrets, transaction, 
     if (typeof session !== 'string' || !findSession.get(share.id, session)) throw exhausted()
   }
 
-  /**
-   * What a signed URL of a share link allows. undefined if the link has ended, or its note doesn't contain the file any
-   * more.
-   */
+  /** What a signed URL of a share link allows. undefined: the link has ended, or its note has no such file any more. */
   function findFileRight(scope: ShareScope, fileId: string): 'view' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
     const share = findById.get({ key: id, now: new Date().toISOString() }) as StoredShare | undefined

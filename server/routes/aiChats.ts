@@ -209,11 +209,11 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   app.put<IdParams>('/ai/prompts/:id', (request): AiPrompt => {
     const user = auth.requireSession(request)
     return transaction(() => {
-      const storedPrompt = findPrompt(user.id, request.params.id)
-      const change = changesOf(user, `instruction ${storedPrompt.id}`, inputOf(request.body), {
-        prompt: storedPrompt.prompt,
+      const stored = findPrompt(user.id, request.params.id)
+      const change = changesOf(user, `instruction ${stored.id}`, inputOf(request.body), {
+        prompt: stored.prompt,
       })
-      const prompt = { ...storedPrompt, ...readPrompt({ ...storedPrompt, ...change }) }
+      const prompt = { ...stored, ...readPrompt({ ...stored, ...change }) }
       db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({
         ...prompt,
         usedAt: serverTimestamp(),

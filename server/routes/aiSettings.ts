@@ -73,17 +73,17 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   app.put<IdParams>('/user-preferences/ai-profiles/:id', (request) => {
     const user = auth.requireSession(request)
     const row = transaction(() => {
-      const storedRow = requireProfile(user.id, request.params.id)
-      const current = toAiProfile(storedRow)
+      const row = requireProfile(user.id, request.params.id)
+      const current = toAiProfile(row)
       const change = mergeConnection(inputOf(request.body), {
         names: ['provider', 'apiUrl'],
         secret: 'apiKey',
         current,
-        storedSecret: () => configuration.keyOf(storedRow.apiKey),
+        storedSecret: () => configuration.keyOf(row.apiKey),
       })
       const { apiKey, ...form } = readForm({ ...current, ...change })
-      const keptKey = originOf(form.apiUrl) === originOf(storedRow.apiUrl) ? storedRow.apiKey : null
-      const next = { ...storedRow, ...form, apiKey: apiKey ? encryptKey(apiKey) : keptKey }
+      const keptKey = originOf(form.apiUrl) === originOf(row.apiUrl) ? row.apiKey : null
+      const next = { ...row, ...form, apiKey: apiKey ? encryptKey(apiKey) : keptKey }
       db.prepare(
         `UPDATE ai_profiles SET name = @name, provider = @provider, apiUrl = @apiUrl, apiKey = @apiKey, model = @model
          WHERE id = @id`,
@@ -119,21 +119,18 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const url = readAddress(textOf(input, 'apiUrl') ?? '')
     if (!url) throw notConfigured()
-    const storedRow = configuration.profile(user.id, textOf(input, 'profileId'))
-    const stored =
-      storedRow && originOf(storedRow.apiUrl) === originOf(url) ? configuration.keyOf(storedRow.apiKey) : ''
+    const row = configuration.profile(user.id, textOf(input, 'profileId'))
+    const stored = row && originOf(row.apiUrl) === originOf(url) ? configuration.keyOf(row.apiKey) : ''
     const key = textOf(input, 'apiKey')?.trim() || stored
     return {
-      models: pickIdAndName(
-        await listModels(configuration.endpoint(user.id, url, key, textOf(input, 'provider') ?? '')),
-      ),
+      models: toOptions(await listModels(configuration.endpoint(user.id, url, key, textOf(input, 'provider') ?? ''))),
     }
   })
 
   app.get('/ai/models', async (request) => {
     const active = configuration.activeProfile(auth.requireSession(request).id)
     if (!active?.apiUrl) throw notConfigured()
-    return { models: pickIdAndName(await listModels(configuration.endpointOf(active))) }
+    return { models: toOptions(await listModels(configuration.endpointOf(active))) }
   })
 
   /** Sends a question to the model, because a list of models doesn't show that the chosen one works. */
@@ -167,12 +164,12 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   app.put('/ai/settings', (request) => {
     const { id } = auth.requireSession(request)
     transaction(() => {
-      const storedRow = configuration.settingsOf(id)
+      const row = configuration.settingsOf(id)
       const input = mergeConnection(inputOf(request.body), {
         names: ['ai_embedding_profile_id', 'ai_embedding_url'],
         secret: 'ai_embedding_key',
         current: settingsOf(id),
-        storedSecret: () => configuration.keyOf(storedRow.embeddingKey),
+        storedSecret: () => configuration.keyOf(row.embeddingKey),
       })
       const field = (name: string) => textOf(input, name)?.trim()
       const url = field('ai_embedding_url')
@@ -184,7 +181,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       }
       for (const [name, value] of Object.entries(next)) if (value !== undefined) writeUserSetting(id, name, value)
       const hasOtherOrigin =
-        next.embeddingUrl !== undefined && originOf(next.embeddingUrl) !== originOf(storedRow.embeddingUrl)
+        next.embeddingUrl !== undefined && originOf(next.embeddingUrl) !== originOf(row.embeddingUrl)
       if (key !== undefined || hasOtherOrigin) writeUserSetting(id, 'embeddingKey', encryptKey(key ?? ''))
     })
     vectors.wake()
@@ -277,4 +274,4 @@ function readForm(input: Input) {
   }
 }
 
-const pickIdAndName = (models: readonly AiModel[]): AiModel[] => models.map(({ id, name }) => ({ id, name }))
+const toOptions = (models: readonly AiModel[]): AiModel[] => models.map(({ id, name }) => ({ id, name }))

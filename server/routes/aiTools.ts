@@ -41,7 +41,7 @@ import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { SignedInUser } from '../types'
 
-const maxFormattedNotes = 20
+const maxNotes = 20
 /** Tokens of a note to format, and of all notes of a folder together. */
 const maxFormattedTokens = 8000
 const maxFolderTokens = 6000
@@ -301,11 +301,8 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const user = auth.requireSession(request)
     const ids = [...new Set(textsOf(inputOf(request.body), 'noteIds'))]
     if (ids.length === 0) throw invalid('Choose the notes to format.', '请选择要格式化的笔记')
-    if (ids.length > maxFormattedNotes) {
-      throw invalid(
-        `At most ${maxFormattedNotes} notes can be formatted at once.`,
-        `一次最多格式化 ${maxFormattedNotes} 篇笔记`,
-      )
+    if (ids.length > maxNotes) {
+      throw invalid(`At most ${maxNotes} notes can be formatted at once.`, `一次最多格式化 ${maxNotes} 篇笔记`)
     }
     configuration.chatModel(user.id)
     const locked = access.lockedFoldersFor(request, user)
@@ -389,14 +386,12 @@ function summarizeReasons(request: FastifyRequest, reasons: ReadonlySet<Localize
 
 const languageOf = (request: FastifyRequest) => localizerFor(request)({ en: 'English', zh: 'Chinese' })
 
-/** A signal that aborts when the client disconnects. */
 function abortOnClose(reply: FastifyReply): AbortSignal {
   const controller = new AbortController()
   reply.raw.once('close', () => controller.abort())
   return controller.signal
 }
 
-/** Reads the JSON list contained in a model's answer. */
 function readList(answer: string): Record<string, unknown>[] {
   return recordsOf(parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1)))
 }

@@ -28,11 +28,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   const exportFolder = openWorkFolder(settings.dataFolder, 'database')
 
   function filesOnDisk() {
-    const [main, wal, shm] = ['', '-wal', '-shm'].map((suffix) => fileSizeOf(database + suffix)) as [
-      number,
-      number,
-      number,
-    ]
+    const [main, wal, shm] = ['', '-wal', '-shm'].map((ext) => fileSizeOf(database + ext)) as [number, number, number]
     return { main, wal, shm, total: main + wal + shm }
   }
 

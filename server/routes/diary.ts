@@ -91,7 +91,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
            ORDER BY moments.createdAt DESC, moments.id DESC LIMIT ?`,
         )
         .all(...values, ...(time ? [time, id] : []), limit + 1) as StoredMoment[]
-      const items = rows.slice(0, limit).map(toDiaryPost)
+      const items = rows.slice(0, limit).map(toPost)
       const hasMore = rows.length > limit
       const last = items.at(-1)
       const right = access.rightsOn(user, space)?.right
@@ -170,7 +170,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   }
 
   function getMoment(user: Principal, id: string) {
-    const post = toDiaryPost(findMoment.get(id) as StoredMoment)
+    const post = toPost(findMoment.get(id) as StoredMoment)
     return withAccessUrls(user, post, [post])
   }
 
@@ -222,7 +222,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const stored = transaction(() => {
       const before = requireMoment(user, request.params.id, 'write')
-      const { contentText, media, images } = toDiaryPost(before)
+      const { contentText, media, images } = toPost(before)
       const texts = { contentText, media, images }
       const input = mergeSave(user, `moment ${before.id}`, inputOf(request.body), texts, unmergedFields)
       const row = readMoment(user, input, before)
@@ -292,15 +292,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function toDiaryPost({
-  id,
-  userId,
-  contentText,
-  mood,
-  media: stored,
-  createdAt,
-  creatorName,
-}: StoredMoment): DiaryPost {
+function toPost({ id, userId, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
   const media = parseStoredJson<MomentMedia[]>(stored)
   const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
   return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName, userId }) }

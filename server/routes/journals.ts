@@ -41,7 +41,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
     return { id, title, existed, canWrite: access.may(user, 'write', note), workspaceId }
   }
 
-  function checkJournal(request: FastifyRequest, workspaceId: string | null, date: string | undefined): JournalCheck {
+  function check(request: FastifyRequest, workspaceId: string | null, date: string | undefined): JournalCheck {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, workspaceId)
     const day = requireDay(date || localDay(timeZoneOf(request)))
@@ -62,20 +62,16 @@ export const journalRoutes: RouteFamily = (app, services) => {
   app.post<WorkspaceParams>('/journals/workspace/:id/resolve', (request) =>
     findOrCreateJournal(request, auth.requireUser(request), request.params.id),
   )
-  app.get<{ Querystring: { date?: string } }>('/journals/check', (request) =>
-    checkJournal(request, null, request.query.date),
-  )
+  app.get<{ Querystring: { date?: string } }>('/journals/check', (request) => check(request, null, request.query.date))
   app.get<WorkspaceParams>('/journals/workspace/:id/check', (request) =>
-    checkJournal(request, request.params.id, request.query.date),
+    check(request, request.params.id, request.query.date),
   )
 
   app.get<{ Querystring: { cursor?: string; limit?: string } }>('/journals/list', (request) => {
     const { cursor, limit } = request.query
-    const remaining = listJournals(db, auth.requireUser(request)).filter(
-      ({ localDate }) => !cursor || localDate < cursor,
-    )
-    const items = remaining.slice(0, countOf(limit, 50, 200))
-    const hasMore = items.length < remaining.length
+    const rest = listJournals(db, auth.requireUser(request)).filter(({ localDate }) => !cursor || localDate < cursor)
+    const items = rest.slice(0, countOf(limit, 50, 200))
+    const hasMore = items.length < rest.length
     return { items, hasMore, nextCursor: hasMore ? (items.at(-1)?.localDate ?? null) : null }
   })
 

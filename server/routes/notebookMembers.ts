@@ -14,7 +14,7 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import { transferNotebookOwnership } from '../notes/ownershipTransfer'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
-import { includesRight, permissionOf } from '../rights/access'
+import { hasRight, permissionOf } from '../rights/access'
 import { counterResetChange, refuseAccessConflict, removeGrant } from '../rights/accessConflicts'
 import { linkBehindPassword, newShareToken } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
@@ -39,7 +39,7 @@ interface StoredOverride {
 }
 
 const rightOfRole: Record<Role, Right> = { viewer: 'read', editor: 'write' }
-const roleOfRight = (right: Right | 'none'): Role => (includesRight(right, 'write') ? 'editor' : 'viewer')
+const roleOfRight = (right: Right | 'none'): Role => (hasRight(right, 'write') ? 'editor' : 'viewer')
 const overridePermissions: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
 /** Access to a folder and everything below it: members, invitations and permission overrides of single users. */
@@ -99,8 +99,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const role = roleOf(input)
     const right = rightOfRole[role]
     transaction(() => {
-      const currentRight = findMemberRight(subject, notebook)
-      const current = { role: currentRight ? roleOfRight(currentRight) : null }
+      const oldRight = findMemberRight(subject, notebook)
+      const current = { role: oldRight ? roleOfRight(oldRight) : null }
       refuseAccessConflict({ role }, { base: input.base, current, fields: [['role']] })
       members.addMember(subject, notebook, right)
     })
@@ -118,17 +118,12 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const role = roleOf(input)
     const right = rightOfRole[role]
     transaction(() => {
-      const currentRight = findMemberRight(userId, notebook)
-      if (!currentRight) throw notFound()
-      refuseAccessConflict(
-        { role },
-        { base: input.base, current: { role: roleOfRight(currentRight) }, fields: [['role']] },
-      )
-      if (right === 'write' && includesRight(currentRight, 'write')) return
-      const updateGrant = db.prepare(
-        "UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'",
-      )
-      members.changeRights(userId, notebook, () => updateGrant.run(right, userId, notebook.node))
+      const oldRight = findMemberRight(userId, notebook)
+      if (!oldRight) throw notFound()
+      refuseAccessConflict({ role }, { base: input.base, current: { role: roleOfRight(oldRight) }, fields: [['role']] })
+      if (right === 'write' && hasRight(oldRight, 'write')) return
+      const setGrant = db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'")
+      members.changeRights(userId, notebook, () => setGrant.run(right, userId, notebook.node))
       members.requireEffectiveRight(userId, notebook, right)
     })
     members.notify([userId])
@@ -147,8 +142,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     members.checkSubject(user, userId, notebook)
     const { base } = inputOf(request.body)
     transaction(() => {
-      const currentRight = findMemberRight(userId, notebook)
-      const current = { role: currentRight && roleOfRight(currentRight) }
+      const oldRight = findMemberRight(userId, notebook)
+      const current = { role: oldRight && roleOfRight(oldRight) }
       const remove = () => members.remove(userId, notebook)
       removeGrant({ remove, readRights: () => rightsOn(userId, notebook), current, base })
     })
@@ -232,8 +227,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const before = findValidInvitation(notebook)
       refuseOutdatedForm(sent, before?.token)
       if (!before) throw notFound()
-      const changedFields = { ...input, ...counterResetChange(input.resetUses, 'maxUses') }
-      refuseAccessConflict(changedFields, {
+      const change = { ...input, ...counterResetChange(input.resetUses, 'maxUses') }
+      refuseAccessConflict(change, {
         base: sent.base,
         current: before,
         fields: [['role'], ['maxUses'], ['expiresAt']],
@@ -257,7 +252,6 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** The folder and invitation of a token, if the invitation is still valid. */
   function requireInvitation(token: string) {
     const notebookId = db.prepare('SELECT notebookId FROM notebook_invitations WHERE token = ?').pluck().get(token)
     const notebook = typeof notebookId === 'string' ? findNotebook(db, notebookId) : undefined

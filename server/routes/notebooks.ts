@@ -46,10 +46,9 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   })
 
   /** Validates an icon. An existing one is kept regardless of its size. */
-  function iconOf(input: Input, spaceOrNotebook: Space & { icon?: string }): string | undefined {
+  function iconOf(input: Input, target: Space & { icon?: string }): string | undefined {
     const icon = textOf(input, 'icon', anyLength)
-    if (icon === undefined || icon === spaceOrNotebook.icon || iconWithinLimits(db, spaceOrNotebook, icon) === icon)
-      return icon
+    if (icon === undefined || icon === target.icon || iconWithinLimits(db, target, icon) === icon) return icon
     throw invalid('This picture is too large for an icon.', '图片过大，无法用作图标')
   }
 

@@ -219,19 +219,14 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
   const isRoot = !notebookId || notebookId === user.id || isInWorkspace
   const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
   const copyOf = idOf(input, 'copyOf')
-  const origin = copyOf === undefined ? undefined : inheritedFilesOfCopy(library, user, copyOf, fields.content ?? '')
+  const origin = copyOf === undefined ? undefined : filesOfCopy(library, user, copyOf, fields.content ?? '')
   const location = library.locationForNewNode(user, parent, workspaceId)
   if (input.isImport) library.access.requireTransferEnabled(user, location, 'import')
   return insertNote(library, user, { ...fields, id, origin, ...location })
 }
 
 /** The files that a copied note may use. The original may be deleted or inaccessible by now. */
-function inheritedFilesOfCopy(
-  { db, access, find }: Library,
-  user: SignedInUser,
-  noteId: string,
-  text: string,
-): InheritedFiles {
+function filesOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: string, text: string): InheritedFiles {
   const original = find(noteId)
   return original && access.may(user, 'read', original)
     ? inheritedFilesOf(db, original)
@@ -257,8 +252,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
     }
     throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: note.version })
   }
-  const isMoved =
-    notebookId !== undefined && notebookId !== listedFolder(note) && !isLegacyDefaultFolder(library, note, input)
+  const isMoved = notebookId !== undefined && notebookId !== listedFolder(note) && !isLegacyFolder(library, note, input)
   const isTrashed = !!fields.isTrashed && !note.isTrashed
   const isRestored = fields.isTrashed === 0 && !!note.isTrashed
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
@@ -291,11 +285,8 @@ function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: I
   })
 }
 
-/**
- * Older clients assign notes outside of folders to the first folder and send it with each save, which must not move the
- * note. Newer clients send `isMoved` for real moves.
- */
-function isLegacyDefaultFolder({ db }: Library, note: StoredNote, input: Input): boolean {
+/** Older clients send the first folder when they save a note outside of folders. Newer ones set `isMoved` for moves. */
+function isLegacyFolder({ db }: Library, note: StoredNote, input: Input): boolean {
   const isWithText = input.content !== undefined || input.title !== undefined
   return (
     note.notebookId === null &&

@@ -103,7 +103,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
   /** Receives and imports a package. The upload slot is in use until the import ends. */
   async function importReceived(request: FastifyRequest<{ Querystring: ImportQuery }>, isJob: boolean) {
     const options = readImportOptions(request)
-    const releaseSlot = await takeUploadSlot(options.user.id)
+    const release = await takeUploadSlot(options.user.id)
     let receivedPath: string | undefined
     try {
       const { path, fields } = await receive(request)
@@ -112,11 +112,10 @@ export const packageRoutes: RouteFamily = (app, services) => {
         if (options.space.workspaceId !== null) library.access.require(options.user, 'manage', options.space)
         options.mappings = mappingsOf(fields.permissionMappings)
       }
-      const runImport = (onProgress: OnProgress) =>
-        imports.importPackage(path, options, onProgress).finally(releaseSlot)
+      const runImport = (onProgress: OnProgress) => imports.importPackage(path, options, onProgress).finally(release)
       return isJob ? longWork.start(options.user, runImport) : runImport(() => {})
     } catch (error) {
-      releaseSlot()
+      release()
       if (receivedPath) await imports.discard(receivedPath)
       throw error
     }

@@ -27,10 +27,8 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
   const members = createNotebookMembers(services)
-  const listedCondition = "kind = 'member' AND (isAway = 0 OR right = 'none')"
-  const findRight = db
-    .prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${listedCondition}`)
-    .pluck()
+  const isListed = "kind = 'member' AND (isAway = 0 OR right = 'none')"
+  const findRight = db.prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${isListed}`).pluck()
 
   /** E-mail addresses have to match completely, so that they can't be collected with this search. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
@@ -53,7 +51,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .prepare(
         `SELECT userId, right, displayName, username, email, avatarUrl
          FROM node_grants JOIN users ON users.id = userId
-         WHERE node = ? AND ${listedCondition} ORDER BY node_grants.createdAt, username`,
+         WHERE node = ? AND ${isListed} ORDER BY node_grants.createdAt, username`,
       )
       .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right | 'none' })[]
     const direct = rows.map(({ right, ...member }): NodeMember => {

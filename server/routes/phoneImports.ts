@@ -37,13 +37,13 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   app.addHook('onClose', async () => jobs.stop())
 
   function readImportOptions(request: FastifyRequest<SpaceQuery>, input: Input): CloudImportOptions {
-    return importOptionsFor(request, {
+    return optionsOf(request, {
       workspaceId: request.query.workspaceId ?? null,
       notebookId: idOf(input, 'notebookId'),
     })
   }
 
-  function importOptionsFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudImportOptions {
+  function optionsOf(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudImportOptions {
     const user = auth.requireUser(request)
     const space = requireImportSpace(services, user, workspaceId ?? undefined)
     if (notebookId && !isSameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
@@ -93,7 +93,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
     const user = auth.requireUser(request)
     const cookie = textOf(inputOf(request.body), 'cookie') ?? ''
-    const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => importOptionsFor(request, target))
+    const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => optionsOf(request, target))
     reply.status(isNew ? 200 : 409)
     return { job }
   })

@@ -65,10 +65,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     return readBootstrap()
   })
 
-  /**
-   * Merges changes key by key, whatever their revision; the latest value of a key counts. A migration contains the old
-   * state of a device, so it only sets keys that no other device has set.
-   */
+  /** The latest value of each key counts. A migration of a device's old state only sets keys that no other has set. */
   app.put('/user-preferences', (request) => {
     const user = auth.requireUser(request)
     const { id } = user

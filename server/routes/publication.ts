@@ -242,7 +242,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 
   // ---- pages for guests ----
 
-  function summaryOf({ notebook, publication }: PublicationGuest) {
+  function header({ notebook, publication }: PublicationGuest) {
     const { name, icon } = notebook
     return { name, icon, ...members.ownerNames(notebook), permission: publication.permission }
   }
@@ -252,7 +252,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       publications.listPublic().map((guest) => {
         const { where, values } = library.access.rowFilter(guest.principal, guest.notebook, 'read')
         const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()
-        return { token: guest.publication.token, ...summaryOf(guest), noteCount: noteCount.get(...values) as number }
+        return { token: guest.publication.token, ...header(guest), noteCount: noteCount.get(...values) as number }
       }),
     ),
   )
@@ -264,7 +264,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const secretLabel = label && localizerFor(request)(label)
     const needSecret = needsSecret(guest.publication)
     return {
-      ...summaryOf(guest),
+      ...header(guest),
       accessMode,
       needSecret,
       allowEdit: allowEdit === 1,
@@ -413,7 +413,6 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   })
 }
 
-/** Sorts folders so that parents come before their subfolders. */
 function sortFolders(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
   const subfolders = groupBy(folders, ({ parentId }) => parentId)
   const ordered: PublicNotebookTree['notebooks'] = []

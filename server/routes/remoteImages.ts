@@ -6,7 +6,7 @@ import { createLibrary } from '../notes/library'
 import { countOf, idOf, inputOf, numberOf, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
-const basePath = '/attachments/remote-image-localization'
+const base = '/attachments/remote-image-localization'
 const maxListed = 50
 
 export const remoteImageRoutes: RouteFamily = (app, services) => {
@@ -19,19 +19,17 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
     return { user, locked: access.lockedFoldersFor(request, user), localize: localizerFor(request) }
   }
 
-  app.post(`${basePath}/scan`, { config: { runsAgain: true } }, (request) =>
+  app.post(`${base}/scan`, { config: { runsAgain: true } }, (request) =>
     jobs.scan(readOptions(request), scopeOf(request.body)),
   )
-  app.post(`${basePath}/jobs`, (request) => jobs.create(readOptions(request), scopeOf(request.body)))
-  app.get<{ Querystring: { limit?: string } }>(`${basePath}/jobs`, (request) => {
+  app.post(`${base}/jobs`, (request) => jobs.create(readOptions(request), scopeOf(request.body)))
+  app.get<{ Querystring: { limit?: string } }>(`${base}/jobs`, (request) => {
     const limit = countOf(request.query.limit, 20, maxListed)
     return { jobs: jobs.list(auth.requireUser(request), limit) }
   })
-  app.get<IdParams>(`${basePath}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
-  app.post<IdParams>(`${basePath}/jobs/:id/cancel`, (request) =>
-    jobs.cancel(auth.requireUser(request), request.params.id),
-  )
-  app.post<IdParams>(`${basePath}/jobs/:id/retry`, (request) => jobs.retry(readOptions(request), request.params.id))
+  app.get<IdParams>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
+  app.post<IdParams>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
+  app.post<IdParams>(`${base}/jobs/:id/retry`, (request) => jobs.retry(readOptions(request), request.params.id))
 }
 
 function scopeOf(body: unknown): ImageLocalizationScope {

@@ -30,35 +30,31 @@ const maxPageSize = 100
 /** Fields that control access. Those in one group conflict together. */
 const accessFields = [['permission'], ['expiresAt'], ['maxViews'], ['password', 'passwordMark']]
 
-/**
- * Share links of notes, for users who may share them. A token grants access, so links created by others are only
- * visible to managers of the note.
- */
+/** A token grants access, so links created by others are only visible to managers of the note. */
 export const sharingRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
   const library = createLibrary(services)
   const { access } = library
 
-  function requireShare(user: SignedInUser, id: string): ListedShare {
+  function getShare(user: SignedInUser, id: string): ListedShare {
     const [row] = findShares(library, 'note_shares.id = @id', { id })
     if (!row || !canManageShare(library, user, row)) throw notFound()
     return row
   }
 
-  /** Removes the folder name if the user can't open the folder. */
   function hideClosedFolder(user: SignedInUser, row: ListedShare): ListedShare {
     const folder = findNotebook(db, row.notebookId ?? '')
     return !folder || access.may(user, 'read', folder) ? row : { ...row, notebookName: null }
   }
 
-  const describeShare = (row: StoredShare) => ({
+  const describe = (row: StoredShare) => ({
     ...toNoteShare(row),
     passwordMark: passwordFingerprint(row.passwordHash),
     isBehindPassword: access.isBehindPassword(noteKey(row.noteId)),
   })
 
   const describeManagedShare = (row: ListedShare): ManagedShare => ({
-    ...describeShare(row),
+    ...describe(row),
     noteTitle: row.noteTitle ?? '',
     workspaceName: row.workspaceName ?? '',
     notebookName: row.notebookName ?? '',
@@ -69,7 +65,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: ShareQuery }>('/shares', (request) => {
     const user = auth.requireUser(request)
     const { query } = request
-    if (query.management !== '1') return listShares(library, user).map(describeShare)
+    if (query.management !== '1') return listShares(library, user).map(describe)
     const locked = access.lockedFoldersFor(request, user)
     const rows = listShares(library, user).map((row) =>
       locked.has(row.notebookId ?? '') ? hideNote(row) : hideClosedFolder(user, row),
@@ -82,18 +78,15 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   app.get<IdParams>('/shares/note/:id', (request) => {
     const user = auth.requireUser(request)
     const noteId = request.params.id
-    const visibleShares = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
+    const shares = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
       canManageShare(library, user, row),
     )
     // Creators can still see their links to deleted notes.
-    if (visibleShares.length === 0 && !access.rightsOn(user, library.note(user, noteId, 'read'))?.mayReshare)
-      throw forbidden()
-    return visibleShares.map(describeShare)
+    if (shares.length === 0 && !access.rightsOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
+    return shares.map(describe)
   })
 
-  app.get<IdParams>('/shares/:id', (request) =>
-    describeShare(requireShare(auth.requireUser(request), request.params.id)),
-  )
+  app.get<IdParams>('/shares/:id', (request) => describe(getShare(auth.requireUser(request), request.params.id)))
 
   app.post('/shares', async (request) => {
     const user = auth.requireUser(request)
@@ -128,14 +121,14 @@ export const sharingRoutes: RouteFamily = (app, services) => {
         now,
       })
     })
-    return describeShare(requireShare(user, id))
+    return describe(getShare(user, id))
   })
 
   app.put<IdParams>('/shares/:id', async (request) => {
     const user = auth.requireUser(request)
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
-    const { passwordHash: hash } = requireShare(user, request.params.id)
+    const { passwordHash: hash } = getShare(user, request.params.id)
     const settings: Partial<StoredShare> = await settingsOf(input, user.id)
     const password = textOf(input, 'password')?.trim()
     const isRetry = await isPasswordRetry({ password, base: sent.base, hash, userId: user.id })
@@ -144,7 +137,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     if (input.resetViews === true) settings.viewCount = 0
     if (input.rotateToken === true) Object.assign(settings, { shareToken: newShareToken(), viewCount: 0 })
     transaction(() => {
-      const before = requireShare(user, request.params.id)
+      const before = getShare(user, request.params.id)
       if (isRetry && before.passwordHash === hash) {
         delete input.password
         delete settings.passwordHash
@@ -164,11 +157,11 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       })
       if (settings.shareToken) db.prepare('DELETE FROM note_share_sessions WHERE shareId = ?').run(before.id)
     })
-    return describeShare(requireShare(user, request.params.id))
+    return describe(getShare(user, request.params.id))
   })
 
   app.delete<IdParams>('/shares/:id', (request) => {
-    const { id } = requireShare(auth.requireUser(request), request.params.id)
+    const { id } = getShare(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM note_shares WHERE id = ?').run(id)
     return { success: true }
   })
@@ -189,10 +182,7 @@ export function expiryOf(input: Input): string | null | undefined {
   return new Date(time).toISOString()
 }
 
-/**
- * Rejects an outdated form: it must neither reopen a link that was closed since, nor change a newer link. `now`: the
- * token of the current link.
- */
+/** An outdated form must neither reopen a link that was closed since, nor change a newer one. */
 export function refuseOutdatedForm({ base, token }: Input, currentToken: string | undefined): void {
   if (!base) return
   if (currentToken === undefined) {

@@ -32,14 +32,13 @@ export const tagRoutes: RouteFamily = (app, services) => {
       | StoredTag
       | undefined
 
-  const isVisible = (user: SignedInUser, tag: StoredTag) =>
-    listTags(services, user, tag).some(({ id }) => id === tag.id)
+  const canSee = (user: SignedInUser, tag: StoredTag) => listTags(services, user, tag).some(({ id }) => id === tag.id)
 
   /** Users with rights on only a part of a space can use the tags of the notes that they see. */
   function requireTagForNote(user: SignedInUser, note: StoredNote, id: string): StoredTag {
     const tag = findTag(id)
     if (!tag || !isSameSpace(note, tag)) return access.require(user, 'write', tag)
-    if (!isVisible(user, tag)) throw notFound()
+    if (!canSee(user, tag)) throw notFound()
     return tag
   }
 
@@ -47,7 +46,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
   function requireTag(user: SignedInUser, id: string, right: Right): StoredTag {
     if (user.token?.notebooks) throw forbidden()
     const tag = access.require(user, right, findTag(id))
-    if (!isVisible(user, tag)) throw notFound()
+    if (!canSee(user, tag)) throw notFound()
     return tag
   }
 

@@ -170,10 +170,8 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     const file = buildCalendarFile(feed)
     const etag = `"${hashOf(file)}"`
     reply.headers({ 'Content-Type': fileType, 'Cache-Control': 'private, no-cache', ETag: etag })
-    const isUnchanged = request.headers['if-none-match']
-      ?.split(',')
-      .some((one) => one.trim().replace(/^W\//, '') === etag)
-    return isUnchanged ? reply.status(304).send() : reply.send(file)
+    const isCached = request.headers['if-none-match']?.split(',').some((one) => one.trim().replace(/^W\//, '') === etag)
+    return isCached ? reply.status(304).send() : reply.send(file)
   })
 
   function target(request: FastifyRequest<IdParams>): StoredTarget {
@@ -201,14 +199,11 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
         .prepare('SELECT * FROM task_calendar_copies WHERE userId = ? AND id <> ?')
         .all(stored.userId, stored.id) as StoredTarget[]
     ).some(
-      (other) =>
-        other.endpoint === stored.endpoint &&
-        other.bucket === stored.bucket &&
-        objectKeyOf(other) === objectKeyOf(stored),
+      (other) => other.endpoint === stored.endpoint && other.bucket === stored.bucket && keyOf(other) === keyOf(stored),
     )
     if (isShared || !stored.storedHash) return true
     try {
-      await (await storageOf(stored)).remove(objectKeyOf(stored))
+      await (await storageOf(stored)).remove(keyOf(stored))
       return true
     } catch (error) {
       console.warn('A calendar stays in its object storage:', messageOf(error))
@@ -261,7 +256,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       nextTryAt: null,
     }
     const isElsewhere =
-      next.endpoint !== stored.endpoint || next.bucket !== stored.bucket || objectKeyOf(next) !== objectKeyOf(stored)
+      next.endpoint !== stored.endpoint || next.bucket !== stored.bucket || keyOf(next) !== keyOf(stored)
     if (isElsewhere) next.storedHash = null
     const names = Object.keys(next).filter((name) => name !== 'id')
     db.prepare(
@@ -282,7 +277,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/task-calendar/export-targets/:id/test', { config: { runsAgain: true } }, async (request) => {
     const stored = target(request)
     try {
-      await (await storageOf(stored)).test(objectKeyOf(stored).replace(/[^/]*$/, ''))
+      await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
       return { ok: true }
     } catch (error) {
       return { ok: false, error: errorMessageOf(error, request) }
@@ -293,7 +288,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   async function uploadCopy(stored: StoredTarget, file: string): Promise<unknown> {
     const now = new Date()
     try {
-      await (await storageOf(stored)).put(objectKeyOf(stored), file, fileType, 'public, max-age=300')
+      await (await storageOf(stored)).put(keyOf(stored), file, fileType, 'public, max-age=300')
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'success', lastError = NULL, lastExportAt = ?, storedHash = ?,
            failures = 0, nextTryAt = NULL WHERE id = ?`,
@@ -357,7 +352,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
 
 function toExportTarget(target: StoredTarget, request: FastifyRequest): CalendarExportTarget {
   const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, lastError, ...rest } = target
-  const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${objectKeyOf(target)}`
+  const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
   return {
     ...rest,
     connection: connectionFingerprint(
@@ -380,7 +375,7 @@ const errorMessageOf = (error: unknown, request: FastifyRequest) => localizerFor
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
 
-function objectKeyOf({ pathPrefix, userId, feedId }: StoredTarget): string {
+function keyOf({ pathPrefix, userId, feedId }: StoredTarget): string {
   return `${pathPrefix ? `${pathPrefix.replace(/^\/+|\/+$/g, '')}/` : ''}${userId}/${feedId}.ics`
 }
 

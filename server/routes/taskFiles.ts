@@ -1,6 +1,6 @@
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { createAttachments } from '../files/attachments'
-import { isReferenceRefused, recordFileUse } from '../files/fileUses'
+import { isFileRefused, recordFileUse } from '../files/fileUses'
 import { forbidden, invalid, notFound } from '../httpError'
 import { inputOf, textOf } from '../requests/input'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
@@ -39,7 +39,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { id } = request.params
     const { taskId } = request.query
-    if (!access.mayReadFile(user, id) || (taskId && isReferenceRefused(db, 'taskId', taskId, id))) throw notFound()
+    if (!access.mayReadFile(user, id) || (taskId && isFileRefused(db, 'taskId', taskId, id))) throw notFound()
     return attachments.serve(request, reply, id)
   })
 

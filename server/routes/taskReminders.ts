@@ -27,7 +27,6 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
   const notifyOthers = (task: Pick<Task, 'id' | 'workspaceId'>, user: SignedInUser) =>
     afterCommit(db, () => services.realtime.publishReminders(task, user))
 
-  /** The user's own reminders for open tasks. */
   function listReminders(user: Principal, condition: string, values: readonly unknown[]): StoredReminder[] {
     return db
       .prepare(

@@ -9,7 +9,7 @@ import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { afterCommit } from '../data/db'
-import { findFilesShownByTasks, findReferencedFiles, type InheritedFiles, inheritedFilesFrom } from '../files/fileUses'
+import { fileIdsIn, findTaskFiles, type InheritedFiles, inheritedFilesFrom } from '../files/fileUses'
 import { HttpError, invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace } from '../notes/tree'
@@ -237,12 +237,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   }
 
   /** Finds a project or template and checks the user's right on its space. */
-  function requireRow<T>(
-    user: Principal,
-    table: 'task_projects' | 'task_templates',
-    id: string,
-    right: Right,
-  ): T & Space {
+  function getRow<T>(user: Principal, table: 'task_projects' | 'task_templates', id: string, right: Right): T & Space {
     const row = db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(id) as (T & Space) | undefined
     access.require(user, right, row && { ...row, node: null })
     return row as T & Space
@@ -290,7 +285,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   app.put<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
     const input = mergeChange(inputOf(request.body))
-    const stored = requireRow<TaskProject>(user, 'task_projects', request.params.id, 'write')
+    const stored = getRow<TaskProject>(user, 'task_projects', request.params.id, 'write')
     db.prepare('UPDATE task_projects SET name = ?, icon = ?, color = ?, sortOrder = ?, updatedAt = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : requiredText(input, 'name', 200),
       textOf(input, 'icon')?.slice(0, 32) || stored.icon,
@@ -305,7 +300,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.delete<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
-    const stored = requireRow<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
+    const stored = getRow<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
     const taskIds = db.prepare('SELECT id FROM tasks WHERE projectId = ?').pluck().all(stored.id) as string[]
     db.prepare('DELETE FROM task_projects WHERE id = ?').run(stored.id)
     notifyListChange('taskProjects', user, stored)
@@ -377,10 +372,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   function filesOfTemplate(template: StoredTemplate & Space): InheritedFiles {
     const { items, files } = template
-    return inheritedFilesFrom(
-      items,
-      files ? parseStoredJson<string[]>(files) : findFilesShownByTasks(db, template, items),
-    )
+    return inheritedFilesFrom(items, files ? parseStoredJson<string[]>(files) : findTaskFiles(db, template, items))
   }
 
   function toTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
@@ -412,7 +404,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       name: requiredText(input, 'name', 200),
       description,
       items,
-      files: JSON.stringify(findFilesShownByTasks(db, space, items)),
+      files: JSON.stringify(findTaskFiles(db, space, items)),
       createdAt: serverTimestamp(),
     }
     db.prepare(
@@ -424,7 +416,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.put<IdParams>('/task-templates/:id', (request) => {
     const user = auth.requireUser(request)
-    const stored = requireRow<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
+    const stored = getRow<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
     const { description = '' } = stored
     const input = mergeSave(user, `template ${stored.id}`, inputOf(request.body), { description })
     const next = {
@@ -436,24 +428,19 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const quotaText = ({ items, description }: StoredTemplate) => items + (description ?? '')
     requireTextQuota(db, stored, 'task_templates', quotaText(next), quotaText(stored))
     const { shown } = filesOfTemplate(stored)
-    const files = [...findReferencedFiles(next.items)].filter((id) => shown.has(id))
+    const files = [...fileIdsIn(next.items)].filter((id) => shown.has(id))
     db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ?, files = ? WHERE id = ?').run(
       next.name,
       next.description ?? null,
       next.items,
-      JSON.stringify([...files, ...findFilesShownByTasks(db, stored, next.items)]),
+      JSON.stringify([...files, ...findTaskFiles(db, stored, next.items)]),
       stored.id,
     )
     return toTemplate(next)
   })
 
   app.delete<IdParams>('/task-templates/:id', (request) => {
-    const stored = requireRow<StoredTemplate>(
-      auth.requireUser(request),
-      'task_templates',
-      request.params.id,
-      'maintain',
-    )
+    const stored = getRow<StoredTemplate>(auth.requireUser(request), 'task_templates', request.params.id, 'maintain')
     db.prepare('DELETE FROM task_templates WHERE id = ?').run(stored.id)
     return { success: true }
   })
@@ -461,7 +448,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/task-templates/:id/apply', async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const template = requireRow<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
+    const template = getRow<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
     const baseDate = textOf(input, 'baseDate') || null
     if (baseDate) requireDay(baseDate)
     const projectId = idOf(input, 'projectId') ?? null

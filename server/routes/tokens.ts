@@ -58,25 +58,24 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   /** The folders that a token without restrictions could open. Locked folders aren't included. */
   function listOptions(userId: string): TokenNotebookOption[] {
-    const tokenPrincipal: Principal = { id: userId, token: { id: '', scopes: [], notebooks: null } }
+    const principal: Principal = { id: userId, token: { id: '', scopes: [], notebooks: null } }
     const workspaces = db
       .prepare(
         `SELECT workspaces.id AS workspaceId, name, '' AS userId FROM workspaces
          JOIN workspace_members ON workspaceId = workspaces.id WHERE workspace_members.userId = ? ORDER BY name`,
       )
       .all(userId) as (Space & { name?: string })[]
-    const spaces = [{ userId, workspaceId: null }, ...workspaces, ...access.sharedSpaces(tokenPrincipal)]
+    const spaces = [{ userId, workspaceId: null }, ...workspaces, ...access.sharedSpaces(principal)]
     return spaces.flatMap((space: Space & { name?: string }) => {
-      const notebooks = listNotebooks(services, tokenPrincipal, space)
+      const notebooks = listNotebooks(services, principal, space)
       const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
       /** The path of a folder, starting with its space, because several spaces may have folders of the same name. */
-      function pathOf(id: string | null | undefined, subfolderNames: readonly string[] = []): string {
+      function pathOf(id: string | null | undefined, names: readonly string[] = []): string {
         const notebook = id ? byId.get(id) : undefined
-        if (notebook && subfolderNames.length < maxPathNames)
-          return pathOf(notebook.parentId, [notebook.name, ...subfolderNames])
-        return [space.name, notebook && '…', ...subfolderNames].filter(Boolean).join(' / ')
+        if (notebook && names.length < maxPathNames) return pathOf(notebook.parentId, [notebook.name, ...names])
+        return [space.name, notebook && '…', ...names].filter(Boolean).join(' / ')
       }
-      const { where, values } = access.rowFilter(tokenPrincipal, space, 'write', { table: 'notebooks' })
+      const { where, values } = access.rowFilter(principal, space, 'write', { table: 'notebooks' })
       const writable = new Set(
         db
           .prepare(`SELECT id FROM notebooks WHERE ${where}`)
@@ -85,8 +84,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       )
       const [first] = notebooks
       // Notes may be disabled in a workspace.
-      const isOpen =
-        first && access.forModule('notes').rightsOn(tokenPrincipal, { ...space, node: `notebook:${first.id}` })
+      const isOpen = first && access.forModule('notes').rightsOn(principal, { ...space, node: `notebook:${first.id}` })
       return notebooks
         .map(({ id }) => ({
           id,
@@ -276,7 +274,6 @@ function modeOf(input: Input): PersonalAccessToken['resourceMode'] {
   throw invalid('Please choose what the token may reach.', '请选择令牌的资源范围')
 }
 
-/** The lifetime in days, or `null` for unlimited. */
 function lifetimeOf({ expiresInDays: days }: Input): number | null {
   if (days === null) return null
   if (typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= maxLifetimeDays) return days

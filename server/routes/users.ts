@@ -148,20 +148,19 @@ export const userRoutes: RouteFamily = (app, services) => {
     const { id } = requireUser(request.params.id)
     const receiver = request.query.transferTo || undefined
     if (id === administrator.id) throw ownAccountError()
-    const { affectedUserIds, workspaces } = transaction(() => {
+    const { affectedIds, workspaces } = transaction(() => {
       if (receiver) refuseReceiver(id, receiver)
       else refuseSharedWorkspaces(id)
       // Saves open shared documents first, so that files just added to notes of others aren't deleted.
       documents.flush()
-      const affectedUserIds = db.prepare(affectedUsersQuery).pluck().all({ user: id }) as string[]
+      const affectedIds = db.prepare(affectedUsersQuery).pluck().all({ user: id }) as string[]
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
       invitationLimits.endKnownInvitations(id)
       deleteAccount(db, id, receiver)
-      return { affectedUserIds: affectedUserIds, workspaces: workspaces as string[] }
+      return { affectedIds: affectedIds, workspaces: workspaces as string[] }
     })
     realtime.dropEndedSessions()
-    for (const user of new Set([...affectedUserIds, ...(receiver ? [receiver] : [])]))
-      realtime.publishRightsChanged(user)
+    for (const user of new Set([...affectedIds, ...(receiver ? [receiver] : [])])) realtime.publishRightsChanged(user)
     for (const workspace of workspaces) realtime.publishWorkspaceUpdated(workspace)
     await removeDeletedFiles(services)
     return { success: true, transferred: receiver !== undefined }

@@ -15,7 +15,7 @@ import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, untrimmedText } from '../requests/input'
 import { createSaveMerger } from '../requests/saveMerger'
-import { includesRight, rightOfRole } from '../rights/access'
+import { hasRight, rightOfRole } from '../rights/access'
 import { refuseAccessConflict } from '../rights/accessConflicts'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import { createThrottle } from '../rights/throttle'
@@ -155,10 +155,9 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       const before = requireChangeableRole(id, userId)
       refuseAccessConflict({ role }, { base: input.base, current: { role: before }, fields: [['role']] })
       db.prepare('UPDATE workspace_members SET role = ? WHERE workspaceId = ? AND userId = ?').run(role, id, userId)
-      if (!includesRight(rightOfRole[role], rightOfRole[before])) invitationLimits.limitInWorkspace(userId, id)
-      const hasLostManagement =
-        includesRight(rightOfRole[before], 'manage') && !includesRight(rightOfRole[role], 'manage')
-      if (hasLostManagement && userId !== user.id) invitationLimits.endCodesAbove(id, rightOfRole[role])
+      if (!hasRight(rightOfRole[role], rightOfRole[before])) invitationLimits.limitInWorkspace(userId, id)
+      const isDemoted = hasRight(rightOfRole[before], 'manage') && !hasRight(rightOfRole[role], 'manage')
+      if (isDemoted && userId !== user.id) invitationLimits.endCodesAbove(id, rightOfRole[role])
     })
     realtime.publishWorkspaceUpdated(id)
     realtime.publishRightsChanged(userId)
@@ -291,7 +290,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   /** The role after joining with a code. Returning members get no more rights than they last had. */
   function roleAfterJoining(userId: string, { code, role }: StoredInvite): WorkspaceRole {
     const right = invitationLimits.limitedRight(userId, code, rightOfRole[role])
-    const allowedRole = assignableRoles.find((given) => includesRight(right, rightOfRole[given]))
+    const allowedRole = assignableRoles.find((given) => hasRight(right, rightOfRole[given]))
     if (allowedRole) return allowedRole
     throw new HttpError(403, 'MEMBER_REMOVED', {
       en: 'An administrator has removed you from this workspace. Please ask them for a new invite code.',

@@ -7,10 +7,7 @@ export interface IncrementalReader<T> {
   readAhead(text: string, runTask: RunInTimeSlice): Promise<() => void>
 }
 
-/**
- * Transactions block all other requests, so long texts must not be parsed within them. `read` is a generator that
- * pauses between parts: call `readAhead` before the transaction, and the call within it returns the finished result.
- */
+/** Long texts must not be parsed in transactions. After `readAhead`, a call within one returns the finished result. */
 export function createIncrementalReader<T>(read: (text: string) => Generator<undefined, T>): IncrementalReader<T> {
   const finishedReads = new Map<string, { result: T }>()
 

@@ -82,10 +82,7 @@ export function createLongWork(folder: string) {
   }
 
   /** The state of a job. Only the user or token that started it may ask. */
-  function getStatus(
-    user: JobOwner,
-    id: string,
-  ): { job: BackgroundJob } | { result: StoredResponse } | { error: unknown } {
+  function poll(user: JobOwner, id: string): { job: BackgroundJob } | { result: StoredResponse } | { error: unknown } {
     const job = jobs.get(id)
     if (job?.userId !== user.id || (user.token && user.token.id !== job.tokenId)) throw notFound()
     return job.outcome ?? { job: { id, state: 'running', progress: job.progress } }
@@ -93,5 +90,5 @@ export function createLongWork(folder: string) {
 
   const isRunning = (id: string) => jobs.has(id) && !jobs.get(id)?.outcome
 
-  return { start, getStatus, isRunning }
+  return { start, getStatus: poll, isRunning }
 }

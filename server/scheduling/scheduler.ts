@@ -38,10 +38,7 @@ export const maxUntrackedSize = 64 * 2 ** 10
 const maxConnectionPause = 100
 export const currentClient = new AsyncLocalStorage<string>()
 
-/**
- * Shares the server's single thread between accounts. Long work is split into tasks. Accounts that have used much CPU
- * time pause between theirs, so that others never wait for more than one task.
- */
+/** Accounts that have used much CPU time pause between their tasks, so that others never wait for more than one. */
 export function createScheduler() {
   const accounts = new Map<string, Account>()
   /** Accounts whose next task may run now. */
@@ -200,7 +197,6 @@ export function createScheduler() {
     return isAccepting
   }
 
-  /** Schedules all requests. `keyOf`: the account of a request. */
   function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string): void {
     app.server.on('connection', () => {
       hasNewConnection = true

@@ -27,10 +27,7 @@ const maxTotalMemory = 64 * maxInMemory
 const maxDiskPerAccount = 2 ** 30
 const maxDiskPerGuest = 64 * 2 ** 20
 
-/**
- * Buffers slow request and response bodies: up to 1 MB each in memory (64 MB in all), longer ones in unlinked temporary
- * files. Slow clients can't exhaust the memory.
- */
+/** Slow clients can't exhaust the memory: bodies over 1 MB, or over 64 MB in all, go into unlinked temporary files. */
 export function createSpool(folder: string) {
   const inMemory = createUsageCounter()
   const onDisk = createUsageCounter()

@@ -16,9 +16,8 @@ export class TookTooLongError extends Error {
 }
 
 /**
- * Runs jobs one by one in a worker thread; clients take turns. A job that exceeds `timeout` or the memory limit fails
- * without affecting others. The thread starts with the first job and stops after an idle minute. Its module posts
- * `{ready: true}` once it is loaded, and answers `{id, job}` with `{id, result}` or `{id, error}`.
+ * Runs jobs one by one in a worker thread; clients take turns. A job that exceeds `timeout` or the memory limit fails.
+ * The module posts `{ready: true}` once it is loaded, and answers `{id, job}` with `{id, result}` or `{id, error}`.
  */
 export function createWorkQueue<T>(module: URL, timeout = workTimeout): (job: T) => Promise<unknown> {
   let worker: Worker | undefined

@@ -26,10 +26,7 @@ const compressors = {
 
 const compressedFiles = new Map<string, Buffer>()
 
-/**
- * Serves the built client for all URLs without a route. The page loads assets relative to its own URL, so
- * `/notebook-share/assets/x.js` has to give `/assets/x.js`.
- */
+/** The page loads assets relative to its own URL, so `/notebook-share/assets/x.js` has to give `/assets/x.js`. */
 export function installClientPages(app: FastifyInstance, folder: string): void {
   app.register(fastifyStatic, { serve: false })
   app.setNotFoundHandler(async (request, reply) => {
@@ -78,10 +75,7 @@ export async function readBuildId(folder: string): Promise<string | undefined> {
   return /\bsrc="(?:[^"]*\/)?([^"/?#]+)/.exec(main)?.[1]
 }
 
-/**
- * The content security policy: only scripts of this server and the page's own inline scripts run. The policy in the
- * page itself is weaker, since it has to work in the shells.
- */
+/** Only scripts of this server and the page's inline ones run. The policy in the page is weaker, for the shells. */
 function policyFor(page: string): string {
   // Browsers hash scripts with normalized line endings.
   const inline = [...normalizeLineEndings(page).matchAll(/<script>(.*?)<\/script>/gs)].map(

@@ -6,10 +6,7 @@ const maxDocumentSize = 2 ** 20
 const releaseLifetime = 15 * 60_000
 const failureLifetime = 60_000
 
-/**
- * Reads the latest release from the JSON document at `address`. All clients share one cached response. The address is a
- * setting of the server and may be private.
- */
+/** All clients share one cached response. `address` is a setting of the server and may be private. */
 export function createReleases(address: string | undefined): () => Promise<LatestReleaseInfo> {
   let cachedRelease: Promise<LatestReleaseInfo> | undefined
   let expiresAt = 0

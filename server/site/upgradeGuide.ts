@@ -61,14 +61,12 @@ export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: 
   const { folder, dataFolder, followsRepository } = installation
   const isWindows = installation.platform === 'win32'
   const quote = isWindows ? (text: string) => `"${text}"` : quoteForShell
-  const backupFolder = `${dataFolder}-${now.toISOString().slice(0, 19).replace(/\D/g, '')}`
+  const copy = `${dataFolder}-${now.toISOString().slice(0, 19).replace(/\D/g, '')}`
   const { stop, start } = isWindows ? windowsCommands(installation) : unixCommands(installation)
   return [
     `cd ${isWindows ? '/d ' : ''}${quote(folder)}`,
     stop,
-    isWindows
-      ? `xcopy ${quote(dataFolder)} ${quote(backupFolder)} /E /I /H /Q`
-      : `cp -a ${quote(dataFolder)} ${quote(backupFolder)}`,
+    isWindows ? `xcopy ${quote(dataFolder)} ${quote(copy)} /E /I /H /Q` : `cp -a ${quote(dataFolder)} ${quote(copy)}`,
     ...(followsRepository ? ['git pull --ff-only'] : []),
     // `-m` sets the current time: with the archive's dates, `npm start` would not build the client again.
     ...(!followsRepository && sourceUrl ? [`curl -fL ${quote(sourceUrl)} | tar -xzm --strip-components=1`] : []),

@@ -20,7 +20,7 @@ export type CalendarTask = Pick<
 }
 
 /** Alarms of all-day tasks are relative to this time, in minutes. */
-const allDayAlarmBase = 9 * 60
+const alarmBase = 9 * 60
 
 /** Creates the calendar file. Equal tasks produce identical files. */
 export function writeTaskCalendar(tasks: readonly CalendarTask[], options: CalendarOptions): string {
@@ -37,7 +37,7 @@ export function writeTaskCalendar(tasks: readonly CalendarTask[], options: Calen
 function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
   const event = new ICAL.Component('vevent')
   const lastChange = ICAL.Time.fromJSDate(new Date(parseServerTimestamp(task.updatedAt)), true)
-  const summary = removeControlCharacters(titleText(task.title))
+  const summary = stripControls(titleText(task.title))
   event.addPropertyWithValue('uid', `${task.id}@sorna-note`)
   event.addPropertyWithValue('dtstamp', lastChange)
   event.addPropertyWithValue(
@@ -48,8 +48,7 @@ function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
   )
   event.addPropertyWithValue('summary', task.isCompleted ? `✓ ${summary}` : summary)
   const description = task.description.split('\n').map(titleText).join('\n').trim()
-  if (options.includeDescription && description)
-    event.addPropertyWithValue('description', removeControlCharacters(description))
+  if (options.includeDescription && description) event.addPropertyWithValue('description', stripControls(description))
   event.addPropertyWithValue('transp', 'TRANSPARENT')
   if (task.isCompleted) return event
   const alarms = task.reminders.length > 0 ? task.reminders : [options.defaultAlarmMinutes]
@@ -57,17 +56,14 @@ function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
     const alarm = new ICAL.Component('valarm')
     alarm.addPropertyWithValue('action', 'DISPLAY')
     alarm.addPropertyWithValue('description', summary)
-    alarm.addPropertyWithValue(
-      'trigger',
-      ICAL.Duration.fromSeconds((task.dueAt ? -minutes : allDayAlarmBase - minutes) * 60),
-    )
+    alarm.addPropertyWithValue('trigger', ICAL.Duration.fromSeconds((task.dueAt ? -minutes : alarmBase - minutes) * 60))
     event.addSubcomponent(alarm)
   }
   return event
 }
 
 /** Removes control characters, which some calendars can't read. */
-function removeControlCharacters(text: string): string {
+function stripControls(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are removed
   return text.replace(/[\u0000-\u0009\u000b-\u001f\u007f]/g, ' ')
 }

@@ -20,16 +20,8 @@ import { createSuccessorFactory } from './successors'
 import { createTaskSaveMerger } from './taskSaveMerger'
 import { requireTextQuota } from './textQuota'
 
-const clientColumns = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
-const columns = [
-  ...clientColumns,
-  'captureSourceId',
-  'captureExcerpt',
-  'inboxAt',
-  'clientKey',
-  'writtenBy',
-  'writtenAt',
-]
+const clientFields = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
+const columns = [...clientFields, 'captureSourceId', 'captureExcerpt', 'inboxAt', 'clientKey', 'writtenBy', 'writtenAt']
 
 const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
@@ -39,9 +31,9 @@ const maxRuleLength = 2000
 const maxRepeatNumber = 1_000_000
 const maxTitleInError = 80
 
-/** The columns of a task for clients, including the reminders of `@viewer`. `extraFields` adds columns. */
+/** The columns of a task for clients, including the reminders of `@viewer`. `more` adds columns. */
 export function taskFields(...more: string[]): string {
-  return `${[...clientColumns, ...more].map((name) => `tasks.${name}`).join(', ')},
+  return `${[...clientFields, ...more].map((name) => `tasks.${name}`).join(', ')},
     (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND userId = @viewer AND enabled = 1) AS activeReminderCount,
     (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
 }
@@ -57,7 +49,7 @@ export function createTaskStore(services: Services) {
   )
   const findByKey = db.prepare('SELECT * FROM tasks WHERE userId = ? AND clientKey = ?')
   const findSuccessor = db.prepare('SELECT id FROM tasks WHERE repeatGeneratedFromId = ?').pluck()
-  const findLastSortOrder = db.prepare('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
+  const lastSortOrder = db.prepare('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
   const findAncestor = db.prepare(
     `WITH RECURSIVE above(id) AS (
        SELECT @task UNION SELECT parentId FROM above JOIN tasks USING (id) WHERE parentId IS NOT NULL
@@ -112,7 +104,6 @@ export function createTaskStore(services: Services) {
     return new Map(created.map(({ id, clientKey }) => [id, clientKey]))
   }
 
-  /** Whether a project or label belongs to the space. */
   function isInSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
     const row = db.prepare(`SELECT userId, workspaceId FROM ${table} WHERE id = ?`).get(id) as Space | undefined
     return row !== undefined && isSameSpace(row, space)
@@ -186,7 +177,7 @@ export function createTaskStore(services: Services) {
     user: Principal,
     space: Space,
     input: Input,
-    extraFields: Partial<StoredTask> = {},
+    extra: Partial<StoredTask> = {},
     origin?: InheritedFiles,
   ): StoredTask {
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
@@ -195,12 +186,7 @@ export function createTaskStore(services: Services) {
     const series = seriesOf(space, input)
     const now = serverTimestamp()
     const change = readChange(user, space, input)
-    requireTextQuota(
-      db,
-      space,
-      'tasks',
-      `${change.title}${change.description ?? ''}${extraFields.captureExcerpt ?? ''}`,
-    )
+    requireTextQuota(db, space, 'tasks', `${change.title}${change.description ?? ''}${extra.captureExcerpt ?? ''}`)
     if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     const id = randomUUID()
     const row = {
@@ -214,12 +200,12 @@ export function createTaskStore(services: Services) {
       ...change,
       ...(change.parentId &&
         change.sortOrder === undefined && {
-          sortOrder: (findLastSortOrder.get(change.parentId) as number | null) ?? 0,
+          sortOrder: (lastSortOrder.get(change.parentId) as number | null) ?? 0,
         }),
       completedAt: change.isCompleted ? (timeOf(input, 'completedAt') ?? now) : null,
       repeatSeriesDay:
         series.repeatSeriesDay ?? taskDueDay({ dueAt: change.dueAt ?? null, dueDate: change.dueDate ?? null }),
-      ...extraFields,
+      ...extra,
       id,
       userId: user.id,
       workspaceId: space.workspaceId,
@@ -267,12 +253,8 @@ export function createTaskStore(services: Services) {
   }
 
   function updateRow(row: StoredTask): void {
-    const updatedColumns = columns.filter(
-      (name) => !['id', 'userId', 'workspaceId', 'clientKey', 'createdAt'].includes(name),
-    )
-    db.prepare(`UPDATE tasks SET ${updatedColumns.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(
-      row,
-    )
+    const changed = columns.filter((name) => !['id', 'userId', 'workspaceId', 'clientKey', 'createdAt'].includes(name))
+    db.prepare(`UPDATE tasks SET ${changed.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(row)
   }
 
   /** Throws if others have changed the text of one of the tasks or its subtasks since the user chose to delete them. */
@@ -303,7 +285,6 @@ export function createTaskStore(services: Services) {
     notifyOthers(user, task, deletedIds)
   }
 
-  /** Lists the rows of a task table that the user may see in a space. */
   function list<T>(user: Principal, space: Resource, table: string, fields: string, order: string): T[] {
     const { where, values } = allAccess.rowFilter(user, space, 'read', { table })
     return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
@@ -348,10 +329,8 @@ function readRepeat(input: Input, change: Partial<StoredTask>): void {
   }
   if (input.repeatInterval !== undefined) change.repeatInterval = wholeNumberOf(input, 'repeatInterval', 1, 999, 1)
   if ('repeatRuleJson' in input) {
-    const { repeatRuleJson: sentRule } = input
-    const rule = parseRepeatRule(
-      typeof sentRule === 'string' ? textOf(input, 'repeatRuleJson', maxRuleLength) : sentRule,
-    )
+    const { repeatRuleJson: sent } = input
+    const rule = parseRepeatRule(typeof sent === 'string' ? textOf(input, 'repeatRuleJson', maxRuleLength) : sent)
     const text = JSON.stringify(rule)
     const isPlain = Object.values(rule)
       .flat()
@@ -380,7 +359,6 @@ function readState(input: Input, change: Partial<StoredTask>): void {
   }
 }
 
-/** Reads a date with or without a time, or `null`. */
 function dateOf(input: Input, name: string): string | null {
   const text = textOf(input, name)?.trim().replace(' ', 'T')
   if (!text) return null

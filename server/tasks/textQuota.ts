@@ -7,7 +7,6 @@ const maxTextPerSpace = 32 * 2 ** 20
 /** Shorter texts are always accepted. */
 const shortLength = 1000
 
-/** Queries for the size of existing texts in bytes. */
 const sizeQueries = {
   tasks: (filter: string) =>
     `SELECT SUM(octet_length(title) + octet_length(description) + octet_length(COALESCE(captureExcerpt, '')))

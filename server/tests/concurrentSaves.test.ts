@@ -62,6 +62,6 @@ describe.each(forms)('%s', (route, { clientFunction, setUp }) => {
       const answer = await visitor.ask(form.path, { method, body: { ...form[whose], base: form.base } })
       expect(answer.status, JSON.stringify(answer.body)).toBe(200)
     }
-    expect(await form.read()).toMatchObject(form.expected)
+    expect(await form.read()).toMatchObject(form.merged)
   })
 })

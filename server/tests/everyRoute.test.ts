@@ -6,7 +6,7 @@ import type { NotebookPublication } from '@/api/routes/publication'
 import type { NoteComment, NoteShare } from '@/api/routes/sharing'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { openDatabase } from '../data/db'
-import { includesRight } from '../rights/access'
+import { hasRight } from '../rights/access'
 import { createTokenText, hashToken } from '../rights/accessTokens'
 import { type Database, type Right, tokenScopes } from '../types'
 import { listRoutes, type Route } from './testRoutes'
@@ -323,9 +323,9 @@ const programs: Stranger[] = (
 function guarded(things: Things, right: Right | undefined) {
   const { note, notebook, workspaceId } = things
   const rows = (sql: string, ...values: string[]) => db.prepare(sql).all(...values)
-  if (!includesRight(right, 'write')) return stored(things)
+  if (!hasRight(right, 'write')) return stored(things)
   return {
-    places: !includesRight(right, 'maintain') && [
+    places: !hasRight(right, 'maintain') && [
       rows('SELECT notebookId, treeParent, sortOrder, isTrashed FROM notes WHERE id = ?', note.id),
       rows('SELECT parentId, treeParent, sortOrder, isDeleted FROM notebooks WHERE id = ?', notebook.id),
       rows('SELECT id FROM tags WHERE id = ?', things.tag.id),
@@ -334,7 +334,7 @@ function guarded(things: Things, right: Right | undefined) {
       rows('SELECT id, isResolved FROM note_comments WHERE noteId = ? AND content = ?', note.id, secret),
       rows('SELECT id FROM habits WHERE userId = ?', note.userId),
     ],
-    people: !includesRight(right, 'manage') && [
+    people: !hasRight(right, 'manage') && [
       rows('SELECT * FROM note_shares WHERE userId = ?', note.userId),
       rows('SELECT id FROM notebooks WHERE id = ? AND passwordHash IS NOT NULL', notebook.id),
       rows('SELECT userId, right FROM node_grants WHERE node = ?', `notebook:${notebook.id}`),
@@ -367,7 +367,7 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who only the
           route.pattern.includes('/:') &&
           !/\/(unlock|note-icons\/:noteId|system-update\/.*)$/.test(route.pattern)
         const isRefused = status === 403 || status === 404
-        const isWrong = status === 401 || status === 500 || (isWrite && !includesRight(right, 'write') && !isRefused)
+        const isWrong = status === 401 || status === 500 || (isWrite && !hasRight(right, 'write') && !isRefused)
         if (isWrong) wrong.push(`${route.method} ${route.pattern}: ${status}`)
       }
     }

@@ -80,14 +80,14 @@ it('lists every POST route', () => {
 
 it.each(wishes)('%s is done once for each key and body', async (_, begin) => {
   for (const wish of [await begin(people)].flat()) {
-    const before = wish.createsRowIn ? countOf(wish.createsRowIn) : 0
+    const before = wish.adds ? countOf(wish.adds) : 0
     const key = randomUUID()
     const [first, beside] = await Promise.all([ask(wish, key, wish.body), ask(wish, key, wish.body)])
     expect(beside).toBe(first)
     expect(await ask(wish, key, wish.body)).toBe(first)
     await waitForEnd(wish, first)
-    if (wish.createsRowIn) expect(countOf(wish.createsRowIn)).toBe(before + 1)
+    if (wish.adds) expect(countOf(wish.adds)).toBe(before + 1)
     if (wish.other) await waitForEnd(wish, await ask(wish, key, wish.other))
-    if (wish.createsRowIn && wish.other) expect(countOf(wish.createsRowIn)).toBe(before + 2)
+    if (wish.adds && wish.other) expect(countOf(wish.adds)).toBe(before + 2)
   }
 })

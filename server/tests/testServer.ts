@@ -32,7 +32,6 @@ export interface Listener {
   connectionId: string
   send(message: Record<string, unknown>): void
   next<T extends keyof RealtimeMessages>(type: T): Promise<RealtimeMessages[T]>
-  /** The types of unread messages. */
   waiting(): string[]
   closed: Promise<number>
   close(): void

@@ -4,7 +4,6 @@ import type { TestClient } from './testServer'
 export const encode = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 export const decode = (text = '') => new Uint8Array(Buffer.from(text, 'base64'))
 
-/** Opens a shared note like the client. */
 export async function openNote({ id: noteId }: { id: string }, by: TestClient, doc = new Y.Doc()) {
   const connection = await by.listen()
   connection.send({ type: 'y:join', noteId })
@@ -53,7 +52,6 @@ export function createSlowUpdate(state: Uint8Array, count: number, from = 0): Ui
 const attackerId = 1
 const stateOf = (state: Uint8Array) => Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
 
-/** The number of malicious letters in a document. */
 export const countSlowLetters = (state: Uint8Array): number => stateOf(state).get(attackerId) ?? 0
 
 /** Encodes a number with seven bits per byte, as in updates. */

@@ -2,9 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /*
- * A user who loads folders, saves notes and signs in repeatedly, in a separate process: the attacking test is too busy
- * to measure response times. Each output line describes one response.
- *
+ * Simulates a user in a separate process, since the attacking test is too busy to measure response times.
  *   node --import tsx server/tests/testWaits.ts <address> <the server's process> <name> <password>
  */
 

@@ -98,11 +98,11 @@ export function AiAssistPanel({
   position,
 }: AiAssistPanelProps) {
   const { t } = useTranslation()
-  const [isWritingInstruction, setWritingInstruction] = useState(false)
+  const [isWriting, setWriting] = useState(false)
   const [lastRun, setLastRun] = useState<{
     action: AssistAction
     instruction?: string
-    clearInstruction?(): void
+    clear?(): void
   } | null>(null)
   const assistant = useAssistance({ selectedText, fullText, textBefore })
   const { result, error, isLoading, usedContext: context } = assistant
@@ -111,14 +111,14 @@ export function AiAssistPanel({
   const canReplace = isReplaceable && context?.source === 'selection' && context.isComplete
 
   const run = async (action: AssistAction, instruction?: string, clearDraft?: () => void) => {
-    setLastRun({ action, instruction, clearInstruction: clearDraft })
-    setWritingInstruction(false)
+    setLastRun({ action, instruction, clear: clearDraft })
+    setWriting(false)
     if (await assistant.run(action, instruction)) clearDraft?.()
   }
 
   const startOver = () => {
     setLastRun(null)
-    setWritingInstruction(false)
+    setWriting(false)
     assistant.reset()
   }
 
@@ -136,7 +136,7 @@ export function AiAssistPanel({
       position={position}
       title={label ? `${t('ai.assistant')} · ${t(label)}` : t('ai.assistant')}
     >
-      {isStart && !isWritingInstruction && (
+      {isStart && !isWriting && (
         <section className="px-3.5 pb-2.5">
           <h3 className="ui-caption">{t(selectedText ? 'ai.selectedText' : 'aiAssist.note')}</h3>
           <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">
@@ -149,7 +149,7 @@ export function AiAssistPanel({
           {t(context.isComplete ? `aiAnswer.${context.source}` : `aiAnswer.${context.source}Part`)}
         </p>
       )}
-      {isStart && !isWritingInstruction && (
+      {isStart && !isWriting && (
         <>
           <div className="grid grid-cols-2 gap-x-1 border-line border-t p-1.5">
             {assistActions.map(({ id, labelKey, icon: Icon }) => (
@@ -160,21 +160,17 @@ export function AiAssistPanel({
             ))}
           </div>
           <div className="border-line border-t p-1.5">
-            <button
-              type="button"
-              onClick={() => setWritingInstruction(true)}
-              className="ui-menu-item pointer-coarse:min-h-11"
-            >
+            <button type="button" onClick={() => setWriting(true)} className="ui-menu-item pointer-coarse:min-h-11">
               <PencilLine className="text-tertiary" />
               {t('ai.customAction')}
             </button>
           </div>
         </>
       )}
-      {isStart && isWritingInstruction && (
+      {isStart && isWriting && (
         <CustomInstruction
           onSend={(instruction, clearDraft) => void run('custom', instruction, clearDraft)}
-          onCancel={() => setWritingInstruction(false)}
+          onCancel={() => setWriting(false)}
           keepPanelOpenDuring={(showDialog) => frame.current?.keepOpenDuring(showDialog) ?? showDialog()}
         />
       )}
@@ -186,7 +182,7 @@ export function AiAssistPanel({
             <Button
               size="sm"
               icon={<RefreshCw />}
-              onClick={() => run(lastRun.action, lastRun.instruction, lastRun.clearInstruction)}
+              onClick={() => run(lastRun.action, lastRun.instruction, lastRun.clear)}
             >
               {t('aiAssist.again')}
             </Button>

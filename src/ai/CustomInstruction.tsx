@@ -35,7 +35,6 @@ interface CustomInstructionProps {
 
 const newInstruction: InstructionDraft = { id: null, name: '', prompt: '', base: { name: '', prompt: '' } }
 
-/** A custom instruction, which can be saved. */
 export function CustomInstruction({ onSend, onCancel, keepPanelOpenDuring }: CustomInstructionProps) {
   const { t } = useTranslation()
   const [saved, setSaved] = useState<readonly AiPrompt[]>([])

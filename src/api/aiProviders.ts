@@ -1,6 +1,6 @@
 import type { AiModel, AiProfile, AiProfileForm, EmbeddingProbe, EmbeddingTest } from './records'
 import { directJson, requestFailed, route, withQuery, workspaceQuery } from './routeHelpers'
-import { type JsonCall, type JsonRequestArguments, type UpdateMergeBase, withMergeBase } from './updateBody'
+import { type JsonCall, type JsonRequestArguments, type UpdateMergeBase, withBase } from './updateBody'
 
 /* The user's AI providers. These requests have no time limit, since the server may have to ask the provider. */
 
@@ -17,7 +17,7 @@ export const aiProfilesApi = {
     profiles<{ profile: AiProfile } & ActiveProfile>('', 'POST', { ...form, activate }),
   /** An empty key keeps the stored one, as long as the URL has the same origin. */
   update: (id: string, form: AiProfileForm, base: UpdateMergeBase<AiProfileForm & Pick<AiProfile, 'connection'>>) =>
-    profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', withMergeBase(form, base)),
+    profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', withBase(form, base)),
   remove: (id: string) => profiles<ActiveProfile>(route`/${id}`, 'DELETE'),
   activate: (id: string) => profiles<ActiveProfile>(route`/${id}/activate`, 'PUT'),
   /** An empty key means the profile's stored key. */

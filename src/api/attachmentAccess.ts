@@ -4,9 +4,8 @@ import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 
 /*
- * Elements such as `img` load attachments without the bearer token. They need a signed URL, or offline the local copy.
- * This module stores both by attachment id and turns stored URLs into ones that load. An observer rewrites stored HTML
- * anywhere on the page; components call `resolveAttachmentUrl` instead.
+ * Elements such as `img` can't send the bearer token: they need a signed URL, or offline the local copy. An observer
+ * rewrites the stored URLs anywhere on the page; components call `resolveAttachmentUrl` instead.
  */
 
 const markerAttribute = 'data-sorna-attachment-id'

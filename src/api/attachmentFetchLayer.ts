@@ -53,12 +53,9 @@ const attachmentAccess: FetchMiddleware = (next) => async (input, init) => {
   const shareToken = isRead && isOwnServer ? matchSegment(url, /\/api\/shared\/([^/]+)\/content$/) : null
   let refreshed: Promise<void> | undefined
   if (noteId) {
-    refreshed = refresh(
-      `/attachments/access/urls?noteId=${encodeURIComponent(noteId)}`,
-      pickForwardedHeaders(request, init),
-    )
+    refreshed = refresh(`/attachments/access/urls?noteId=${encodeURIComponent(noteId)}`, pickHeaders(request, init))
   } else if (shareToken) {
-    const headers = pickForwardedHeaders(request, init)
+    const headers = pickHeaders(request, init)
     if (!headers.has('X-Share-Session')) headers.set('X-Share-Session', getShareSessionId())
     await refresh(`/attachments/share-access?token=${encodeURIComponent(shareToken)}`, headers)
   }
@@ -78,7 +75,7 @@ function matchSegment(url: URL, pattern: RegExp): string | null {
   }
 }
 
-function pickForwardedHeaders(request: Request | null, init?: RequestInit): Headers {
+function pickHeaders(request: Request | null, init?: RequestInit): Headers {
   const requestHeaders = new Headers(request?.headers)
   for (const [name, value] of new Headers(init?.headers)) requestHeaders.set(name, value)
   const headers = new Headers()

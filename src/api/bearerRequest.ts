@@ -10,10 +10,7 @@ interface BearerAnswer {
 
 const requestTimeout = 30_000
 
-/**
- * Sends a queued write with the session's token, without the offline queue or a forced sign-out. Throws only if no
- * response comes; after a timeout, an `AbortError`.
- */
+/** Bypasses the offline queue and forced sign-out. Throws only without a response; after a timeout, an `AbortError`. */
 export function bearerRequest(path: string, method = 'GET', body?: unknown): Promise<BearerAnswer> {
   const call = {
     method,

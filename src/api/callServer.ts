@@ -25,7 +25,6 @@ const maxZoneAge = 60_000
 let zone = ''
 let zoneReadAt = Number.NEGATIVE_INFINITY
 
-/** `RequestInit` with the headers as a plain record. */
 export interface ServerRequest extends Omit<RequestInit, 'headers'> {
   headers?: Record<string, string>
 }
@@ -36,9 +35,8 @@ export interface ServerCall extends ServerRequest {
   /** Milliseconds until the response must have been read. Then the call fails with an `AbortError`. */
   timeout?: number
   /**
-   * For writes that this device stores until they are confirmed, and that the server applies once, however often they
-   * are sent. They fail soon while the server is offline. Other writes wait for their response: the server may have
-   * applied them, and a reported failure would make the user repeat them.
+   * For writes that this device stores until they are confirmed: they fail soon while the server is offline. Others
+   * wait: the server may have applied them, and after an error the user would repeat them.
    */
   isStoredLocally?: boolean
   /** The caller retries this write until it is confirmed. A failed attempt doesn't trigger `onUnconfirmedWrite`. */
@@ -47,10 +45,7 @@ export interface ServerCall extends ServerRequest {
   send?(address: string, request: ServerRequest): Promise<Response>
 }
 
-/**
- * Sends a request to our server. Most requests come from `apiRequest`, `requestJson` or `directRequest`, which define
- * headers, time limit and errors. `read` reads the response within the time limit and may restart it.
- */
+/** Prefer `apiRequest`, `requestJson` or `directRequest`. `read` runs within the time limit and may restart it. */
 export async function callServer<T>(
   address: string,
   {
@@ -142,9 +137,8 @@ function unconfirmedFailure(error: unknown, isStoredLocally: boolean): Error | u
 }
 
 /**
- * Sends a read or a locally stored write, and repeats a read that is stuck on a dead connection. Browsers open few
- * connections to a server: if all are dead, only the WebSocket, which has its own, notices that the server is back.
- * While the server counts as offline, open requests fail after a few seconds, which frees their connections.
+ * Browsers open few connections to a server: if all are dead, only the WebSocket notices that the server is back, and
+ * stuck reads are repeated. While the server counts as offline, open requests fail after a few seconds.
  */
 async function sendUntilAnswered(
   sendRequest: (signal: AbortSignal) => Promise<Response>,
@@ -188,10 +182,7 @@ async function sendUntilAnswered(
   return sendUntilAnswered(sendRequest, signal, isRead, isUpload)
 }
 
-/**
- * Calls `giveUp` if the server counts as offline `delay` milliseconds after this call, or later. null: never. Returns a
- * function that cancels it.
- */
+/** Calls `giveUp` if the server counts as offline after `delay` milliseconds. null: never. Returns a canceller. */
 function onServerOffline(giveUp: () => void, delay: number | null): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const startedAt = Date.now()

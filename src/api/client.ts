@@ -27,19 +27,9 @@ import { taskRoutes } from './routes/tasks'
 import { createSupersedingSearch } from './supersedingSearch'
 
 /*
- * Each file in routes/ exports one record of plain arrow functions, with typed parameters and responses. A nested group
- * (`api.taskAttachments`) is a record inside it:
- *
- *   export const taskRoutes = {
- *     getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
- *     taskAttachments: { remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`) },
- *   }
- *
- * Routes that only one screen uses are functions, not members, and load with that screen (`postBlockPatch`,
- * `splitNoteByHeadings`). The linter refuses requests that are sent from other folders.
- *
- * Routes that aren't needed at start are listed in `deferredRoutes.ts` and load with their first call.
- *
+ * Each file in routes/ exports one record of arrow functions; a record inside it is a group (`api.taskAttachments`).
+ * Routes that only one screen uses are functions that load with that screen (`postBlockPatch`); others that aren't
+ * needed at start are listed in `deferredRoutes.ts`. The linter refuses requests that are sent from other folders.
  * Members never call each other through `api`, since middleware replaces members there. Members that no screen calls,
  * such as `getNoteHeadings`, stay: shells and extensions may use them.
  */
@@ -64,10 +54,7 @@ const plain = {
   ...deferredRoutes,
 }
 
-/**
- * The client of the server's API, with a member for each route that several screens use. Middleware replaces members at
- * runtime (`wrapApiMember`): always call through `api`, and never store a member.
- */
+/** Middleware replaces members at runtime (`wrapApiMember`): always call through `api`, and never store a member. */
 export const api = {
   ...plain,
   ...taskHistory,

@@ -1,6 +1,6 @@
 import type { OnProgress } from '@/lib/transferProgress'
 import type { BackgroundJob } from './records'
-import { evenIfEmpty, sendForm, withQuery } from './routeHelpers'
+import { keepEmpty, sendForm, withQuery } from './routeHelpers'
 import { getCurrentWorkspace } from './session'
 import { waitForJob } from './waitForJob'
 
@@ -42,7 +42,6 @@ export interface WechatImportReport {
   items: WechatImportItem[]
 }
 
-/** `dryRun`: only reports what the package contains. */
 export async function importWechatFavoritesPackage(
   file: File,
   config: WechatImportConfig,
@@ -50,7 +49,7 @@ export async function importWechatFavoritesPackage(
   onProgress?: OnProgress,
 ): Promise<WechatImportReport> {
   const path = withQuery('/attachments/import-wechat-favorites-package', {
-    dryRun: evenIfEmpty(dryRun ? 1 : 0),
+    dryRun: keepEmpty(dryRun ? 1 : 0),
     workspaceId: getCurrentWorkspace(),
   })
   const started = await sendForm<WechatImportReport | { job: BackgroundJob }>(

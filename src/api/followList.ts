@@ -4,9 +4,8 @@ import { getCurrentWorkspace, personalWorkspace } from './session'
 import { onUnconfirmedWrite } from './unconfirmedWrites'
 
 /**
- * Calls `read` when a list of the workspace may have changed: after changes by others, after a reconnect, and after an
- * unconfirmed write. Calls never overlap. `read` returns false to be called again later. Default workspace: the open
- * one. The server sends these notifications by `publishList`, without any content.
+ * Calls `read` after changes by others, after a reconnect and after an unconfirmed write, one call at a time. `read`
+ * returns false to be called again later. The server notifies by `publishList`, without any content.
  */
 export function followList(name: FollowedList, read: () => Promise<boolean>, workspaceId?: string): () => void {
   const retries = createRetryBackoff()

@@ -36,7 +36,6 @@ export function storeGuestName(name: string): void {
 
 export const subscribeGuestName = listeners.add
 
-/** Registers the prompt for the guest's name. Returns a function that removes it. */
 export function provideGuestNamePrompt(ask: AskForName): () => void {
   askForName = ask
   return () => {

@@ -11,10 +11,7 @@ const jsonPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
 const pauseAfterTimeout = 300_000
 let pausedUntil = 0
 
-/**
- * In the Android app, JSON is read by the phone's native HTTP client, which is faster than the web view. If that fails,
- * the web view repeats the request.
- */
+/** Reads JSON by the phone's native HTTP client, which is faster than the web view. The web view repeats failures. */
 export function installAndroidNativeHttp({ timeout = defaultTimeout } = {}): void {
   if (!isAndroidApp()) return
   installFetchMiddleware('__sornaAndroidNativeHttpBridgeInstalled', readNatively(Math.max(timeout, minTimeout)))

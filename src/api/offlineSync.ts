@@ -2,7 +2,7 @@ import { callServer } from './callServer'
 import type { Attachment, Note, Notebook, Tag } from './records'
 import { apiRequest } from './request'
 import { watchResponseProgress } from './responseProgress'
-import { evenIfEmpty, route, withQuery } from './routeHelpers'
+import { keepEmpty, route, withQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
 
@@ -60,19 +60,14 @@ interface OfflineSyncAck {
 /** null: the personal space. */
 type WorkspaceId = string | null
 
-const snapshotPageSize = 80
+const notePageSize = 80
 const changePageSize = 500
 
 export const offlineSyncRequests = {
   plan: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
     read<OfflineSyncPlan>('plan', workspaceId, { after }, signal),
   snapshot: (workspaceId: WorkspaceId, cursor: string, snapshotSequence: number, signal: AbortSignal) =>
-    read<OfflineSyncSnapshotPage>(
-      'snapshot',
-      workspaceId,
-      { limit: snapshotPageSize, cursor, snapshotSequence },
-      signal,
-    ),
+    read<OfflineSyncSnapshotPage>('snapshot', workspaceId, { limit: notePageSize, cursor, snapshotSequence }, signal),
   changes: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
     read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: changePageSize }, signal),
   acknowledge: (ack: OfflineSyncAck, signal: AbortSignal) =>
@@ -88,7 +83,7 @@ function read<T>(
   const parameters = Object.entries({ workspaceId: workspaceId ?? personalWorkspace, ...query })
   const path = withQuery(
     `/offline-sync/${step}`,
-    Object.fromEntries(parameters.map(([name, value]) => [name, evenIfEmpty(value)])),
+    Object.fromEntries(parameters.map(([name, value]) => [name, keepEmpty(value)])),
   )
   return apiRequest<T>(path, { cache: 'no-store', signal })
 }

@@ -18,10 +18,7 @@ export function markQueuedResponse<T extends object>(answer: T): T {
   return answer
 }
 
-/**
- * Queues a note write and returns a response like the server's. null if the queue couldn't store it: the caller must
- * report the failure. `workspaceId`: the workspace that was open when the write began.
- */
+/** Returns a response like the server's. null: not stored, report it. `workspaceId`: open when the write began. */
 export function optimisticOfflineWrite(
   path: string,
   method: string,
@@ -32,12 +29,10 @@ export function optimisticOfflineWrite(
   const { classifyNoteWrite, createClientUuid, enqueueOfflineWrite } = apiServices()
   const type = classifyNoteWrite?.(path, method)
   if (!type || !enqueueOfflineWrite) return null
-  const requestBody: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
+  const fields: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
   // If the folder has been deleted meanwhile, the server puts the note into this workspace.
-  const body =
-    type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...requestBody } : requestBody
-  const noteId =
-    type === 'createNote' ? String(requestBody?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
+  const body = type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...fields } : fields
+  const noteId = type === 'createNote' ? String(fields?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body, why: getSendFailureReason(failure) }) === false)
     return null
   announce('sorna:offline-queued')

@@ -16,10 +16,7 @@ export function parseBody(text: string): unknown {
   }
 }
 
-/**
- * Sends a JSON request without the offline queue, a forced sign-out or a default time limit. A failed response throws
- * an `ApiError`, a network failure the browser's own error.
- */
+/** No offline queue, forced sign-out or time limit. Throws an `ApiError`, or without a response the browser's error. */
 export function requestJson<T>(path: string, { headers, ...call }: ServerCall = {}): Promise<T> {
   const ownHeaders = { 'Content-Type': 'application/json', Accept: internalNoteType, ...headers }
   return callServer(getBaseUrl() + path, { ...call, headers: ownHeaders }, async (response) => {

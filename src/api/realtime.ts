@@ -254,7 +254,6 @@ export class RealtimeClient {
     if (this.isOpen()) this.sendRaw({ type: 'y:sync-step1', noteId, stateVector: bytesToBase64(stateVector) })
   }
 
-  /** Returns a function that removes the listener. */
   on<T extends RealtimeMessageType>(type: T, listener: RealtimeListener<T>): () => void {
     const listeners = this.listeners.get(type) ?? new Set()
     this.listeners.set(type, listeners.add(listener))

@@ -1,9 +1,6 @@
 import type { TransferProgress } from '@/lib/transferProgress'
 
-/*
- * Records of the API, shared by client and server.
- * Flags are 0 or 1. Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a time zone.
- */
+/* Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a time zone. */
 
 export type Flag = 0 | 1
 
@@ -32,7 +29,6 @@ export interface Notebook {
   workspaceId: string | null
   noteCount: number
   isPasswordProtected?: Flag
-  /** The user's right on it, as for notes. */
   permission?: NotePermission
   createdAt?: string
   updatedAt?: string
@@ -200,9 +196,7 @@ export interface UserPreferences {
 
 export interface ServerVersionInfo {
   appVersion: string
-  /** Name of the client build that the server delivers. */
   frontendBuildId?: string
-  /** The lowest client version that the server accepts. */
   minClientVersion?: string
 }
 

@@ -6,13 +6,10 @@ import { folderUnlockHeaders } from './folderUnlock'
 import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
 import { directJson, readErrorResponse, requestFailed, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
-import { withMergeBase } from './updateBody'
+import { withBase } from './updateBody'
 import './texts'
 
-/*
- * AI answers with verifiable sources: the stream also has references and diagnostics. Its events are named, unlike
- * those of `answerStream.ts`.
- */
+/* The stream also has references and diagnostics. Its events are named, unlike those of `answerStream.ts`. */
 
 export function getAiReliableStatus(): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure: requestFailed })
@@ -24,7 +21,7 @@ const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable$
 export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/config-enabled'), {
     method: 'PUT',
-    body: withMergeBase({ enabled }, 'one value'),
+    body: withBase({ enabled }, 'one value'),
     failure: requestFailed,
   })
 }

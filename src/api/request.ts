@@ -10,10 +10,7 @@ import { apiServices } from './services'
 import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
 
 export const internalNoteType = 'application/vnd.sorna.internal-note+json'
-/**
- * Matches bodies with an idempotency key or write stamp of their own: their caller keeps them until the write is
- * confirmed. Text in a field can't match, since its quotes are escaped.
- */
+/** Bodies with an own idempotency key or write stamp. Typed text can't match, since its quotes are escaped. */
 const idempotencyKeyPattern = /"(clientKey|\w*[sS]tep)":"/
 /** The server that has accepted the `X-Connection-Id` header: later failures with this header are network failures. */
 let connectionIdServer: string | null = null
@@ -147,10 +144,7 @@ function timeoutOf(method = 'GET'): number {
   return isNativeMobileShell() ? 20_000 : 60_000
 }
 
-/**
- * Sends the request with the connection id. If it only succeeds without that header, since an older proxy refuses it,
- * the header is left out until the page reloads.
- */
+/** Older proxies refuse the connection id. If a request only succeeds without it, it is left out until a reload. */
 async function sendWithConnectionId(url: string, request: ServerRequest): Promise<Response> {
   const connectionId = readConnectionId()
   if (!connectionId) return fetch(url, request)

@@ -36,23 +36,23 @@ export function route(texts: TemplateStringsArray, ...values: (string | number)[
 type QueryValue = string | number | null | undefined
 
 interface AlwaysSent {
-  evenIfEmpty: string
+  keepEmpty: string
 }
 
-/** Adds the query. Leaves out missing and empty values and the number 0; wrap them by `evenIfEmpty` to send them. */
+/** Adds the query. Leaves out missing and empty values and the number 0; wrap them by `keepEmpty` to send them. */
 export function withQuery(path: string, query: Record<string, QueryValue | AlwaysSent>): string {
   const pairs = Object.entries(query).flatMap(([name, value]) => {
-    const text = value && typeof value === 'object' ? value.evenIfEmpty : value ? String(value) : null
+    const text = value && typeof value === 'object' ? value.keepEmpty : value ? String(value) : null
     return text === null ? [] : `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
   })
   return pairs.length > 0 ? `${path}?${pairs.join('&')}` : path
 }
 
-export const evenIfEmpty = (value: string | number | boolean): AlwaysSent => ({ evenIfEmpty: String(value) })
+export const keepEmpty = (value: string | number | boolean): AlwaysSent => ({ keepEmpty: String(value) })
 
 /** Sent unless null or undefined, also 0 and false. */
 export function ifDefined(value: string | number | boolean | null | undefined): AlwaysSent | undefined {
-  return value === null || value === undefined ? undefined : evenIfEmpty(value)
+  return value === null || value === undefined ? undefined : keepEmpty(value)
 }
 
 // The workspace of a request. Without one, the server uses the personal space.
@@ -103,10 +103,7 @@ export function readNetworkFirst<T>(
   return apiServices().readWithOfflineFallback?.(network, local, { onSlowResponse }) ?? network()
 }
 
-/**
- * The listing of the open workspace. null for other workspaces, or if the server doesn't offer it: then load notes and
- * folders separately.
- */
+/** null for other than the open workspace, or if the server has no listing: then load notes and folders separately. */
 export async function readCurrentSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
   if (workspaceId !== getCurrentWorkspace()) return null
   return (await apiServices().readSpaceListing?.(workspaceId)) ?? null

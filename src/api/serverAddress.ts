@@ -133,11 +133,10 @@ function readQueryServerUrl(): string {
 export function getServerUrl(): string {
   const query = readQueryServerUrl()
   const stored = localStorage.getItem(serverUrlKey) ?? ''
-  return shouldUseQueryUrl(query, stored) ? query : normalizeServerUrl(stored)
+  return prefersQuery(query, stored) ? query : normalizeServerUrl(stored)
 }
 
-const shouldUseQueryUrl = (query: string, stored: string) =>
-  query !== '' && (stored === '' || isLoopbackServerUrl(stored))
+const prefersQuery = (query: string, stored: string) => query !== '' && (stored === '' || isLoopbackServerUrl(stored))
 
 export const getBaseUrl = () => `${getServerUrl()}/api`
 

@@ -39,10 +39,7 @@ export interface OfflineReadHooks<T> {
 
 export type OnLateResponse<T> = (response: Promise<T>) => void
 
-/**
- * Functions of higher layers that this folder calls. All are optional: without an offline store, failed note writes
- * throw, and reads only ask the server.
- */
+/** Functions of higher layers, all optional: without an offline store, writes can fail, and reads ask the server. */
 export interface ApiServices {
   shouldQueueOffline(path: string, method: string, error: unknown): boolean
   classifyNoteWrite(path: string, method: string): NoteWriteKind | null | undefined

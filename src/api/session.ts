@@ -83,16 +83,13 @@ export function getTokenUserId(): string | null {
   return lastRead.userId
 }
 
-/**
- * The workspace of this window. Asynchronous code reads it once at the beginning, since the user may switch meanwhile.
- */
+/** Asynchronous code reads it once at the beginning, since the user may switch meanwhile. */
 export function getCurrentWorkspace(): string {
   if (workspaceOverride) return workspaceOverride
   const userId = getTokenUserId()
-  const windowChoice = readChoice(sessionStorage, windowKey)
+  const choice = readChoice(sessionStorage, windowKey)
   // Unsent text may still be saved after signing out.
-  if (windowChoice && (!userId || !windowChoice.userId || windowChoice.userId === userId))
-    return windowChoice.workspaceId
+  if (choice && (!userId || !choice.userId || choice.userId === userId)) return choice.workspaceId
   if (!userId) return personalWorkspace
   const workspaceId = getWorkspaceForNewWindow(userId)
   storeWindowChoice({ userId, workspaceId })

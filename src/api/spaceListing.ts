@@ -12,7 +12,7 @@ import type {
 } from './listingRecords'
 import type { Flag, Notebook, NoteListItem } from './records'
 import { apiRequest } from './request'
-import { evenIfEmpty, withQuery } from './routeHelpers'
+import { keepEmpty, withQuery } from './routeHelpers'
 
 /* Reads and updates the listing of a workspace (see `listingRecords.ts`). */
 
@@ -21,16 +21,13 @@ const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashe
 const unknownPerson: [string, string] = ['', '']
 const itemCache = new WeakMap<ListedNote, NoteListItem>()
 
-/**
- * `client`: the id of this device, by which the server knows how long to keep its change log. Older servers omit
- * `mark`.
- */
+/** `client`: id of this device, for which the server keeps its change log. Older servers omit `mark`. */
 export function requestListing(
   workspaceId: string,
   client: string,
   cursor?: ListingCursor,
 ): Promise<ListingAnswer | { mark?: undefined }> {
-  const since = { since: evenIfEmpty(cursor?.mark ?? ''), rights: cursor?.rights, client }
+  const since = { since: keepEmpty(cursor?.mark ?? ''), rights: cursor?.rights, client }
   return apiRequest(withQuery('/knowledge-tree/', { workspaceId, ...since }), { cache: 'no-store' })
 }
 
@@ -117,7 +114,6 @@ function getFlag({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag 
 
 export const isNoteExpanded = (note: ListedNote) => getFlag(note, 'isExpanded')
 
-/** The note in the form of the note list. */
 export function toNoteListItem(part: ListedPart, note: ListedNote): NoteListItem {
   const notebookId = note.folderId ?? part.looseFolder
   const cachedItem = itemCache.get(note)

@@ -7,10 +7,7 @@ import { getCurrentWorkspace, installNoteTransferRefreshBridge } from './session
 
 let hasStarted = false
 
-/**
- * Installs the listeners and window properties of the API client, once per page. Call it after `registerApiServices`.
- * Middleware around `fetch` is listed in `src/app/startup/middleware.ts`.
- */
+/** Call it after `registerApiServices`. Middleware around `fetch` is listed in `src/app/startup/middleware.ts`. */
 export function startApi(): void {
   if (hasStarted) return
   hasStarted = true

@@ -6,10 +6,7 @@ import { withQuery, workspaceQuery } from './routeHelpers'
 
 const shortQueryDelay = 420
 
-/**
- * Milliseconds to wait before a search. One or two letters match very many notes, so they wait for the next keystroke.
- * A single Chinese character is a word.
- */
+/** Milliseconds. One or two letters match very many notes, but a single Chinese character is a word. */
 export function searchDelayFor(query: string): number {
   const text = query.normalize('NFKC').trim().toLocaleLowerCase()
   const isShort = text.length <= 2 && /^[\p{L}\p{Nd}_]+$/u.test(text)
@@ -22,10 +19,7 @@ interface SearchOptions {
   signal?: AbortSignal
 }
 
-/**
- * Creates a search in which each call, also one with an empty query, aborts the previous one with an `AbortError`.
- * After any other failure, `plainSearch` repeats the request with its time limits.
- */
+/** Each call, even an empty one, aborts the previous one. After other failures, `plainSearch` repeats the request. */
 export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
   const startRequest = trackLatestRequest()
   let cancelPending = () => {}

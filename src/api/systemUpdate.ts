@@ -2,10 +2,7 @@ import { callServer } from './callServer'
 import { apiErrorFrom } from './request'
 import { getBaseUrl } from './serverAddress'
 
-/*
- * Upgrades of the server, for administrators. Meanwhile another program may respond in its place, so these requests use
- * neither the offline queue nor the forced sign-out.
- */
+/* During an upgrade, another program may respond: these requests use no offline queue and no forced sign-out. */
 
 interface Notice {
   code: string

@@ -1,7 +1,6 @@
 /*
- * Several users may save the same record. Each PUT and PATCH therefore carries its merge base (`withMergeBase`), and the
- * server applies only the fields that the user has changed since (`src/lib/mergeChange.ts`). `updateTag` in
- * `routes/tags.ts` is an example. `server/tests/concurrentSaves.test.ts` lists all of them.
+ * Several users may save the same record: with the merge base of a PUT or PATCH, the server applies only the fields
+ * that the user has changed (`src/lib/mergeChange.ts`). `server/tests/concurrentSaves.test.ts` lists all of them.
  */
 
 /**
@@ -13,12 +12,12 @@ export type UpdateMergeBase<T> = Readonly<Partial<T>> | 'one value' | 'version'
 
 declare const createdByWithMergeBase: unique symbol
 
-/** The body of a PUT or PATCH. Only `withMergeBase` creates it. */
+/** The body of a PUT or PATCH. Only `withBase` creates it. */
 export interface UpdateBody {
   readonly [createdByWithMergeBase]: true
 }
 
-export function withMergeBase<T extends object>(changes: T, base: UpdateMergeBase<NoInfer<T>>): UpdateBody {
+export function withBase<T extends object>(changes: T, base: UpdateMergeBase<NoInfer<T>>): UpdateBody {
   return { ...changes, ...(typeof base === 'object' && { base }) } as unknown as UpdateBody
 }
 

@@ -9,10 +9,7 @@ import { getJson, route } from './routeHelpers'
 const firstDelay = 250
 const maxDelay = 2000
 
-/**
- * Waits for the result of a background job. A response without a job is the result itself. If the server can't be
- * reached, the job continues there, so the status is requested again.
- */
+/** A response without a job is the result itself. Repeats status requests that fail, since the job continues. */
 export async function waitForJob<T>(
   answer: T | { job: BackgroundJob },
   { onProgress, signal }: { onProgress?: OnProgress; signal?: AbortSignal } = {},

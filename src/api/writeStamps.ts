@@ -2,9 +2,8 @@ import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { randomUuid } from '@/lib/randomUuid'
 
 /*
- * Requests may arrive late, twice or out of order. Each write therefore carries a stamp that stays the same in all its
- * attempts, and the server ignores writes that aren't newer than the last one of this device
- * (`server/requests/newestWriteCheck.ts`).
+ * Requests may arrive late, twice or out of order: the server ignores writes whose stamp isn't newer than the last one
+ * of this device (`server/requests/newestWriteCheck.ts`). All attempts of a write have the same stamp.
  */
 
 const key = 'sorna-writing-step'

@@ -3,10 +3,7 @@ import { isLoopbackServerUrl } from '@/api/serverAddress'
 import { decodeTokenPayload } from '@/api/session'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 
-/*
- * Caches the signed-in user, so that the application opens at once, even offline. Signing out deletes the record with
- * the token.
- */
+/* Caches the signed-in user, so that the application opens at once, even offline. */
 
 const keyPrefix = 'sorna-auth-user:'
 

@@ -38,12 +38,12 @@ export function ServerFields({ form, server, takesFocus }: FieldsProps & { serve
 
 export function AccountFields({ form, takesFocus }: FieldsProps) {
   const { t } = useTranslation()
-  const { id, getFieldProps, isRegistering } = form
+  const { id, getFieldProps: fieldProps, isRegistering } = form
   return (
     <>
       <Labelled id={`${id}-username`} label={t('auth.username')}>
         <Input
-          {...getFieldProps('username')}
+          {...fieldProps('username')}
           placeholder="admin"
           autoComplete="username"
           autoCapitalize="none"
@@ -54,14 +54,10 @@ export function AccountFields({ form, takesFocus }: FieldsProps) {
       {isRegistering && (
         <>
           <Labelled id={`${id}-email`} label={t('auth.emailOptional')}>
-            <Input {...getFieldProps('email')} type="email" autoComplete="email" placeholder="you@example.com" />
+            <Input {...fieldProps('email')} type="email" autoComplete="email" placeholder="you@example.com" />
           </Labelled>
           <Labelled id={`${id}-displayName`} label={t('auth.displayNameOptional')}>
-            <Input
-              {...getFieldProps('displayName')}
-              autoComplete="name"
-              placeholder={t('auth.displayNamePlaceholder')}
-            />
+            <Input {...fieldProps('displayName')} autoComplete="name" placeholder={t('auth.displayNamePlaceholder')} />
           </Labelled>
         </>
       )}
@@ -69,18 +65,13 @@ export function AccountFields({ form, takesFocus }: FieldsProps) {
         <PasswordInput
           required
           placeholder="••••••••"
-          {...getFieldProps('password')}
+          {...fieldProps('password')}
           autoComplete={isRegistering ? 'new-password' : 'current-password'}
         />
       </Labelled>
       {isRegistering && (
         <Labelled id={`${id}-confirmation`} label={t('auth.confirmPassword')}>
-          <PasswordInput
-            required
-            placeholder="••••••••"
-            {...getFieldProps('confirmation')}
-            autoComplete="new-password"
-          />
+          <PasswordInput required placeholder="••••••••" {...fieldProps('confirmation')} autoComplete="new-password" />
         </Labelled>
       )}
     </>

@@ -5,10 +5,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import { type DesktopAccount, getDesktopAccountHistory } from '@/platform/desktopBridge'
 import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 
-/*
- * Saved accounts with their tokens, for switching between them. They are stored by the desktop shell or in the phone's
- * secure storage. Browsers store none.
- */
+/* Saved accounts with their tokens, in the desktop shell or the phone's secure storage. Browsers store none. */
 
 /** Without its token. */
 export type SavedAccount = DesktopAccount

@@ -41,7 +41,7 @@ export async function switchToAccount(account: AccountToSwitchTo): Promise<Accou
   const stored = await loadAccountHistoryToken(account.id)
   if (!stored.ok) return stored.error === 'TOKEN_UNAVAILABLE' ? signInAgain(account) : { status: 'storage_error' }
   const { token } = stored
-  const answer = await getAnswerOrError(
+  const answer = await answerOrError(
     fetchSignedInUser(`${account.serverUrl}/api`, { token, timeout: responseTimeout, cache: 'no-store' }),
   )
   if (answer instanceof Error) return toNetworkError(answer)
@@ -50,7 +50,7 @@ export async function switchToAccount(account: AccountToSwitchTo): Promise<Accou
   if (!answer.ok) return { status: 'network_error', message: body.error || `HTTP ${status}` }
   if (!body.id || !body.username) return { status: 'failed', message: t('login.accounts.incomplete') }
   if (!(await saveBeforeLeaving())) return { status: 'stayed' }
-  return completeSwitch(account, token, body as User)
+  return finishSwitch(account, token, body as User)
 }
 
 /** Uses the remembered password if it belongs to this account, otherwise opens the login page. */
@@ -61,7 +61,7 @@ async function signInAgain(account: AccountToSwitchTo, message?: string): Promis
   if (!hasPasswordFor(remembered, account)) return requireSignIn(account, message)
   const { username } = account
   const credentials = { username, password: remembered.password, deviceId: getDeviceId() }
-  const answer = await getAnswerOrError(sendPassword(account.serverUrl, credentials))
+  const answer = await answerOrError(sendPassword(account.serverUrl, credentials))
   if (answer instanceof Error) return toNetworkError(answer)
   const { status, body } = answer
   // Here 401 says that the password is wrong.
@@ -69,14 +69,10 @@ async function signInAgain(account: AccountToSwitchTo, message?: string): Promis
   if (isRetryable) return { status: 'network_error', message: body.error || `HTTP ${status}` }
   const { token, user } = body
   if (!answer.ok || !token || !user?.id || !user.username) return requireSignIn(account, body.error || message)
-  return completeSwitch(account, token, user)
+  return finishSwitch(account, token, user)
 }
 
-async function completeSwitch(
-  { serverUrl }: AccountToSwitchTo,
-  token: string,
-  user: User,
-): Promise<AccountSwitchResult> {
+async function finishSwitch({ serverUrl }: AccountToSwitchTo, token: string, user: User): Promise<AccountSwitchResult> {
   const saved = await saveAccountHistoryRecord({ serverUrl, token, user })
   if (!saved.ok) console.warn('[accountHistory] save failed:', saved.error)
   setServerUrl(serverUrl)
@@ -127,7 +123,6 @@ export function takePendingAccountReauth(): AccountToSwitchTo | null {
   }
 }
 
-/** The id of the signed-in account, if it is in the list. */
 export function findCurrentAccountId(accounts: readonly SavedAccount[]): string | undefined {
   if (!getAuthToken()) return undefined
   const current = getCurrentAccountId()
@@ -151,9 +146,7 @@ export function hasPasswordFor(
 }
 
 /** Returns an error if there was no response. */
-async function getAnswerOrError(
-  request: Promise<SignInAnswer>,
-): Promise<(SignInAnswer & { body: SignInBody }) | Error> {
+async function answerOrError(request: Promise<SignInAnswer>): Promise<(SignInAnswer & { body: SignInBody }) | Error> {
   try {
     const answer = await request
     return { ...answer, body: answer.body ?? {} }

@@ -45,7 +45,6 @@ export async function verifySecondFactor({ ticket, server }: SecondFactorRequest
   return toSignedIn(await requireAccepted(request, failureMessage), failureMessage)
 }
 
-/** Throws a `SignInError` unless the request succeeded. */
 async function requireAccepted(request: Promise<SignInAnswer>, failureMessage: string): Promise<SignInBody> {
   const answer = await request
   const body = answer.body ?? {}

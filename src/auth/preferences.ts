@@ -45,7 +45,6 @@ export const DEFAULT_USER_PREFERENCES: UserPreferences = {
 
 export const USER_PREFERENCE_KEYS = Object.keys(DEFAULT_USER_PREFERENCES) as (keyof UserPreferences)[]
 
-/** Allowed values of all settings that aren't booleans. */
 const allowedValues: {
   [K in keyof UserPreferences as UserPreferences[K] extends boolean ? never : K]: readonly UserPreferences[K][]
 } = {

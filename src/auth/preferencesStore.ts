@@ -65,13 +65,12 @@ export function createPreferencesStore() {
 
   async function refresh(): Promise<void> {
     refreshCount += 1
-    const [refreshNumber, acknowledgedBefore] = [refreshCount, acknowledged]
+    const [refreshNumber, acksBefore] = [refreshCount, acknowledged]
     const userId = getTokenUserId()
     const local = loadStored(userId)
     if (userId === null) return
     const answer = await api.getUserPreferences().catch(() => null)
-    if (!answer || refreshNumber !== refreshCount || acknowledgedBefore !== acknowledged || getTokenUserId() !== userId)
-      return
+    if (!answer || refreshNumber !== refreshCount || acksBefore !== acknowledged || getTokenUserId() !== userId) return
     if (answer.userId && answer.userId !== userId) return
     const stored = loadUserPreferencesRecord(localStorage, userId) ?? local
     const { pending, origins } = stored ?? record

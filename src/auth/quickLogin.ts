@@ -5,10 +5,7 @@ import { isAndroidApp } from '@/platform/nativeApp'
 import { openSecureStorage } from '@/platform/secureStorage'
 import './texts'
 
-/*
- * Quick login: the phone stores the user's token and returns it after a fingerprint, face or screen lock. Signing out
- * deletes it.
- */
+/* The phone stores the user's token and returns it after a fingerprint, face or screen lock. Signing out deletes it. */
 
 export interface QuickLogin {
   token: string

@@ -49,10 +49,7 @@ export function chooseServer(url: string): void {
   writeLocalStorage(lastServerKey, url)
 }
 
-/**
- * Asks before credentials go to a server that only a link has named: browsers fill in this site's password for any
- * server.
- */
+/** Asks first, since browsers fill in this site's password for any server that a link names. */
 function confirmLinkedServer(url: string): Promise<boolean> {
   pendingQuestion ??= showConfirmDialog({
     title: t('login.linkedServer.title', { server: url }),

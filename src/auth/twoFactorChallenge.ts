@@ -2,10 +2,7 @@ import { type FetchMiddleware, installFetchMiddleware } from '@/api/middleware'
 import { clamp } from '@/lib/clamp'
 import { announce } from '@/lib/events'
 
-/*
- * The pending second-factor challenge, after the password was accepted. An overlay asks for the code, whichever page
- * has sent the password. The challenge is stored for this tab, and survives a reload.
- */
+/* An overlay asks for the code, whichever page has sent the password. The challenge survives a reload of the tab. */
 
 export interface TwoFactorLoginChallenge {
   ticket: string

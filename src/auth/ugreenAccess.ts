@@ -2,10 +2,7 @@ import { type FetchMiddleware, installFetchMiddleware } from '@/api/middleware'
 import { normalizeServerUrl } from '@/api/serverAddress'
 import { getDesktopBridge, openDesktopUgreenWorkspace } from '@/platform/desktopBridge'
 
-/*
- * Remote access to a server on a NAS: the vendor's gateway requires its own sign-in, and stores it in cookies. The
- * desktop shell opens a window for it.
- */
+/* Remote access to a NAS: the vendor's gateway has a sign-in of its own, for which the desktop shell opens a window. */
 
 export const isUgreenAccessUrl = (url: string) => toUgreenAccessUrl(url) !== ''
 

@@ -1,9 +1,6 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 
-/**
- * Inserts blocks into a stored text, after the block that has or contains `blockId`, else at the end. Returns null if
- * the text can't be parsed: it must not be overwritten then.
- */
+/** Inserts after the block with `blockId`, else at the end. null: unreadable text, which must not be overwritten. */
 export function appendNodes(content: string, nodes: readonly RichTextNode[], blockId = ''): string | null {
   const document = readDocument(content)
   if (!document) return null

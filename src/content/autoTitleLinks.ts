@@ -9,10 +9,7 @@ import {
   parseNoteLink,
 } from './noteLink'
 
-/*
- * In Markdown, links that display their target's current title have no text. AI models need that text to understand the
- * sentence. They get Markdown with titles, which are removed from their answer again.
- */
+/* In Markdown, links that display their target's title have no text. AI models get and return Markdown with titles. */
 
 type TitleOf = (target: NoteLinkTarget & { href: string }) => string | undefined
 

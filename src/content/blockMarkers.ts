@@ -15,21 +15,17 @@ export interface BlockMarker {
 }
 
 const hex = '[0-9a-fA-F]'
-const blockIdPattern = `blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
-const trailingMarker = new RegExp(`(?<![ \\t])[ \\t]*\\^(${blockIdPattern})[ \\t]*$`)
-const markerTokens = new RegExp(
-  `(?:^|(?<![ \\t])[ \\t]+)\\^${blockIdPattern}(?:[ \\t]+\\^${blockIdPattern})*(?=$|[ \\t])[ \\t]*`,
-  'g',
-)
+const anyId = `blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
+const trailingMarker = new RegExp(`(?<![ \\t])[ \\t]*\\^(${anyId})[ \\t]*$`)
+const markerTokens = new RegExp(`(?:^|(?<![ \\t])[ \\t]+)\\^${anyId}(?:[ \\t]+\\^${anyId})*(?=$|[ \\t])[ \\t]*`, 'g')
 
 export function findBlockMarkers(text: string): BlockMarker[] {
   const markers: BlockMarker[] = []
   if (!text.includes('^blk_')) return markers
-  walkProseLines(text, (line, from, nextLineStart) => {
+  walkProseLines(text, (line, from, nextLine) => {
     const match = line.includes('^') ? trailingMarker.exec(line) : null
     if (!match?.[1]) return
-    if (line.slice(0, match.index).trim() === '')
-      markers.push({ from, to: nextLineStart, kind: 'line', blockId: match[1] })
+    if (line.slice(0, match.index).trim() === '') markers.push({ from, to: nextLine, kind: 'line', blockId: match[1] })
     else markers.push({ from: from + match.index, to: from + line.length, kind: 'inline', blockId: match[1] })
   })
   return markers
@@ -62,19 +58,19 @@ export function stripBlockMarkerTokens(text: string): string {
   return result + text.slice(position)
 }
 
-function walkProseLines(text: string, visit: (line: string, from: number, nextLineStart: number) => void): void {
+function walkProseLines(text: string, visit: (line: string, from: number, nextLine: number) => void): void {
   let fence: Fence | null = null
   for (let from = 0; from < text.length; ) {
     const lineFeed = text.indexOf('\n', from)
-    const nextLineStart = lineFeed === -1 ? text.length : lineFeed + 1
+    const nextLine = lineFeed === -1 ? text.length : lineFeed + 1
     const end = lineFeed === -1 ? text.length : lineFeed
     const line = text.slice(from, text[end - 1] === '\r' && end > from ? end - 1 : end)
     if (fence) {
       if (closesFence(line, fence)) fence = null
     } else {
       fence = openingFence(line)
-      if (!fence) visit(line, from, nextLineStart)
+      if (!fence) visit(line, from, nextLine)
     }
-    from = nextLineStart
+    from = nextLine
   }
 }

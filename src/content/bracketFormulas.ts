@@ -1,10 +1,7 @@
 import { findCodeRanges, outsideCode } from './codeRanges'
 import { inlineFormulas } from './inlineFormula'
 
-/*
- * AI models write formulas as \(…\) and \[…\]. Markdown parsers read these as escaped brackets, and the content as
- * formatting.
- */
+/* AI models write formulas as \(…\) and \[…\], which Markdown parsers read as escaped brackets. */
 
 const sameLineCharacter = String.raw`(?:\\\\|(?!\\[()[\]])[^\n])`
 const anyCharacter = String.raw`(?:\\\\|(?!\\[()[\]])[\s\S])`

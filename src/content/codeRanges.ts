@@ -25,10 +25,7 @@ export function closesFence(line: string, fence: Fence): boolean {
   return run !== undefined && run.charAt(0) === fence.character && run.length >= fence.length
 }
 
-/**
- * Returns all fenced blocks, also in lists and quotes, and all code spans, in text order. Runs on each save, for texts
- * of any length: skips lines without a fence.
- */
+/** In text order, also in lists and quotes. Runs on each save, for texts of any length: skips lines without a fence. */
 export function findCodeRanges(text: string): CodeRange[] {
   if (!text.includes('`') && !text.includes('~~~')) return []
   const ranges: CodeRange[] = []

@@ -6,10 +6,7 @@ import { markdownToHtml } from './markdownToHtml'
 import { markdownToPlainText } from './markdownToPlainText'
 import { htmlToRichText, richTextToHtml } from './richTextHtml'
 
-/*
- * Detects the format of a stored text, and converts between formats. No function throws: a failed conversion returns an
- * empty result and logs a warning. Callers that store a result must reject an empty one made from text.
- */
+/* Failed conversions return an empty result instead of throwing. Callers must not store an empty one made from text. */
 
 export { detectFormat, getTiptapExtensions, markdownToHtml, markdownToPlainText }
 

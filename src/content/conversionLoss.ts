@@ -1,7 +1,7 @@
 import type { BlockLayout, ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
 import { isLetteredListType } from './listLetters'
-import { cleanLinkUrl, parseNoteMarkdown } from './markdownParser'
+import { cleanUrl, parseNoteMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, isAutoTitleRel } from './noteLink'
 import { escapeForeignTags } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
@@ -30,10 +30,7 @@ export function findConversionLoss(before: StoredContent, after: StoredContent):
   }
 }
 
-/**
- * A word is lost if it occurs less often than before. The second comparison ignores spaces, since formatting and images
- * may split a word.
- */
+/** Words that occur less often than before. The second comparison ignores spaces, since formatting may split a word. */
 function findLostWords(before: string, after: string): string[] {
   const words = countWords(before)
   const remainingCounts = countWords(after)
@@ -141,16 +138,16 @@ function readMarkdown(markdown: string, contents: Contents): void {
         contents.letteredLists = html.letteredLists
         visibleText = html.text
       } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
-        addLink(contents, cleanLinkUrl(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
+        addLink(contents, cleanUrl(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         visibleText = ' '
       } else if (name === 'Link' && markup.startsWith(`[${videoLinkLabel}]`)) {
         // The link below every video, for readers that can't play it.
         visibleText = ' '
       } else if (name === 'Link' && source[from - 1] === '@' && playableVideoLink.test(markup)) {
-        addLink(contents, cleanLinkUrl(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
+        addLink(contents, cleanUrl(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         visibleText = ' '
       } else if (name === 'URL') {
-        addLink(contents, cleanLinkUrl(markup))
+        addLink(contents, cleanUrl(markup))
         const mark = node.prevSibling
         const isTarget = mark?.name === 'LinkMark' && source[mark.from] === '('
         if (isTarget) visibleText = ' '

@@ -1,10 +1,7 @@
 import { type ForeignFormula, findFormulas } from './foreignFormulas'
 import { formatSuperscript, readPage } from './superscripts'
 
-/*
- * When text is copied from a page, browsers also provide it as plain text. There, 10² has become 102, and formulas have
- * one line per symbol. This module restores both from the HTML.
- */
+/* In copied plain text, 10² is 102, and formulas have one line per symbol. Restores both from the HTML. */
 
 const mathMarkup = /<su[bp]\b|vertical-align|<math\b|<mjx-|\bkatex\b|\bdata-math-source|<img\b[^>]*\bmath/i
 /** Numbers of characters before and after a formula by which its position is found. The shorter context is the fallback. */

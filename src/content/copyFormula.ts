@@ -1,10 +1,7 @@
 import { escapeHtmlAttribute, escapeHtmlText } from './escapeHtml'
 import { ownFormulaSelector, readOwnSource } from './foreignFormulas'
 
-/**
- * Copies a selected formula as LaTeX. Browsers would copy only its symbols, so that a fraction becomes one number. Does
- * nothing if other text is selected, too.
- */
+/** Copies a selected formula as LaTeX, if nothing else is selected. Browsers would copy a fraction as one number. */
 export function installFormulaCopyHandler(): void {
   document.addEventListener('copy', (event) => {
     const selection = getSelection()
@@ -25,10 +22,8 @@ export function installFormulaCopyHandler(): void {
 
 /** Returns the formula if the selection contains nothing else. */
 function selectedFormula(range: Range): HTMLElement | null {
-  const { commonAncestorContainer: ancestor } = range
-  const enclosing = (ancestor instanceof Element ? ancestor : ancestor.parentElement)?.closest<HTMLElement>(
-    ownFormulaSelector,
-  )
+  const { commonAncestorContainer: node } = range
+  const enclosing = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(ownFormulaSelector)
   if (enclosing || range.collapsed) return range.collapsed ? null : (enclosing ?? null)
   const fragment = range.cloneContents()
   const [formula, other] = fragment.querySelectorAll<HTMLElement>(ownFormulaSelector)

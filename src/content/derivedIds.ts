@@ -2,12 +2,8 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { hashMarkdownBlock } from './markdownBlocks'
 import { namesOfKinds } from './nodeKinds'
 
-/*
- * Imported notes are stored without block ids. Clients and server derive them from the content, so that all use the same
- * id for the same block.
- */
+/* Imported notes have no block ids. Clients and server derive them from the content, so that all use the same ids. */
 
-/** Node types with a block id. */
 export const blockIdTypes: string[] = namesOfKinds(({ hasId }) => hasId === true)
 const typesWithId = new Set(blockIdTypes)
 const textBlocks = new Set<string>(namesOfKinds(({ holds }) => holds === 'text'))

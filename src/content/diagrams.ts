@@ -113,10 +113,7 @@ export async function drawDiagram(
   return { svg, dataUrl: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`, width, height }
 }
 
-/**
- * Replaces CSS variables with computed values. Other programs don't support variables, and would draw everything black
- * or not at all.
- */
+/** Replaces CSS variables, which other programs don't support, with computed values. */
 function inlineComputedStyles(drawing: SVGSVGElement): void {
   const container = document.createElement('div')
   container.inert = true

@@ -1,9 +1,6 @@
 import { api } from '@/api'
 
-/**
- * Resolves a block of another note, for static pages such as exports. Returns null if it was deleted or the request
- * fails.
- */
+/** For static pages such as exports. Returns null if the block was deleted or the request fails. */
 export async function readEmbeddedBlock(href: string): Promise<{ title: string; text: string } | null> {
   try {
     const { note, block } = await api.resolveNoteLink(href)

@@ -1,10 +1,7 @@
 import { mathJaxToMathMl } from './mathJaxToMathMl'
 import { mathMlToLatex } from './mathMl'
 
-/*
- * Finds formulas in HTML of web pages. Pages often contain them several times: visible, for screen readers, and as a
- * source. Browsers only copy what is visible, so any of these may be the only one.
- */
+/* Web pages contain formulas several times: visible, for screen readers, as source. Any may be the only one copied. */
 
 /** Formulas on this program's own pages, which contain their source as an attribute. */
 export const ownFormulaSelector = '.math-view-inline, .math-view-block, [data-math-source], [data-math-source-md]'

@@ -100,7 +100,6 @@ function convertCheckBox(item: HTMLElement): void {
   box.remove()
 }
 
-/** Splits lists that contain both tasks and other items. */
 function splitTaskLists(list: HTMLElement): void {
   const isTask = (item: Element | undefined) => item?.getAttribute('data-type') === 'taskItem'
   const items = [...list.children]

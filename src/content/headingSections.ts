@@ -112,7 +112,6 @@ export function detectSectionLevel(content: string, format: ContentFormat | unde
   return null
 }
 
-/** Lists headings for links and outlines. */
 export function listHeadings(content: string, format: ContentFormat | undefined): NoteHeading[] {
   if (format === 'markdown') {
     return listMarkdownHeadings(content).map(({ level, text }, index) => {
@@ -139,7 +138,6 @@ interface SectionHeading {
   bodyFrom: number
 }
 
-/** Lists all headings outside of code. */
 function listMarkdownHeadings(text: string): SectionHeading[] {
   const lines = [...text.matchAll(/(?<=^|\n) {0,3}(#{1,6})[ \t]+([^\s][^\n]*)(?:\n|$)/g)]
   if (lines.length === 0) return []

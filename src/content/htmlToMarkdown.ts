@@ -101,10 +101,7 @@ function joinBlocks(blocks: readonly Block[], isInItem = false): string {
   }, '')
 }
 
-/**
- * Whether a list can directly follow a paragraph in Markdown. It can't if it starts with an empty item or another number
- * than 1, or after a line with only an HTML tag.
- */
+/** Not if the list starts with an empty item or another number than 1, or follows a line with only an HTML tag. */
 function canFollowDirectly(paragraph: Block, list: Block): boolean {
   return /^(?:[-*]|1[.)]) \S/.test(list.text) && !/^<[^>]+>$/.test(paragraph.text)
 }
@@ -344,10 +341,7 @@ function writeItem(item: HTMLElement, bullet: string): string {
   return `${bullet} ${joinBlocks([firstBlock, ...others], true).replace(/\n(?=[^\n])/g, `\n${indent}`)}`
 }
 
-/**
- * Markdown tables support neither merged cells, cells with several blocks or their own alignment, nor headers outside
- * the first row.
- */
+/** Markdown tables have no merged cells, cells with several blocks or own alignment, or headers below the first row. */
 function fitsPipeTable(table: HTMLTableElement): boolean {
   const [headerRow, ...others] = table.rows
   const rows = hasHeaderRow(table) ? others : [...table.rows]

@@ -17,10 +17,7 @@ import {
 } from './noteLink'
 import { parseInertHtml } from './richTextHtml'
 
-/*
- * Links with automatic titles have no text in Markdown, and an older title in rich text. Exports contain the current
- * title instead.
- */
+/* Links with automatic titles store no text in Markdown, and an old one in rich text. Exports get the current one. */
 
 /**
  * Returns the current titles of link targets. Omits deleted, inaccessible and untitled notes. If the target block was
@@ -68,10 +65,7 @@ async function richTextWithTitles(content: string, contentText: string): Promise
 /** Whether the text may contain links that don't have a title yet. */
 export const hasUnnamedLinks = (content: string) => content.includes(noteLinkLabel)
 
-/**
- * Sets the titles of links without one. With `isForExport`, also updates all automatic titles, including those in
- * footnotes; only use this for exports, since the titles become fixed text in footnotes.
- */
+/** For exports, also updates all automatic titles; not otherwise, since those in footnotes become fixed text. */
 export async function withLinkTitles(
   document: RichTextDocument,
   { forReaders: isForExport = false } = {},

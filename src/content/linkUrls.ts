@@ -16,10 +16,7 @@ export function findUrlEnd(text: string): number {
   return end === -1 ? text.length : end
 }
 
-/**
- * Whether all Markdown parsers turn this bare URL into a link. They don't for hosts without a dot such as `localhost`,
- * for international domain names, and for URLs with a password.
- */
+/** Some Markdown parsers don't link hosts without a dot, international domain names and URLs with a password. */
 export const isPortableUrl = (text: string) =>
   /^(?:https?:\/\/|www\.)(?:[\w-]+\.)*[A-Za-z\d-]+\.[A-Za-z\d-]+(?::\d+)?(?:[/?#]|$)/.test(text)
 

@@ -7,10 +7,7 @@ const excerptLength = 100
 /** In longer texts, finding the links would take too long. */
 const maxTextLength = 500_000
 
-/**
- * Note lists display the start of each text, which may contain outdated link titles. Returns these titles with the id of
- * their note, so that the client can replace them with current ones.
- */
+/** Returns the link titles at the start of a text, so that note lists can replace outdated ones. */
 export function findListedLinks({
   content = '',
   contentText = '',

@@ -1,10 +1,7 @@
 import { stripBlockMarkers } from './blockMarkers'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 
-/*
- * Splits, hashes and patches Markdown notes in which every block has an anchor (`^blk_…`), so that single blocks can be
- * saved. Client and server share these functions.
- */
+/* Saves single blocks of Markdown notes in which every block has an anchor (`^blk_…`). Shared by client and server. */
 
 export type MarkdownBlockPatchOperation =
   | { type: 'replace'; blockId: string; expectedHash: string; content: string }
@@ -27,7 +24,6 @@ const anchorPattern = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_
 const ownAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
 const encoder = new TextEncoder()
 
-/** `message` is the code. */
 export class MarkdownBlockError extends Error {
   constructor(readonly code: MarkdownBlockErrorCode) {
     super(code)

@@ -33,10 +33,7 @@ export const isElement = (node: Node): node is HTMLElement => node.nodeType === 
 
 export const isBlockElement = (node: Node): node is HTMLElement => blockTags.has(node.nodeName)
 
-/**
- * Markdown code spans only contain text. Splits code around images, formulas and line breaks, and moves highlights
- * outside.
- */
+/** Code spans only contain text: splits them around images, formulas and line breaks. Highlights move outside. */
 export function splitCodeSpans(body: HTMLElement): void {
   for (const lineBreak of body.querySelectorAll('pre br')) lineBreak.replaceWith('\n')
   for (const code of body.querySelectorAll(':not(pre) > code')) {
@@ -56,27 +53,20 @@ export function splitCodeSpans(body: HTMLElement): void {
   }
 }
 
-/**
- * The text of a note link is plain. Moves formatting of the whole text outside the link, and merges it with the same
- * formatting beside it.
- */
+/** The text of a note link is plain. Formatting outside is merged with the same formatting beside the link. */
 export function moveFormattingOutOfNoteLinks(body: HTMLElement): void {
   for (const link of body.querySelectorAll('a[href^="note:"]')) {
     const wrappers: Element[] = []
-    for (
-      let wrapper = link.firstElementChild;
-      wrapper && formatsWholeParent(wrapper);
-      wrapper = link.firstElementChild
-    ) {
-      link.replaceChildren(...wrapper.childNodes)
-      link.before(wrapper)
-      wrapper.append(link)
-      wrappers.push(wrapper)
+    for (let outer = link.firstElementChild; outer && formatsWholeParent(outer); outer = link.firstElementChild) {
+      link.replaceChildren(...outer.childNodes)
+      link.before(outer)
+      outer.append(link)
+      wrappers.push(outer)
     }
-    for (const wrapper of wrappers) {
-      const { previousSibling, nextSibling } = wrapper
-      if (hasSameFormatting(nextSibling, wrapper)) moveInto(wrapper, nextSibling)
-      if (hasSameFormatting(previousSibling, wrapper)) moveInto(previousSibling, wrapper)
+    for (const outer of wrappers) {
+      const { previousSibling, nextSibling } = outer
+      if (hasSameFormatting(nextSibling, outer)) moveInto(outer, nextSibling)
+      if (hasSameFormatting(previousSibling, outer)) moveInto(previousSibling, outer)
     }
   }
 }
@@ -234,10 +224,7 @@ function writeElement(element: HTMLElement, context: InlineContext): string {
   }
 }
 
-/**
- * Bare URLs aren't escaped: parsers turn them into links, and a backslash would become a part of them. Where a URL would
- * include the text after it, angle brackets end it.
- */
+/** A backslash would become part of a bare URL. Angle brackets end URLs that would include the text after them. */
 function escapeText(node: Node, context: InlineContext, text = node.nodeValue ?? '', textAfter = ''): string {
   const parts = text.split(addressPattern)
   if (parts.length === 1) return escapeProse(parts[0] as string, context)
@@ -404,10 +391,7 @@ function lineBreak(element: HTMLElement, { container }: InlineContext): string {
   return container === 'text' && isBetween ? '  \n' : '<br>'
 }
 
-/**
- * Whether the link can be written as `[[note:…]]`. Links with formatting, images or formulas inside need the ordinary
- * syntax.
- */
+/** Whether the link can be written as `[[note:…]]`, without formatting, images or formulas inside. */
 const isNoteLink = (element: Element) =>
   element.nodeName === 'A' &&
   noteUrlPattern.test(element.getAttribute('href') ?? '') &&

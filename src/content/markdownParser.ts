@@ -17,7 +17,7 @@ import { excessiveNestingPattern, formattingCharacters, maxFormattingCharacters 
 /* Parses the Markdown of notes: GitHub Flavored Markdown with formulas, footnotes, highlights and block markers. */
 
 /** Private members of the library's parser. */
-interface ParserInternals {
+interface Internals {
   inlineParsers: ((cx: InlineContext, next: number, position: number) => number)[]
   inlineNames: string[]
 }
@@ -141,18 +141,14 @@ const dialect: MarkdownConfig = {
 }
 
 const plainParser = parser.configure([GFM, dialect])
-const { inlineParsers, inlineNames } = plainParser as unknown as ParserInternals
+const { inlineParsers, inlineNames } = plainParser as unknown as Internals
 
-const builtInParser = (name: string) =>
-  inlineParsers[inlineNames.indexOf(name)] as ParserInternals['inlineParsers'][number]
+const builtInParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
 
 const parseLinkEnd = builtInParser('LinkEnd')
 const parseAutolink = builtInParser('Autolink')
 
-/**
- * Parses a second time if the text contains unclosed formulas or link definitions, since these change how earlier text
- * is parsed.
- */
+/** Unclosed formulas and link definitions change how earlier text is parsed: the text is then parsed twice. */
 export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const definitions = new Map<string, Definition>()
   const isDefined = (label: string) => definitions.has(referenceLabel(label))
@@ -171,7 +167,7 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
   for (const node of findNodes(tree, 'LinkReference')) {
     const [label, address] = [node.getChild('LinkLabel'), node.getChild('URL')]
     if (!label || !address || isDefined(textOf(label))) continue
-    definitions.set(referenceLabel(textOf(label)), { node, url: cleanLinkUrl(textOf(address)) })
+    definitions.set(referenceLabel(textOf(label)), { node, url: cleanUrl(textOf(address)) })
   }
   const usedDefinitions = new Set<number>()
   function definitionOf(link: SyntaxNode): Definition | undefined {
@@ -266,10 +262,7 @@ function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
   return true
 }
 
-/**
- * HTML blocks end at a blank line, also in quotes. Returns false for tags that notes can't contain: they are text.
- * Comments and scripts become one `CommentBlock`.
- */
+/** HTML blocks end at a blank line. Unsupported tags are text. Comments and scripts become one `CommentBlock`. */
 function parseHtml(cx: BlockContext, line: Line): boolean {
   const start = line.next === lessThan ? line.text.slice(line.pos) : ''
   const end = longHtml.find(([opening]) => opening.test(start))?.[1]
@@ -422,10 +415,7 @@ function findSlowUrlEnd(cx: InlineContext, position: number): number | undefined
   return address.includes(closingParentheses) ? position + address.length : undefined
 }
 
-/**
- * A `|` inside a formula doesn't end a table cell. Replaces it with a placeholder of the same length, for the parser
- * only.
- */
+/** A `|` inside a formula doesn't end a table cell: replaces it with a placeholder of the same length. */
 function maskBarsInFormulas(text: string): string {
   if (!text.includes('$') || !text.includes('|')) return text
   const formulas = [...text.matchAll(inlineFormulas)].filter(([formula]) => formula.includes('|'))
@@ -457,4 +447,4 @@ function findNodes(tree: Tree, name: string): SyntaxNode[] {
 export const unescapeMarkdown = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
 
 /** Removes angle brackets and backslashes. */
-export const cleanLinkUrl = (written: string) => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))
+export const cleanUrl = (written: string) => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))

@@ -64,10 +64,7 @@ export function findPictureAddresses(text: string): MarkdownRange[] {
   return [...ranges.values()].sort((a, b) => a.from - b.from)
 }
 
-/**
- * Prepares the text for the parser without changing its length. Footnotes become list items, so that links in them are
- * found.
- */
+/** Keeps the length of the text. Footnotes become list items, so that links in them are found. */
 function toParserInput(text: string): string {
   return text
     .replace(/[\0\r]/g, ' ')

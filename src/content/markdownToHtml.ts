@@ -3,7 +3,7 @@ import { trimBlanks } from './blanks'
 import { calloutKindOf, calloutTitle } from './callouts'
 import { escapeHtmlText } from './escapeHtml'
 import { frontMatterAsCode, frontMatterLanguage } from './frontMatter'
-import { cleanLinkUrl, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
+import { cleanUrl, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml, noteLinkRel, parseNoteLink } from './noteLink'
 import { escapeForeignTags } from './noteTags'
 import { showFootnoteNumbers } from './passageFootnotes'
@@ -11,11 +11,9 @@ import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
 
 /**
- * `page`: HTML to display or export.
- * `document`: HTML that the rich-text schema parses. Callouts keep their markers, and comments become text, since the
- * note would lose them otherwise.
- * `importedDocument`: like `document`, without comments.
- * `sentDocument`: like `importedDocument`, also without syntax for other programs.
+ * `page`: to display or export. `document`: for the rich-text schema; callouts keep their markers, and comments become
+ * text, so that the note doesn't lose them. `importedDocument`: the same without comments. `sentDocument`: also without
+ * syntax for other programs.
  */
 type MarkdownHtmlUse = 'page' | 'document' | 'importedDocument' | 'sentDocument'
 
@@ -41,7 +39,7 @@ const maxCells = 1_000_000
 const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'strong', Strikethrough: 's' }
 const videoLink = new RegExp(`^\\[${videoLinkLabel}\\]\\(.*(?:\\n|$)`)
 /** A block id with the white space before it, at the end of a text. */
-const trailingBlockMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
+const trailingMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
 const blockElement = /(<div (?:data-video-platform|data-math-block|data-sorna-block-embed)=[^>]*>.*?<\/div>)/
 const attributeList = /^\s*\{:[^}]*\}\s*$/
 const calloutPattern = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
@@ -57,10 +55,7 @@ export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'):
   }
 }
 
-/**
- * Converts the Markdown content of a footnote, without a paragraph if it is a single one. Not sanitized. `numberOf`
- * returns the displayed number of a footnote that this one refers to.
- */
+/** Not sanitized. A single paragraph loses its tag. `numberOf` returns the displayed number of a footnote. */
 export function footnoteToHtml(content: string, numberOf: (identifier: string) => number | undefined): string {
   const html = markdownToHtml(showFootnoteNumbers(content, numberOf))
   const [, line] = /^<p>((?:(?!<\/?p>)[\s\S])*)<\/p>$/.exec(html) ?? []
@@ -76,10 +71,7 @@ interface Rendered {
 }
 
 class MarkdownRenderer {
-  /**
-   * HTML and source of note links and videos. The parsed text contains numbered placeholders instead, since nothing in
-   * them is Markdown.
-   */
+  /** Note links and videos, which the parsed text contains as numbered placeholders: nothing in them is Markdown. */
   private readonly placeholders: { html: string; source: string }[] = []
   private readonly source: string
   private readonly parsed: ParsedMarkdown
@@ -142,9 +134,8 @@ class MarkdownRenderer {
   }
 
   /**
-   * Converts consecutive blocks. A marker belongs to the block that it ends, or to the block above if it is alone on its
-   * line. `container`: the paragraph whose marker belongs to the surrounding block; the first in list items, the last in
-   * quotes.
+   * A marker alone on its line belongs to the block above. `container`: the paragraph whose marker belongs to the
+   * surrounding block; the first in list items, the last in quotes.
    */
   private blocks(nodes: readonly SyntaxNode[], container?: 'first' | 'last'): Rendered {
     const blocks = nodes.filter((node) => !markupTokens.has(node.name))
@@ -214,12 +205,12 @@ class MarkdownRenderer {
         return toRendered('<hr>')
       case 'HTMLBlock': {
         const source = escapeForeignTags(this.restorePlaceholders(this.withoutQuoteMarks(node)))
-        const html = source.replace(trailingBlockMarker, '')
+        const html = source.replace(trailingMarker, '')
         // An image that is alone on its line gets a paragraph, as with Markdown syntax.
         const isPicture = this.use !== 'page' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
         return {
           html: isPicture ? `<p>${html.trim()}</p>` : html,
-          blockId: trailingBlockMarker.exec(source)?.[1] ?? null,
+          blockId: trailingMarker.exec(source)?.[1] ?? null,
         }
       }
       case 'Table':
@@ -241,20 +232,17 @@ class MarkdownRenderer {
       default: {
         const text = this.withoutComment(this.withoutQuoteMarks(node))
         if (!text.trim()) return toRendered('')
-        const blockId = trailingBlockMarker.exec(text)?.[1] ?? null
+        const blockId = trailingMarker.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
         if (marker && this.use !== 'page') {
           return { html: `<p>${this.renderText(this.textOf(marker))}${this.inline(node).html}</p>`, blockId }
         }
-        return { html: `<p>${this.renderText(text.replace(trailingBlockMarker, ''))}</p>`, blockId }
+        return { html: `<p>${this.renderText(text.replace(trailingMarker, ''))}</p>`, blockId }
       }
     }
   }
 
-  /**
-   * Converts a quote that starts with `[!kind]`. Rich text keeps a quote, with the marker and title as its first
-   * paragraph. Returns null for other quotes.
-   */
+  /** Rich text keeps a quote, with marker and title as its first paragraph. Returns null for ordinary quotes. */
   private callout(html: string): string | null {
     const [match, attributes = '', marker = '', kindName = ''] = calloutPattern.exec(html) ?? []
     const kind = match && calloutKindOf(kindName)
@@ -380,13 +368,12 @@ class MarkdownRenderer {
       return Array.from({ length: Math.max(columnCount, row.length) }, (_, index) => row[index] ?? '')
     }
 
-    function renderRow(cells: readonly string[], tag: string): string {
+    function rowHtml(cells: readonly string[], tag: string): string {
       return `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
     }
 
-    const head = header ? `<thead>${renderRow(withAllCells(titles), 'th')}</thead>` : ''
-    const body =
-      rows.length > 0 ? `<tbody>${rows.map((row) => renderRow(withAllCells(row), 'td')).join('')}</tbody>` : ''
+    const head = header ? `<thead>${rowHtml(withAllCells(titles), 'th')}</thead>` : ''
+    const body = rows.length > 0 ? `<tbody>${rows.map((row) => rowHtml(withAllCells(row), 'td')).join('')}</tbody>` : ''
     return { html: `<table>${head}${body}</table>`, blockId }
   }
 
@@ -424,7 +411,7 @@ class MarkdownRenderer {
 
   private footnoteDefinition(node: SyntaxNode): string {
     const id = escapeHtmlText(/^\[\^([^\]]+)\]/.exec(this.textOf(node))?.[1] ?? '')
-    const text = this.linesOf(node, 'FootnoteText').replace(trailingBlockMarker, '').trim()
+    const text = this.linesOf(node, 'FootnoteText').replace(trailingMarker, '').trim()
     const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
     const source = this.restoreSource(text)
     const contentHtml =
@@ -572,7 +559,7 @@ class MarkdownRenderer {
 
   private destination(node: SyntaxNode, close: SyntaxNode): string | undefined {
     const address = node.getChildren('URL').findLast(({ from }) => from >= close.to)
-    return address && cleanLinkUrl(this.textOf(address))
+    return address && cleanUrl(this.textOf(address))
   }
 }
 

@@ -82,10 +82,7 @@ const markupReplacements: readonly Replacement[] = [
   [/(?<![ \t])[ \t]*\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/gm, ''],
 ]
 
-/**
- * Plain text of a Markdown text, for previews, word counts and search. Skips code blocks. `linkLabel` replaces note
- * links without text.
- */
+/** For previews, word counts and search. Skips code blocks. `linkLabel` replaces note links without text. */
 export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel): string {
   if (markdown.length <= maxMarkupLength) return withoutMarkup(markdown, linkLabel)
   const text = withoutPictureData(markdown)
@@ -97,13 +94,12 @@ export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel)
 function withoutMarkup(markdown: string, linkLabel: string): string {
   // Text that contains no more markup is replaced with numbered placeholders until all patterns are applied. Equal texts
   // share one, since a long text may contain many.
-  const protectedTexts: string[] = []
+  const finishedTexts: string[] = []
   const placeholders = new Map<string, string>()
-  const restore = (text: string) =>
-    text.replace(/\0(\d+)\0/g, (_, index: string) => protectedTexts[Number(index)] ?? '')
+  const restore = (text: string) => text.replace(/\0(\d+)\0/g, (_, index: string) => finishedTexts[Number(index)] ?? '')
   function protect(written: string): string {
     const text = restore(written)
-    const placeholder = placeholders.get(text) ?? `\0${protectedTexts.push(text) - 1}\0`
+    const placeholder = placeholders.get(text) ?? `\0${finishedTexts.push(text) - 1}\0`
     placeholders.set(text, placeholder)
     return placeholder
   }

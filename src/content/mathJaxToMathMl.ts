@@ -1,7 +1,4 @@
-/*
- * Reads formulas from rendered output without a source, in HTML or SVG. Each node has its MathML name, and each glyph
- * its character code. The nodes are in drawing order, which differs from MathML.
- */
+/* Reads rendered formulas without a source. Nodes have their MathML names, but are in drawing order. */
 
 const glyphSelector = '[class*="mjx-c"], [data-c]'
 /** Italic letters, which MathML uses by default for variables. */
@@ -48,13 +45,11 @@ function childrenInMathMlOrder(part: Element, name: string): Element[] {
   }
   const parts = [...part.children].flatMap(nearestNodes)
   if (!/^m(?:subsup|underover)$/.test(name)) return parts
-  const isUpperFirst =
-    part.querySelector(':scope > mjx-script') || verticalOffsetOf(second) > verticalOffsetOf(part.children[2])
+  const isUpperFirst = part.querySelector(':scope > mjx-script') || offsetYOf(second) > offsetYOf(part.children[2])
   return isUpperFirst ? [...parts.slice(0, 1), ...parts.slice(1).reverse()] : parts
 }
 
-const verticalOffsetOf = (shape?: Element) =>
-  Number(/,(-?[\d.]+)\)/.exec(shape?.getAttribute('transform') ?? '')?.[1] ?? 0)
+const offsetYOf = (shape?: Element) => Number(/,(-?[\d.]+)\)/.exec(shape?.getAttribute('transform') ?? '')?.[1] ?? 0)
 
 /** Returns the nearest MathML nodes, skipping layout containers. */
 const nearestNodes = (container: Element): Element[] =>

@@ -4,8 +4,6 @@ import type { RichTextMark, RichTextNode } from './formats'
 import { toCanonicalForm } from './richTextPatch/canonicalForm'
 import { isSameJson } from './richTextPatch/isSameJson'
 
-/* Merges two versions of one block. */
-
 const textBlockTypes = new Set(['paragraph', 'heading'])
 const tokenPattern = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+|\S/gu
 const objectCharacter = '\ufffc'
@@ -46,29 +44,22 @@ function mergeContent(base: RichTextNode, own: RichTextNode, other: RichTextNode
   if (isSameJson(base.content, own.content)) return other.content ?? []
   if (isSameJson(base.content, other.content) || isSameJson(own.content, other.content)) return own.content ?? []
   if (haveBothInserted(textOf(base), textOf(own), textOf(other))) return null
-  const baseCharacters = charactersOf(base)
-  const [mine, theirs] = [own, other].map((line) => readRevision(baseCharacters, charactersOf(line))) as [
-    Revision,
-    Revision,
-  ]
+  const baseChars = charactersOf(base)
+  const [mine, theirs] = [own, other].map((line) => readRevision(baseChars, charactersOf(line))) as [Revision, Revision]
   const [onlyMine, onlyTheirs] = [
     mine.edits.filter((edit) => !findSameEdit(edit, theirs)),
     theirs.edits.filter((edit) => !findSameEdit(edit, mine)),
   ]
   if (onlyMine.length > 0 && onlyTheirs.length > 0) {
     if (!onlyMine.every(isCorrection) && !onlyTheirs.every(isCorrection)) return null
-    const text = baseCharacters.map(({ text = ' ' }) => text).join('')
+    const text = baseChars.map(({ text = ' ' }) => text).join('')
     if (onlyMine.some((edit) => onlyTheirs.some((next) => !areSeparated(text, edit, next)))) return null
   }
   const merged: RichTextNode[] = []
-  let position = 0
+  let pos = 0
   function mergeUntil(end: number): boolean {
-    for (; position < end; position += 1) {
-      const character = mergeCharacter(
-        baseCharacters[position] as RichTextNode,
-        mine.remaining[position],
-        theirs.remaining[position],
-      )
+    for (; pos < end; pos += 1) {
+      const character = mergeCharacter(baseChars[pos] as RichTextNode, mine.remaining[pos], theirs.remaining[pos])
       if (!character) return false
       merged.push(character)
     }
@@ -83,12 +74,12 @@ function mergeContent(base: RichTextNode, own: RichTextNode, other: RichTextNode
       ),
     )
     // If the other user changed a removed object, the result would be ambiguous.
-    for (; position < edit.to; position += 1) {
-      const [old, ...remaining] = [baseCharacters[position], mine.remaining[position], theirs.remaining[position]]
+    for (; pos < edit.to; pos += 1) {
+      const [old, ...remaining] = [baseChars[pos], mine.remaining[pos], theirs.remaining[pos]]
       if (remaining.some((object) => object && !isSameExceptMarks(object, old as RichTextNode))) return null
     }
   }
-  return mergeUntil(baseCharacters.length) ? merged : null
+  return mergeUntil(baseChars.length) ? merged : null
 }
 
 /** Shortcut for the most frequent conflict: both users have only inserted text. */
@@ -198,10 +189,7 @@ function isSameExceptMarks({ marks: _, ...one }: RichTextNode, { marks: __, ...o
   return isSameJson(one, other)
 }
 
-/**
- * Merges two versions of a character or object that one of them may have removed (undefined). Returns null if both
- * changed the same object.
- */
+/** undefined: the version has removed the character or object. Returns null if both changed the same object. */
 function mergeCharacter(base: RichTextNode, own: RichTextNode = base, other: RichTextNode = base): RichTextNode | null {
   const marks = mergeMarks(base.marks, own.marks, other.marks)
   const character =

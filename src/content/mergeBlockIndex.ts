@@ -2,14 +2,10 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { isSameJson } from './richTextPatch/isSameJson'
 import { isList } from './richTextPatch/operations'
 
-/*
- * Indexes the blocks of a document by names that stay the same in all its versions: the block id, or a name derived from
- * the content or the neighbours.
- */
+/* Names blocks alike in all versions of a document: by their id, or else by their content or neighbours. */
 
 export interface Block {
   node: RichTextNode
-  /** Name of the parent block. */
   parent: string
   /** Names of the child blocks. undefined for tables and blocks without children. */
   children?: string[]
@@ -79,17 +75,15 @@ export function indexBlocks(document: RichTextDocument, base?: BlockIndex): Bloc
       nextNeighbours[at] = nextNeighbour
       if (ids[at] !== undefined) nextNeighbour = `<${ids[at]}`
     }
-    let previousNeighbour = `>${parent}`
+    let previous = `>${parent}`
     return nodes.map((node, index) => {
       const id = ids[index]
       if (id !== undefined) {
-        previousNeighbour = `>${id}`
+        previous = `>${id}`
         return id
       }
-      const neighbours = [previousNeighbour, nextNeighbours[index] as string]
-      const name = reserveName(
-        findInBase(node, neighbours) ?? `~${firstItemId(node) ?? `${node.type}${previousNeighbour}`}`,
-      )
+      const neighbours = [previous, nextNeighbours[index] as string]
+      const name = reserveName(findInBase(node, neighbours) ?? `~${firstItemId(node) ?? `${node.type}${previous}`}`)
       for (const neighbour of neighbours) withoutId.set(neighbour, [...(withoutId.get(neighbour) ?? []), name])
       return name
     })

@@ -3,7 +3,7 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { isBlank } from './mergeBlock'
 import { idOf } from './mergeBlockIndex'
 import { unfoldRun } from './mergeRuns'
-import { renameInMarkdown, reserveNextNumber } from './passageFootnotes'
+import { renameInMarkdown, takeNextNumber } from './passageFootnotes'
 
 /*
  * New footnotes get the first free number, so two users may create different ones with the same number. The later one is
@@ -34,7 +34,7 @@ export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Ver
     if (counterpart !== undefined && isNew(counterpart)) return counterpart
     if (!inOther.has(identifier) && !inBase.has(identifier)) return identifier
     if (usedIdentifiers.size === 0) for (const document of documents) collectIdentifiers(document, usedIdentifiers)
-    return reserveNextNumber(usedIdentifiers)
+    return takeNextNumber(usedIdentifiers)
   }
 
   const names = new Map([...inOwn.keys()].map((identifier) => [identifier, newIdentifierOf(identifier)]))
@@ -103,10 +103,7 @@ export function renameFootnotes<T extends RichTextNode>(node: T, names: Readonly
 
 // ---- order of the footnotes ----
 
-/**
- * Sorts the footnotes at the end of a merged document by their first reference, unless they are in the order of one of
- * its versions.
- */
+/** Sorts footnotes at the end by their first reference, unless they are in the order of one of the versions. */
 export function orderFootnotes(merged: RichTextDocument, versions: readonly RichTextDocument[]): RichTextDocument {
   const { content = [] } = merged
   const end = content.findLastIndex((node) => !isDefinition(node) && !isBlank(node)) + 1

@@ -9,39 +9,35 @@ import { isList } from './richTextPatch/operations'
  * versions contain the block, but their merge base doesn't. An earlier version is used to merge its text.
  */
 
-type NodesById = ReadonlyMap<string, RichTextNode>
+type NodeMap = ReadonlyMap<string, RichTextNode>
 
-/**
- * Returns `base` with such blocks inserted at the position that they had in the latest earlier version containing them.
- * `readEarlier` returns earlier versions, newest last.
- */
+/** Adds such blocks to `base`, at their last earlier position. `readEarlier` returns earlier versions, newest last. */
 export function restoreMovedBlocks(
   base: RichTextDocument,
   own: RichTextDocument,
   other: RichTextDocument,
   readEarlier: () => readonly RichTextDocument[],
 ): RichTextDocument {
-  const [baseNodes, mine, theirs] = [base, own, other].map(indexNodes) as [NodesById, NodesById, NodesById]
-  const missing = new Set([...mine.keys()].filter((id) => theirs.has(id) && !baseNodes.has(id)))
+  const [inBase, mine, theirs] = [base, own, other].map(indexNodes) as [NodeMap, NodeMap, NodeMap]
+  const missing = new Set([...mine.keys()].filter((id) => theirs.has(id) && !inBase.has(id)))
   if (missing.size === 0) return base
   const earlier = readEarlier()
   let merged = base
   for (let at = earlier.length - 1; at >= 0 && missing.size > 0; at -= 1) {
     const older = earlier[at] as RichTextDocument
-    const restoredIds = new Set<string>()
+    const movedIds = new Set<string>()
     for (const [id, node] of indexNodes(older)) {
       if (!missing.has(id) || !isUnambiguous(node, mine.get(id) as RichTextNode, theirs.get(id) as RichTextNode))
         continue
       missing.delete(id)
-      restoredIds.add(id)
+      movedIds.add(id)
     }
-    if (restoredIds.size > 0)
-      merged = { ...merged, content: reinsert(merged.content, older.content, restoredIds, baseNodes) }
+    if (movedIds.size > 0) merged = { ...merged, content: reinsert(merged.content, older.content, movedIds, inBase) }
   }
   return merged
 }
 
-function indexNodes(document: RichTextNode): NodesById {
+function indexNodes(document: RichTextNode): NodeMap {
   const nodes = new Map<string, RichTextNode>()
   function visit(node: RichTextNode): void {
     const id = idOf(node)
@@ -75,8 +71,8 @@ function containsInOrder(longer: string, text: string): boolean {
 function reinsert(
   base: readonly RichTextNode[] = [],
   older: readonly RichTextNode[] = [],
-  restoredIds: ReadonlySet<string>,
-  baseNodes: NodesById,
+  movedIds: ReadonlySet<string>,
+  inBase: NodeMap,
 ): RichTextNode[] {
   const positions = new Map(base.flatMap((node, index) => idsOf(node).map((name) => [name, index])))
   const positionOf = (node: RichTextNode) => idsOf(node).flatMap((name) => positions.get(name) ?? [])[0]
@@ -85,15 +81,14 @@ function reinsert(
   let position = -1
   for (const node of older) {
     position = positionOf(node) ?? position
-    const restored = positionOf(node) === undefined ? pickRestoredBlocks(node, restoredIds, baseNodes) : []
+    const restored = positionOf(node) === undefined ? pickMovedBlocks(node, movedIds, inBase) : []
     if (restored.length === 0) continue
     while (position + 1 < base.length && !counterparts.has(position + 1)) position += 1
     insertedAfter.set(position, [...(insertedAfter.get(position) ?? []), ...restored])
   }
   const merged = base.flatMap((node, index) => {
     const counterpart = counterparts.get(index)
-    const content =
-      counterpart && holdsBlocks(node) && reinsert(node.content, counterpart.content, restoredIds, baseNodes)
+    const content = counterpart && holdsBlocks(node) && reinsert(node.content, counterpart.content, movedIds, inBase)
     return [content ? { ...node, content } : node, ...(insertedAfter.get(index) ?? [])]
   })
   return [...(insertedAfter.get(-1) ?? []), ...merged]
@@ -107,14 +102,10 @@ function idsOf(node: RichTextNode): string[] {
 }
 
 /** Returns the restored blocks inside this node, with their parents. */
-function pickRestoredBlocks(
-  node: RichTextNode,
-  restoredIds: ReadonlySet<string>,
-  baseNodes: NodesById,
-): RichTextNode[] {
+function pickMovedBlocks(node: RichTextNode, movedIds: ReadonlySet<string>, inBase: NodeMap): RichTextNode[] {
   const id = idOf(node)
-  if (id !== undefined && baseNodes.has(id)) return []
-  if (!holdsBlocks(node)) return id !== undefined && restoredIds.has(id) ? [node] : []
-  const content = (node.content ?? []).flatMap((child) => pickRestoredBlocks(child, restoredIds, baseNodes))
+  if (id !== undefined && inBase.has(id)) return []
+  if (!holdsBlocks(node)) return id !== undefined && movedIds.has(id) ? [node] : []
+  const content = (node.content ?? []).flatMap((child) => pickMovedBlocks(child, movedIds, inBase))
   return content.length > 0 ? [{ ...node, content }] : []
 }

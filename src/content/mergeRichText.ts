@@ -32,27 +32,18 @@ import { isList, itemTypeOf } from './richTextPatch/operations'
 
 interface MergeResult {
   doc: RichTextDocument
-  /**
-   * Both versions changed the same block. `doc` is the user's own version then; the caller has to preserve the other
-   * one.
-   */
+  /** Both versions changed the same block. `doc` is then the user's own one: preserve the other. */
   hasConflicts: boolean
-  /**
-   * Only with conflicts: merges all other blocks, and takes the conflicting ones from the other version. Returns null if
-   * text was moved into or out of them, so that the result would be ambiguous.
-   */
+  /** Takes only the conflicting blocks from the other version. null: text was moved into or out of them. */
   mergeOtherBlocks?: () => RichTextDocument | null
 }
 
 /**
- * Merges two versions of a rich-text note, block by block. Changes, additions, moves and removals of one version are
- * applied to the other. A block that one version removed and the other changed stays. Split and joined paragraphs,
- * formatting, corrected words and merged table cells are combined with text changes of the other version. Blocks are
- * identified by their id: texts stored without ids need `withDerivedIds` first.
- *
- * `sent`: versions that this client has sent without receiving a response. Blocks of `other` that equal one of them
- * weren't changed by another user. `readEarlier` returns common versions before the base, newest last, to find blocks
- * that were cut and pasted between two saves.
+ * Merges two versions block by block. A block that one version removed and the other changed stays. Blocks are
+ * identified by their id: texts stored without ids need `withDerivedIds` first. `sent`: versions that this client has
+ * sent without receiving a response; blocks of `other` that equal one of them weren't changed by another user.
+ * `readEarlier` returns common versions before the base, newest last, to find blocks that were cut and pasted between
+ * two saves.
  */
 export function mergeRichText(
   base: RichTextDocument,
@@ -130,10 +121,7 @@ class RichTextMerge {
   private readonly keptBlocks = new Set<string>()
   /** Words of removed blocks, and the versions that may have moved them elsewhere. */
   private readonly removals: { words: string[]; versions: Blocks[] }[] = []
-  /**
-   * The new parent of blocks that one version added to a list or quote that the other one has removed. They follow
-   * the neighbour before them.
-   */
+  /** New parents of blocks that one version added to a list or quote that the other one has removed. */
   private readonly displaced = new Map<string, string>()
   private readonly displacedAfter = new Map<string, string[]>()
   /** Blocks without children that both versions changed. The result contains the other version. */
@@ -255,10 +243,7 @@ class RichTextMerge {
     return remaining?.node ?? null
   }
 
-  /**
-   * The server may have received a sent version of this block, and another user may have changed it since. Merges with
-   * that version as the base.
-   */
+  /** Another user may have changed a version that was sent without a response: it is the merge base then. */
   private mergeWithSentVersion(
     name: string,
     base: RichTextNode | undefined,
@@ -391,10 +376,7 @@ class RichTextMerge {
     return words.length > 0 && movedCount >= words.length / 2
   }
 
-  /**
-   * Whether the user moved text out of a conflicting block, or into it. It would be duplicated or lost in the result.
-   * Ignores phrases that also occur elsewhere in the base.
-   */
+  /** Whether text was moved out of a conflicting block or into it, and would be duplicated or lost in the result. */
   hasMovedWords(): boolean {
     const [before, inside, outside] = [new Map<string, number>(), new Map<string, number>(), new Map<string, number>()]
     const add = (counts: Map<string, number>, phrase: string, by: number) =>

@@ -2,10 +2,7 @@ import type { RichTextDocument, RichTextNode } from './formats'
 import { toCanonicalForm } from './richTextPatch/canonicalForm'
 import { isSameJson } from './richTextPatch/isSameJson'
 
-/*
- * A run is a sequence of blocks that is equal in all three versions. Each is replaced with a single block, so that the
- * merge takes time in proportion to the changes, not to the length of the note.
- */
+/* Replaces blocks that are equal in all versions with one `run`, so that the merge only takes time for changes. */
 
 type Versions<T> = [base: T, own: T, other: T]
 
@@ -46,17 +43,16 @@ export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
 export const runLength = (node: RichTextNode | undefined) => (node?.type === runType ? (node.content?.length ?? 0) : 1)
 
 /** Finds the next position, within `maxLookahead` blocks, at which all three versions are equal. */
-function findNextRun(blocks: Versions<readonly RichTextNode[]>, start: Versions<number>): Versions<number> | null {
+function findNextRun(blocks: Versions<readonly RichTextNode[]>, from: Versions<number>): Versions<number> | null {
   const [base, ...others] = blocks.map((nodes, version) =>
-    nodes.slice(start[version], (start[version] as number) + maxLookahead),
+    nodes.slice(from[version], (from[version] as number) + maxLookahead),
   )
   const indexesById = others.map((nodes) => new Map(nodes.map((node, position) => [blockIdOf(node), position])))
   for (const [position, node] of (base as RichTextNode[]).entries()) {
     const name = blockIdOf(node)
     const [own, other] = indexesById.map((known) => known.get(name))
     if (name === undefined || own === undefined || other === undefined) continue
-    if (areSame(node, others[0]?.[own], others[1]?.[other]))
-      return [start[0] + position, start[1] + own, start[2] + other]
+    if (areSame(node, others[0]?.[own], others[1]?.[other])) return [from[0] + position, from[1] + own, from[2] + other]
   }
   return null
 }

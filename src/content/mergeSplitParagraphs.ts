@@ -52,7 +52,6 @@ export function alignParagraphSplits(
   return { documents: indexed.map(({ document }) => document) as Versions<RichTextDocument>, joinedLines }
 }
 
-/** Joins the lines again that a user had joined. */
 export function rejoinParagraphs<T extends RichTextNode>(node: T, joinedLines: readonly JoinedLine[]): T {
   if (joinedLines.length === 0 || !node.content || isTextLine(node)) return node
   const content = node.content.map((child) => rejoinParagraphs(child, joinedLines))
@@ -172,8 +171,7 @@ function findBestSplit(candidates: readonly Versions<Parts>[]): Versions<Parts> 
   function costOf([base, own, other]: Versions<Parts>): number {
     const different = [0, 1].filter((part) => own[part] !== other[part])
     const clashing = different.filter((part) => own[part] !== base[part] && other[part] !== base[part])
-    // Text that one version added to the first part can't be new in the second part of the other one: it would be
-    // duplicated.
+    // Text that one version added to the first part, and the other one to the second, would be duplicated.
     const isDuplicated = [own, other].some((version, index) =>
       [0, 1].some((part) => {
         const [before, otherText] = [base[1 - part], [other, own][index]?.[1 - part]] as Parts
@@ -286,10 +284,7 @@ class IndexedDocument {
     return [texts.join(''), textOf(this.lines.get(id) as RichTextNode)]
   }
 
-  /**
-   * Splits a line at `from`. The second part gets the type and attributes of `template`, and starts at `to`. Returns the
-   * removed content between them.
-   */
+  /** The second part starts at `to` and takes its type from `template`. Returns the removed content between them. */
   splitLine(id: string, from: number, template: RichTextNode, to = from): RichTextNode[] {
     const gap = sliceLine(this.lines.get(id) as RichTextNode, from, to)
     function splitIn<T extends RichTextNode>(node: T): T {

@@ -106,10 +106,8 @@ function hasSameStructure(one: TableLayout, other: TableLayout): boolean {
 
 /** For each cell, the index of the cell that now contains its blocks or, if there is none, its position. */
 function mapCells(before: TableLayout, now: TableLayout): (number | undefined)[] {
-  const cellsByBlockId = new Map(now.cells.flatMap(({ ids }, target) => ids.map((id) => [id, target])))
-  const found = before.cells.map(({ ids }) =>
-    ids.map((id) => cellsByBlockId.get(id)).find((target) => target !== undefined),
-  )
+  const cellsById = new Map(now.cells.flatMap(({ ids }, target) => ids.map((id) => [id, target])))
+  const found = before.cells.map(({ ids }) => ids.map((id) => cellsById.get(id)).find((target) => target !== undefined))
   if (before.height !== now.height || before.width !== now.width) return found
   return found.map((known, index) => {
     if (known !== undefined) return known

@@ -1,21 +1,13 @@
 /*
- * All node types of rich text, by their name in the schema, with the properties that the rest of the system needs. Most
- * lists of node types are derived from this one. Guest pages and Word export have tables keyed by `NodeKindName`, so the
- * compiler reports missing entries.
- *
- * A new node type also needs
+ * Most lists of node types are derived from this one. A new type also needs
  * - a schema in `schema/`, and an entry in both extension lists (`headlessExtensions.ts`, `src/editor/extensions.ts`)
- * - a view in `src/editor/nodes/`
- * - its Markdown in `specialBlocks` of `htmlToMarkdown.ts`
- * - its HTML allowed in `noteTags.ts`, `src/markdown/preview/sanitizeSchema.ts` and
- *   `src/share/guest/text/SharedMarkdown.tsx`
+ * - a view in `src/editor/nodes/`, and its Markdown in `specialBlocks` of `htmlToMarkdown.ts`
+ * - its HTML in `noteTags.ts`, `src/markdown/preview/sanitizeSchema.ts`, `src/share/guest/text/SharedMarkdown.tsx`
  * - its attributes in `richTextPatch/sanitizePatchNode.ts`, otherwise each change sends the whole note
  * - its rules in `src/notes/journals/excerpt.ts` and `src/editor/keyboard/keyboardRules.ts`
- * - if it contains text: styles in `src/editor/editor.css`, `src/export/printPage.ts`, `src/export/image/styles.ts` and
- *   `src/export/pageSlices.ts`
- *
- * `everyKind.test.ts`, `roundTrip.test.ts` and `readers.test.tsx` report much of what is missing. Add a sample of the
- * new type to `readers.test.tsx`.
+ * - for text: styles in `src/editor/editor.css`, and in `printPage.ts`, `image/styles.ts`, `pageSlices.ts` of
+ * `src/export/`
+ * - a sample in `readers.test.tsx`, which reports missing parts, as do `everyKind.test.ts` and `roundTrip.test.ts`
  */
 
 type Attributes = Readonly<Record<string, unknown>>

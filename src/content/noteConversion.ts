@@ -37,10 +37,7 @@ interface ConvertedNote {
   blocksWithoutId: string[]
 }
 
-/**
- * Converts a stored note, and resolves the titles of note links, which Markdown doesn't store. Blocks that links or
- * embeds point to keep their ids.
- */
+/** Adds the titles of note links, which Markdown doesn't store. Linked and embedded blocks keep their ids. */
 export async function convertStoredNote(
   { id, content, contentText, contentFormat }: StoredText,
   target: 'markdown' | 'tiptap-json',
@@ -130,10 +127,7 @@ function isTextBelow(text: string, lineEnd: number): boolean {
   return next.test(text)
 }
 
-/**
- * Repairs Markdown in which a block marker replaced the opening fence of a code block. Only the closing fence is left
- * then: the lines above it, up to a blank one, are the code.
- */
+/** If a block marker has replaced the opening fence, the code starts after the last blank line. */
 function openDanglingFence(text: string): string {
   const lines = text.split('\n')
   let openFence: (Fence & { lineIndex: number }) | null = null
@@ -153,10 +147,7 @@ function openDanglingFence(text: string): string {
   return lines.join('\n')
 }
 
-/**
- * Removes the title, format and times that exports write at the start of a file. Keeps other front matter, such as tags
- * and authors, and horizontal rules.
- */
+/** Removes what exports write at the start of a file. Keeps other front matter, such as tags, and horizontal rules. */
 export function stripExportFrontMatter(text: string): string {
   const lines = text.split('\n')
   const first = lines[0]?.trim() ?? ''

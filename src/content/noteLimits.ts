@@ -1,7 +1,4 @@
-/**
- * Maximum length of a note's text in characters, for every way to save it. No editor opens longer texts, and parsing
- * them blocks the server.
- */
+/** In characters, for every way to save a note. No editor opens longer texts, and parsing them blocks the server. */
 export const maxNoteText = 20_000_000
 /** Images embedded in the text don't count. */
 const picture = /data:[a-z]+\/[a-z0-9.+-]+;base64,[a-z0-9+/=]*/gi

@@ -2,9 +2,8 @@ import { type CodeRange, findCodeRanges, outsideCode } from './codeRanges'
 import { escapeHtmlText } from './escapeHtml'
 
 /*
- * Note links point to a note or to one of its blocks: `note:<noteId>` or `note:<noteId>#blk:<blockId>`. Markdown writes
- * them as `[[target]]` or `[[target|alias]]`, and embedded blocks as `![[target]]`. In tables, the bar is escaped:
- * `[[target\|alias]]`.
+ * Note links: `note:<noteId>` or `note:<noteId>#blk:<blockId>`. Markdown writes them as `[[target]]` or
+ * `[[target|alias]]`, and embedded blocks as `![[target]]`. In tables, the bar is escaped: `[[target\|alias]]`.
  */
 
 export interface NoteLinkTarget {
@@ -27,7 +26,7 @@ export interface NoteLinkQuery {
 export const noteLinkLabel = '关联笔记'
 const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
 /** An escaped exclamation mark is punctuation, no embed. */
-const noteLinkPattern =
+const noteLink =
   /((?<!(?<!\\)(?:\\\\)*\\)!|)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:(\\?\|)((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 const maxBlockText = 80
 
@@ -89,13 +88,10 @@ interface NoteLinkMarkup extends NoteLinkTarget {
   isEmbed: boolean
 }
 
-/**
- * Returns all note links and block embeds outside of code. `code`: result of `findCodeOutsideLinks`, if the caller has it
- * already.
- */
+/** Finds note links and block embeds outside of code. `code`: the result of `findCodeOutsideLinks`, if known. */
 export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]): NoteLinkMarkup[] {
   if (!/\[\[note:/i.test(markdown)) return []
-  const starts = Array.from(markdown.matchAll(noteLinkPattern), (match) => ({
+  const starts = Array.from(markdown.matchAll(noteLink), (match) => ({
     from: match.index,
     to: match.index + 2,
     match,
@@ -110,7 +106,7 @@ export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]
 /** Returns the code ranges of a text. Backticks inside link texts don't start code. */
 export function findCodeOutsideLinks(markdown: string): CodeRange[] {
   const hasBoth = markdown.includes('`') && /\[\[note:/i.test(markdown)
-  return findCodeRanges(hasBoth ? markdown.replace(noteLinkPattern, (link) => link.replaceAll('`', ' ')) : markdown)
+  return findCodeRanges(hasBoth ? markdown.replace(noteLink, (link) => link.replaceAll('`', ' ')) : markdown)
 }
 
 function readMarkup([, exclamationMark, href = '', noteId = '', blockId, bar, alias = '']: RegExpExecArray) {

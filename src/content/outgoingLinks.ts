@@ -5,8 +5,6 @@ import { markdownToPlainText } from './markdownToPlainText'
 import { richTextToPlainText } from './noteBlocks'
 import { findCodeOutsideLinks, findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
 
-/* Lists the links from a note to other notes. */
-
 /** Link attributes in rich-text JSON and HTML. Text in the JSON can't match, since its quotation marks are escaped. */
 const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
 const linkTag = /\s(?:href|data-sorna-block-embed)=["'](note:[^"'<>]+)["'][^<>]{0,500}>([^<]*)/gi

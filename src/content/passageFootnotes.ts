@@ -2,26 +2,23 @@ import { findCodeRanges } from './codeRanges'
 
 /* Renumbers the footnotes of a passage, which is text inserted into a note, since both may start at 1. */
 
-export interface FootnoteIdentifiers {
+export interface FootnoteIds {
   defined: Set<string>
   referenced: Set<string>
 }
 
-/**
- * Returns new numbers for footnotes of the passage that conflict with the note. Definitions that a reference in the note
- * is waiting for keep theirs.
- */
-export function findConflictingNumbers(passage: FootnoteIdentifiers, note: FootnoteIdentifiers): Map<string, string> {
+/** Returns new numbers by old ones. Definitions that a reference in the note is waiting for keep theirs. */
+export function findConflictingNumbers(passage: FootnoteIds, note: FootnoteIds): Map<string, string> {
   const usedNumbers = new Set([passage, note].flatMap(({ defined, referenced }) => [...defined, ...referenced]))
   const conflicting = [...passage.defined].filter(
     (identifier) =>
       note.defined.has(identifier) || (note.referenced.has(identifier) && passage.referenced.has(identifier)),
   )
-  return new Map(conflicting.map((identifier) => [identifier, reserveNextNumber(usedNumbers)]))
+  return new Map(conflicting.map((identifier) => [identifier, takeNextNumber(usedNumbers)]))
 }
 
 /** Returns the first free number, and adds it to `usedNumbers`. */
-export function reserveNextNumber(usedNumbers: Set<string>): string {
+export function takeNextNumber(usedNumbers: Set<string>): string {
   let number = 1
   while (usedNumbers.has(String(number))) number += 1
   usedNumbers.add(String(number))
@@ -30,7 +27,6 @@ export function reserveNextNumber(usedNumbers: Set<string>): string {
 
 const footnote = /(?:^([ \t>]*)|)\[\^([^\]\s]+)\](:)?/gm
 
-/** Renumbers the footnotes of a Markdown passage for insertion into a note. */
 export function renumberPassage(passage: string, readNote: () => string): string {
   const identifiers = readIdentifiers(passage)
   if (identifiers.defined.size === 0) return passage
@@ -62,8 +58,8 @@ function replaceFootnotes(text: string, replace: (identifier: string) => string 
   })
 }
 
-function readIdentifiers(text: string): FootnoteIdentifiers {
-  const identifiers: FootnoteIdentifiers = { defined: new Set(), referenced: new Set() }
+function readIdentifiers(text: string): FootnoteIds {
+  const identifiers: FootnoteIds = { defined: new Set(), referenced: new Set() }
   if (!text.includes('[^')) return identifiers
   const code = findCodeRanges(text)
   for (const { 1: start, 2: identifier = '', 3: colon, index } of text.matchAll(footnote)) {

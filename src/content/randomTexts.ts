@@ -253,10 +253,7 @@ export function randomMarkdown(seed: number): string {
   return [...blocks, ...footnotes].join('\n\n')
 }
 
-/**
- * Describes what is visible, block by block: text with formatting, links, images, formulas, check boxes. Ignores
- * formatted blanks, links that equal their text, and line breaks at the end of a line.
- */
+/** The visible content of each block, except formatted blanks, links equal to their text, and final line breaks. */
 export function visibleContentOf(node: RichTextNode, parent?: RichTextNode): string[] {
   const { type, attrs = {}, content = [] } = node
   const lines: string[] = []
@@ -303,24 +300,11 @@ export function visibleContentOf(node: RichTextNode, parent?: RichTextNode): str
     }
   }
   endLine()
-  const visibleAttributes = [
-    'level',
-    'checked',
-    'start',
-    'language',
-    'latex',
-    'identifier',
-    'content',
-    'src',
-    'href',
-    'textAlign',
-  ]
+  const names = ['level', 'checked', 'start', 'language', 'latex', 'identifier', 'content', 'src', 'href', 'textAlign']
   // Header cells have the alignment of their column.
   const textAlign = parent?.type === 'tableHeader' ? null : (attrs.textAlign ?? parent?.attrs?.align)
-  const attributes: Record<string, unknown> = { ...attrs, textAlign }
-  const values = visibleAttributes.flatMap((name) =>
-    attributes[name] || attributes[name] === false ? [`${attributes[name]}`] : [],
-  )
+  const shown: Record<string, unknown> = { ...attrs, textAlign }
+  const values = names.flatMap((name) => (shown[name] || shown[name] === false ? [`${shown[name]}`] : []))
   const name = [type, ...values].join(' ')
   return type === 'doc' ? lines : lines.length > 0 ? lines.map((line) => `${name}: ${line}`) : [name]
 }

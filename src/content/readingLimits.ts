@@ -1,7 +1,4 @@
-/*
- * Limits of the Markdown parsers. Texts beyond them are no real notes, and would block the page or the server for
- * minutes.
- */
+/* Texts beyond these limits are no real notes, and would block the page or the server for minutes. */
 
 /** Characters per code block. Longer code isn't highlighted, since each token becomes an element. */
 export const maxHighlightedLength = 100_000

@@ -1,9 +1,6 @@
 import { markdownToHtml } from './markdownToHtml'
 
-/*
- * Notes contain more backslashes than necessary, for safety. Exported files are read by people and other programs, so
- * they only get those that change the result.
- */
+/* Notes contain more backslashes than necessary, for safety. Exported files only get those that change the result. */
 
 /** Backslash escapes, and entities that replace a character. */
 const escapes = /\\[!-/:-@[-`{-~]|&#(?:46|58|64|96);/g
@@ -16,8 +13,8 @@ const maxTries = 200
 const decodeEntities = (text: string) =>
   text.replace(/&#(46|58|64|96);/g, (_, code) => String.fromCharCode(Number(code)))
 
-/** `start`: text before this one on its line. `keptCharacters`: characters whose backslashes stay. */
-export function removeUnneededEscapes(text: string, { start = '', keeps: keptCharacters = '' } = {}): string {
+/** `start`: text before this one on its line. `keeps`: characters whose backslashes stay. */
+export function removeUnneededEscapes(text: string, { start = '', keeps: kept = '' } = {}): string {
   const candidates = [...text.matchAll(escapes)].filter(({ 0: written, index }) => {
     if (!written.startsWith('\\')) return true
     const rest = text.slice(index, index + 100)
@@ -26,11 +23,7 @@ export function removeUnneededEscapes(text: string, { start = '', keeps: keptCha
     const lineStart = /(?:^|\n)([^\n]{0,12})$/.exec(text.slice(Math.max(0, index - 13), index))?.[1]
     const isNumber = /^\s{0,3}\d+$/.test(lineStart ?? '') && /^\\[.)]\s/.test(rest)
     const isStart = lineStart !== undefined && !lineStart.trim() && atLineStart.test(text.slice(index, index + 1000))
-    return (
-      !alwaysEscaped.test(rest) &&
-      !keptCharacters.includes(rest.charAt(1)) &&
-      !(start !== '# ' && (isNumber || isStart))
-    )
+    return !alwaysEscaped.test(rest) && !kept.includes(rest.charAt(1)) && !(start !== '# ' && (isNumber || isStart))
   })
   if (candidates.length === 0) return text
   const removedEscapes = new Set<number>()
@@ -51,10 +44,7 @@ export function removeUnneededEscapes(text: string, { start = '', keeps: keptCha
     return result + text.slice(position)
   }
 
-  /**
-   * Removes as many escapes as possible by bisection. Starts at the end: the first of two matching delimiters keeps its
-   * backslash.
-   */
+  /** Bisection, starting at the end: the first of two matching delimiters keeps its backslash. */
   function tryRemoving(from: number, to: number): void {
     if (remainingTries <= 0) return
     remainingTries -= 1

@@ -8,10 +8,7 @@ import { withHexColors } from './schema/textStyle'
 const blockSelectors = new WeakMap<Schema, string>()
 let inertDocument: Document | null = null
 
-/**
- * Parses HTML in a separate document, in which no scripts run and nothing is loaded. `innerHTML` would take minutes for
- * long texts on the server.
- */
+/** No scripts run and nothing is loaded. `innerHTML` would take minutes for long texts on the server. */
 export function parseInertHtml(html: string): HTMLElement {
   return new DOMParser().parseFromString(`<!doctype html><body>${html}`, 'text/html').body
 }
@@ -46,10 +43,7 @@ function preserveBlanks(parent: ChildNode): void {
   }
 }
 
-/**
- * Removes marks that the schema lacks, and empty text. Unknown nodes are replaced with their content, so that no text is
- * lost.
- */
+/** Removes marks that the schema lacks, and empty text. Unknown nodes are replaced with their content. */
 export function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
   const known = { ...node }
   if (node.marks) known.marks = node.marks.filter(({ type }) => type in schema.marks)
@@ -63,10 +57,7 @@ export function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode
   return known
 }
 
-/**
- * By default, images are inline as in the visible editor, so that they keep their links. `preserveWhitespace`: keeps all
- * white space, for HTML without indentation.
- */
+/** By default, images are inline, so that they keep their links. `preserveWhitespace`: for HTML without indentation. */
 export function htmlToRichText(
   html: string,
   schema: Schema = getInlineImageSchema(),

@@ -1,5 +1,5 @@
 import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dompurify'
-import { splitAtSpaces } from '@/lib/splitAtSpaces'
+import { toWords } from '@/lib/splitAtSpaces'
 import { safeLinkRel } from './linkUrls'
 import { noteTags } from './noteTags'
 
@@ -7,10 +7,7 @@ import { noteTags } from './noteTags'
 
 const addressAttributes = ['href', 'src', 'poster', 'cite']
 
-/**
- * Class names that notes may contain. Others would match the application's own styles: a pasted link could cover the
- * window.
- */
+/** Other class names would match the application's own styles: a pasted link could cover the window. */
 const noteClass =
   /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
 
@@ -19,7 +16,7 @@ let editorPurifier: typeof DOMPurify | null = null
 let displayPurifier: typeof DOMPurify | null = null
 let guestPurifier: typeof DOMPurify | null = null
 
-const otherAttributes = splitAtSpaces(`
+const otherAttributes = toWords(`
   class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan
   rowspan scope type datetime start
 `)
@@ -58,7 +55,7 @@ function createNotePurifier(): typeof DOMPurify {
   purifier.addHook('uponSanitizeAttribute', dropForbiddenDataUrl)
   purifier.addHook('uponSanitizeAttribute', (_, attribute) => {
     if (attribute.attrName !== 'class') return
-    attribute.attrValue = splitAtSpaces(attribute.attrValue)
+    attribute.attrValue = toWords(attribute.attrValue)
       .filter((name) => noteClass.test(name))
       .join(' ')
     attribute.keepAttr = attribute.attrValue !== ''
@@ -66,10 +63,7 @@ function createNotePurifier(): typeof DOMPurify {
   return purifier
 }
 
-/**
- * By default, the sanitizer allows any `data:` URL in media elements. SVG is only allowed in `<img>`, where it can't run
- * scripts or load anything.
- */
+/** The sanitizer allows any `data:` URL in media elements. SVG is only safe in `<img>`, where it can't run scripts. */
 function dropForbiddenDataUrl(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
   const value = attribute.attrValue.replace(/\s/g, '')
   const isSvgImage =
@@ -77,10 +71,7 @@ function dropForbiddenDataUrl(element: Element, attribute: UponSanitizeAttribute
   if (!isSvgImage && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
-/**
- * For notes that are displayed without an editor. Links open in a new tab: in this one, a foreign site could imitate the
- * sign-in page.
- */
+/** For notes without an editor. Links open in a new tab: in this one, a foreign site could imitate the sign-in page. */
 export function sanitizeDisplayHtml(html: string): string {
   if (!displayPurifier) {
     displayPurifier = createNotePurifier()
@@ -91,14 +82,11 @@ export function sanitizeDisplayHtml(html: string): string {
       element.setAttribute('rel', safeLinkRel(href, element.getAttribute('rel')))
     })
   }
-  const settings = { ...editorProfile, FORBID_TAGS: splitAtSpaces('form input textarea select button style') }
+  const settings = { ...editorProfile, FORBID_TAGS: toWords('form input textarea select button style') }
   return displayPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
-/**
- * For shared notes on guest pages: also allows their classes, task check boxes and copy buttons, but no other controls.
- * Returns nodes that can be inserted directly.
- */
+/** For guest pages: also allows their classes, task check boxes and copy buttons, but no other controls. */
 export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {
@@ -106,7 +94,7 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
     guestPurifier.addHook('uponSanitizeAttribute', dropForbiddenDataUrl)
     guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
-      attribute.attrValue = splitAtSpaces(attribute.attrValue)
+      attribute.attrValue = toWords(attribute.attrValue)
         .filter((name) => noteClass.test(name) || /^(?:shared-|hljs)/.test(name) || /^[a-z]+_$/.test(name))
         .join(' ')
       attribute.keepAttr = attribute.attrValue !== ''
@@ -135,7 +123,7 @@ function isAllowedControl(element: Element): boolean {
 export function sanitizeFormulaHtml(html: string): string {
   return sanitize(html, {
     ALLOWED_TAGS: ['span', 'svg', 'path', 'line'],
-    ALLOWED_ATTR: splitAtSpaces(`
+    ALLOWED_ATTR: toWords(`
       class style title aria-hidden width height viewBox preserveAspectRatio d x1 x2 y1 y2 stroke-width xmlns
     `),
   })

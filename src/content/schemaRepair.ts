@@ -10,10 +10,7 @@ declare global {
   }
 }
 
-/**
- * Converts an invalid document to HTML and back, which drops everything that the schema rejects. Returns an empty
- * document if that fails: callers must not store it.
- */
+/** Drops everything that the schema rejects. Returns an empty document if that fails: callers must not store it. */
 export function tiptapSchemaRepair(document: RichTextDocument | null | undefined): RichTextDocument {
   if (!document || typeof document !== 'object') return EMPTY_RICH_TEXT_DOC
   console.log('[tiptapSchemaRepair] input doc:', summary(document))

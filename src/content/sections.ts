@@ -1,10 +1,7 @@
 import type { SubdocumentManifest } from '@/api/routes/notes'
 import type { RichTextNode } from './formats'
 
-/*
- * Very long rich-text notes are edited in sections, each with a document of its own. Client and server split them at the
- * same blocks, and derive the same ids.
- */
+/* Very long rich-text notes are edited in sections. Client and server derive the same sections and ids. */
 
 type SectionRange = SubdocumentManifest['sections'][number]
 
@@ -25,10 +22,7 @@ function guidPart(text: unknown): string {
     .slice(0, 96)
 }
 
-/**
- * Splits at each heading of level 1 or 2, and after `maxBlocks` blocks. Returns null if the text isn't a rich-text
- * document.
- */
+/** Splits at headings of level 1 and 2, and after `maxBlocks` blocks. Returns null if the text isn't rich text. */
 export function buildSubdocumentSections(noteId: string, content: string): NoteSection[] | null {
   const blocks = readBlocks(content)
   if (!blocks) return null

@@ -18,10 +18,7 @@ let typesetter: Promise<Typesetter> | null = null
 let renderingTime = 0
 let pause: Promise<void> | null = null
 
-/**
- * Renders a formula on a page. If the library can't be loaded, calls `showSource`; the promise stays pending until it
- * can.
- */
+/** If the library can't be loaded, calls `showSource`; the promise stays pending until it can. */
 export async function renderLatexOnPage(
   source: string,
   settings: { displayMode: boolean },

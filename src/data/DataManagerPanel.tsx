@@ -30,7 +30,6 @@ import { LocalFirstSyncCard } from './LocalFirstSyncCard'
 import { ScopeExport } from './ScopeExport'
 import './texts'
 
-/** The data manager: exports, imports and backups. Administrators can also manage the server's data. */
 export function DataManagerPanel() {
   const { t } = useTranslation()
   /** undefined: loading. null: failed; the user is then treated as one without special permissions. */
@@ -75,14 +74,11 @@ export function DataManagerPanel() {
     )
   }
 
-  const selectedWorkspace = workspaces.find(({ id }) => id === workspaceId) ?? workspaces[0]
+  const selected = workspaces.find(({ id }) => id === workspaceId) ?? workspaces[0]
   const target: ScopeTarget = {
-    workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? (selectedWorkspace?.id ?? '') : '',
-    name:
-      scope === 'personal'
-        ? t('dataManager.scope.personal')
-        : (selectedWorkspace?.name ?? t('dataManager.scope.workspace')),
-    mayManage: scope === 'workspace' && selectedWorkspace !== undefined && managesWorkspace(selectedWorkspace.role),
+    workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? (selected?.id ?? '') : '',
+    name: scope === 'personal' ? t('dataManager.scope.personal') : (selected?.name ?? t('dataManager.scope.workspace')),
+    mayManage: scope === 'workspace' && selected !== undefined && managesWorkspace(selected.role),
     ...getImportExportRestrictions(scope, user),
   }
 
@@ -90,7 +86,7 @@ export function DataManagerPanel() {
     setScope(next)
     setTab(pickTab(DATA_MANAGER_SCOPE_TABS[next], tab))
   }
-  const tabs = getTabs(scope, scope !== 'workspace' || mayWriteIn(selectedWorkspace))
+  const tabs = getTabs(scope, scope !== 'workspace' || mayWriteIn(selected))
   const visibleTab = pickTab(tabs, tab)
   return (
     <div>
@@ -113,7 +109,7 @@ export function DataManagerPanel() {
         {scope === 'workspace' && workspaces.length > 0 && (
           <Select
             aria-label={t('dataManager.scope.currentWorkspaceLabel')}
-            value={selectedWorkspace?.id ?? ''}
+            value={selected?.id ?? ''}
             options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
             onValueChange={setWorkspaceId}
             className="max-w-56"
@@ -123,8 +119,8 @@ export function DataManagerPanel() {
           {scope === 'personal' && t('dataManager.scope.personalHint')}
           {scope === 'system' && t('dataManager.scope.systemHint')}
           {scope === 'workspace' &&
-            (selectedWorkspace
-              ? t('dataManager.scope.workspaceHint', { name: selectedWorkspace.name })
+            (selected
+              ? t('dataManager.scope.workspaceHint', { name: selected.name })
               : t('dataManager.scope.workspaceNeedSwitch'))}
         </p>
       </div>

@@ -26,7 +26,6 @@ export function getTabs(scope: DataScope, mayWrite: boolean): readonly DataManag
   return DATA_MANAGER_SCOPE_TABS[scope].filter((tab) => tab !== 'import' || mayWrite)
 }
 
-/** Returns the same tab if the scope has it, otherwise its first one. */
 export function pickTab(tabs: readonly DataManagerTab[], tab: DataManagerTab): DataManagerTab {
   return tabs.includes(tab) ? tab : (tabs[0] as DataManagerTab)
 }

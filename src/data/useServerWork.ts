@@ -5,7 +5,7 @@ import type { Message } from './parts'
 import './texts'
 
 /**
- * Runs the server actions of a panel. `running` is the current one, `message` the last result for a `Notice`. `failureText`:
+ * Runs the server actions of a panel. `running` is the current one, `message` the last result for a `Notice`. `fallback`:
  * the text for errors without a message, or a function that wraps the error's message.
  */
 export function useServerWork<T extends string>() {
@@ -16,7 +16,7 @@ export function useServerWork<T extends string>() {
   const run = async (
     actionName: T,
     action: () => Promise<Message | null>,
-    failureText: string | ((error: string) => string),
+    fallback: string | ((error: string) => string),
   ): Promise<void> => {
     setRunning(actionName)
     setMessage(null)
@@ -24,9 +24,7 @@ export function useServerWork<T extends string>() {
       setMessage(await action())
     } catch (error) {
       const text =
-        typeof failureText === 'string'
-          ? messageOf(error, failureText)
-          : failureText(messageOf(error, t('dataFailure.unknown')))
+        typeof fallback === 'string' ? messageOf(error, fallback) : fallback(messageOf(error, t('dataFailure.unknown')))
       setMessage({ kind: 'error', text })
     }
     setRunning(null)

@@ -4,10 +4,7 @@ import { type PromptOptions, showPromptDialog } from '@/shell/feedback'
 
 export type RunWithSudo = <T>(action: (sudoToken: string) => Promise<T>) => Promise<T | 'cancelled'>
 
-/**
- * Runs requests that require the user's password. The token is reused until the server rejects it. Concurrent requests
- * share one password dialog.
- */
+/** The token is reused until the server rejects it. Concurrent requests share one password dialog. */
 export function useSudo(promptOptions: PromptOptions): RunWithSudo {
   const token = useRef<string>(null)
   const openPrompt = useRef<Promise<string | null>>(null)

@@ -1,10 +1,7 @@
 import { useRef, useState } from 'react'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 
-/**
- * The selected day. It doesn't change at midnight while the user is writing; when they return later, "today" follows the
- * date.
- */
+/** The selected day. "Today" follows the date, but not at midnight while the user is writing. */
 export function useChosenDay() {
   const [day, setDay] = useState(() => dateKeyFromToday())
   const isToday = useRef(true)

@@ -21,7 +21,6 @@ export function EditorNoticePill() {
   const notice = useObservableValue(notices.current)
   if (!notice) return null
   const { Icon, tone, icon } = noticeStyles[notice.type]
-  /** Closes the question and returns the focus to the text. */
   const closeNotice = (action?: () => void) => {
     notices.clear()
     action?.()

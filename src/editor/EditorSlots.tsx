@@ -23,10 +23,7 @@ import { FullToolbar, PhoneToolbar } from './ui/Toolbars'
 import { useToolbarKey } from './ui/useToolbarKey'
 import { dismissNoteLinkPicker } from './viewState/noteLinkTrigger'
 
-/*
- * The slots around a note's text, from top to bottom. Their components read `useRichTextEditor` and so need no props.
- * Presentations have no toolbars.
- */
+/* The slots around a note's text, from top to bottom. They read `useRichTextEditor` and so need no props. */
 
 /** Above the scrolling sheet: the toolbars. */
 export function EditorToolbars() {

@@ -45,7 +45,6 @@ export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColor
   )
 }
 
-/** Positions the picker below the dot, or above it if there is more space. */
 function getPickerPosition(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>): { x: number; y: number } {
   const spaceBelow = window.innerHeight - dot.bottom
   const isAbove = spaceBelow < height + 8 && dot.top > spaceBelow

@@ -210,11 +210,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         {toolbarContainer === undefined && !presentationMode && <Toolbars />}
         {toolbarContainer && createPortal(<Toolbars />, toolbarContainer)}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the text itself */}
-        <div
-          ref={scroller}
-          onMouseDown={(event) => editor && onMouseDownBelowText(event, editor)}
-          className="note-sheet"
-        >
+        <div ref={scroller} onMouseDown={(event) => editor && onMouseDownBelow(event, editor)} className="note-sheet">
           <article className="note-column">
             {!presentationMode && (
               <TitleBlock
@@ -236,7 +232,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
 })
 
 /** A click into the empty space below a short text places the caret in the text. */
-function onMouseDownBelowText(event: MouseEvent<HTMLElement>, { view }: Editor): void {
+function onMouseDownBelow(event: MouseEvent<HTMLElement>, { view }: Editor): void {
   const { target, currentTarget, button, clientX, clientY } = event
   const isBlank = target === currentTarget || (target instanceof Element && target.matches('.note-column'))
   const isOnScrollbar = clientX >= currentTarget.getBoundingClientRect().left + currentTarget.clientWidth

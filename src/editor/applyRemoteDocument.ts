@@ -52,8 +52,8 @@ function restoreSelection({ selection }: EditorState, transaction: Transaction):
 /** The same position within the text of a line that was replaced; null if the line wasn't replaced. */
 function mapWithinLine($end: ResolvedPos, { doc, mapping }: Transaction): number | null {
   const { parent, parentOffset } = $end
-  if (!getBlockId(parent) || !mapping.mapResult($end.before()).deletedAfter) return null
-  const found = findLine(doc, getBlockId(parent))
+  if (!idOf(parent) || !mapping.mapResult($end.before()).deletedAfter) return null
+  const found = findLine(doc, idOf(parent))
   if (!found) return null
   const changes = wordChanges(readText(parent), readText(found.line))
   const ranges = changes.flatMap(({ from, to, insert }) => [from, to - from, insert.length])
@@ -63,7 +63,7 @@ function mapWithinLine($end: ResolvedPos, { doc, mapping }: Transaction): number
 function findLine(document: Node, id: string | null): { line: Node; start: number } | null {
   let found: { line: Node; start: number } | null = null
   document.descendants((node, position) => {
-    if (!found && node.isTextblock && getBlockId(node) === id) found = { line: node, start: position + 1 }
+    if (!found && node.isTextblock && idOf(node) === id) found = { line: node, start: position + 1 }
     return !found && !node.isTextblock
   })
   return found
@@ -83,11 +83,9 @@ function changeChildren(transaction: Transaction, before: Node, after: Node, sta
     after.children,
     (index) => caret >= endOf(index) && caret < endOf(index + 1),
   )
-  const movedLine = findMovedLine(before, after, caret - start, pairs)
-  const keptPairs = movedLine
-    ? pairs.filter(
-        ([index, newIndex]) => Math.sign(index - movedLine.oldIndex) === Math.sign(newIndex - movedLine.newIndex),
-      )
+  const moved = findMovedLine(before, after, caret - start, pairs)
+  const keptPairs = moved
+    ? pairs.filter(([index, newIndex]) => Math.sign(index - moved.oldIndex) === Math.sign(newIndex - moved.newIndex))
     : pairs
   let end: Pair = [before.childCount, after.childCount]
   for (const pair of [...keptPairs.reverse(), [-1, -1] satisfies Pair]) {
@@ -95,8 +93,8 @@ function changeChildren(transaction: Transaction, before: Node, after: Node, sta
     if (end[0] > oldIndex + 1 || end[1] > newIndex + 1) {
       const old = before.copy(Fragment.from(before.children.slice(oldIndex + 1, end[0])))
       const next = after.copy(Fragment.from(after.children.slice(newIndex + 1, end[1])))
-      const containsMovedLine = movedLine && oldIndex < movedLine.oldIndex && movedLine.oldIndex < end[0]
-      if (!containsMovedLine || !rewrapLine(transaction, old, next, endOf(oldIndex + 1), movedLine.id)) {
+      const containsMovedLine = moved && oldIndex < moved.oldIndex && moved.oldIndex < end[0]
+      if (!containsMovedLine || !rewrapLine(transaction, old, next, endOf(oldIndex + 1), moved.id)) {
         transaction.step(new ReplaceStep(endOf(oldIndex + 1), endOf(end[0]), new Slice(next.content, 0, 0)))
       }
     }
@@ -122,8 +120,7 @@ function changeBlock(transaction: Transaction, before: Node, after: Node, positi
   if (hasNewMarkup && !isWidened) changeMarkup()
 }
 
-// ---- the line with the caret moves into another list, quote or cell ----
-
+/** The line with the caret, if it moves into another list, quote or cell. */
 interface MovedLine {
   id: string
   /** Index of the block that contains the line, before and after. */
@@ -134,7 +131,7 @@ interface MovedLine {
 function findMovedLine(before: Node, after: Node, caret: number, pairs: readonly Pair[]): MovedLine | null {
   if (caret < 0 || caret > before.content.size) return null
   const $caret = before.resolve(caret)
-  const id = $caret.parent.isTextblock ? getBlockId($caret.parent) : null
+  const id = $caret.parent.isTextblock ? idOf($caret.parent) : null
   const found = id && findLine(after, id)
   if (!found) return null
   const [oldIndex, newIndex] = [$caret.index(0), after.resolve(found.start).index(0)]
@@ -175,7 +172,7 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], hasCaret: (
     return (
       one !== undefined &&
       other !== undefined &&
-      (one === other || (getBlockId(one) ? getBlockId(one) === getBlockId(other) : one.eq(other)))
+      (one === other || (idOf(one) ? idOf(one) === idOf(other) : one.eq(other)))
     )
   }
 
@@ -184,19 +181,15 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], hasCaret: (
   let end = 0
   while (end < shorter - start && isSame(before.at(-1 - end), after.at(-1 - end))) end += 1
 
-  const newIndexes = new Map(
-    after.slice(start, after.length - end).map((node, index) => [getBlockId(node), start + index]),
-  )
-  const pairsById = before.slice(start, before.length - end).flatMap((node, index): Pair[] => {
-    const newIndex = getBlockId(node) === null ? undefined : newIndexes.get(getBlockId(node))
+  const byId = new Map(after.slice(start, after.length - end).map((node, index) => [idOf(node), start + index]))
+  const idPairs = before.slice(start, before.length - end).flatMap((node, index): Pair[] => {
+    const newIndex = idOf(node) === null ? undefined : byId.get(idOf(node))
     return newIndex === undefined ? [] : [[start + index, newIndex]]
   })
-  const caretPair = pairsById.find(([index]) => hasCaret(index))
-  const movablePairs = caretPair
-    ? pairsById.filter(
-        ([index, newIndex]) => index === caretPair[0] || index < caretPair[0] === newIndex < caretPair[1],
-      )
-    : pairsById
+  const atCaret = idPairs.find(([index]) => hasCaret(index))
+  const movablePairs = atCaret
+    ? idPairs.filter(([index, newIndex]) => index === atCaret[0] || index < atCaret[0] === newIndex < atCaret[1])
+    : idPairs
   const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index])
   for (const pair of [
     ...longestIncreasingSubsequence(movablePairs),
@@ -205,12 +198,11 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], hasCaret: (
     pairs.push(...pairBlocksWithoutId(before, after, pairs.at(-1) ?? [-1, -1], pair), pair)
   }
   pairs.pop()
-  for (let remaining = end; remaining > 0; remaining -= 1)
-    pairs.push([before.length - remaining, after.length - remaining])
+  for (let rest = end; rest > 0; rest -= 1) pairs.push([before.length - rest, after.length - rest])
   return pairs
 }
 
-const getBlockId = ({ type, attrs }: Node): string | null =>
+const idOf = ({ type, attrs }: Node): string | null =>
   attrs.blockId ?? (type.name === 'footnoteDefinition' ? `^${attrs.identifier}` : null)
 
 /** Matches blocks without ids, such as lists and dividers, in order between two matched blocks. */
@@ -221,7 +213,7 @@ function pairBlocksWithoutId(
   [oldTo, newTo]: Pair,
 ): Pair[] {
   const pairs: Pair[] = []
-  const hasNoId = (node: Node | undefined) => node !== undefined && !getBlockId(node)
+  const hasNoId = (node: Node | undefined) => node !== undefined && !idOf(node)
   let index = oldFrom + 1
   for (let newIndex = newFrom + 1; newIndex < newTo; newIndex += 1) {
     if (!hasNoId(after[newIndex])) continue
@@ -280,10 +272,9 @@ function changeMarks(transaction: Transaction, before: Node, after: Node, { from
       transaction.step(new ReplaceStep(first, last, new Slice(Fragment.from(other), 0, 0)))
       continue
     }
-    const isMissingIn = (marks: readonly Mark[]) => (mark: Mark) => !mark.isInSet(marks)
-    for (const mark of node.marks.filter(isMissingIn(other.marks)))
-      transaction.step(new RemoveMarkStep(first, last, mark))
-    for (const mark of other.marks.filter(isMissingIn(node.marks))) transaction.step(new AddMarkStep(first, last, mark))
+    const notIn = (marks: readonly Mark[]) => (mark: Mark) => !mark.isInSet(marks)
+    for (const mark of node.marks.filter(notIn(other.marks))) transaction.step(new RemoveMarkStep(first, last, mark))
+    for (const mark of other.marks.filter(notIn(node.marks))) transaction.step(new AddMarkStep(first, last, mark))
   }
 }
 

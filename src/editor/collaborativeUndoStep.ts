@@ -14,14 +14,10 @@ type Replacement = ReplaceStep | ReplaceAroundStep
 
 export const isReplacement = (step: unknown) => step instanceof ReplaceStep || step instanceof ReplaceAroundStep
 
-/**
- * An undo step that keeps text inserted by other users. It consists of one replacement, or of several, in document
- * order, if other users have inserted text within the range.
- */
+/** An undo step that keeps text inserted by others: one replacement, or several around that text, in document order. */
 export class CollaborativeUndoStep extends Step {
   constructor(
     protected parts: readonly Replacement[],
-    /** The ids of lines that this undo restores. */
     protected readonly restoredLineIds: ReadonlySet<unknown>,
   ) {
     super()
@@ -64,9 +60,7 @@ export class CollaborativeUndoStep extends Step {
     const mapped = this.parts.map((part) => part.map(mapping))
     if (mapped.every((part) => part === null)) return null
     // Deleted parts become empty ones: the history maps positions by the index of each part.
-    const parts = mapped.map(
-      (part, index) => part ?? createEmptyStep(mapping.map((this.parts[index] as Replacement).from)),
-    )
+    const parts = mapped.map((part, index) => part ?? emptyStep(mapping.map((this.parts[index] as Replacement).from)))
     const insertionsByPart = parts.map((part) => {
       if (part.from === part.to) return laterInsertions.filter(({ from, to }) => mayBeRestoredText(part, from, to))
       return findDeletedRanges(part).flatMap((deletedRange) =>
@@ -84,7 +78,7 @@ export class CollaborativeUndoStep extends Step {
 }
 
 const remove = ({ from, to }: DocumentRange) => new ReplaceStep(from, to, Slice.empty)
-const createEmptyStep = (place: number) => remove({ from: place, to: place })
+const emptyStep = (place: number) => remove({ from: place, to: place })
 
 const overlaps = (one: DocumentRange, other: DocumentRange) => one.from < other.to && one.to > other.from
 
@@ -119,26 +113,22 @@ class SelectiveUndoStep extends CollaborativeUndoStep {
 
   override apply(document: Node): StepResult {
     const remainingParts = this.allParts.map((part, index) => {
-      const insertions =
+      const added =
         this.insertionsByPart[index]?.filter((range) => hasContent(document, range, this.restoredLineIds)) ?? []
-      return insertions.length > 0 ? excludeInsertions(document, part, insertions) : [part]
+      return added.length > 0 ? keepInserted(document, part, added) : [part]
     })
     const toSinglePart = (parts: readonly Replacement[], index: number) =>
-      parts.length === 1 ? parts : createEmptyStep((this.allParts[index] as Replacement).from)
+      parts.length === 1 ? parts : emptyStep((this.allParts[index] as Replacement).from)
     this.parts = remainingParts.length === 1 ? remainingParts.flat() : remainingParts.flatMap(toSinglePart)
     return this.parts.length > 0 ? super.apply(document) : StepResult.fail('Others have written in all of it')
   }
 }
 
 /** Returns what remains of a step when the text that others have inserted in its range is kept. */
-function excludeInsertions(
-  document: Node,
-  step: Replacement,
-  insertions: readonly DocumentRange[],
-): readonly Replacement[] {
-  if (step.from === step.to) return insertions.some((each) => isAlreadyRestored(document, step, each)) ? [] : [step]
+function keepInserted(document: Node, step: Replacement, added: readonly DocumentRange[]): readonly Replacement[] {
+  if (step.from === step.to) return added.some((each) => isAlreadyRestored(document, step, each)) ? [] : [step]
   if (step instanceof ReplaceAroundStep) return []
-  const [first, ...rest] = findDeletableRanges(document, 0, step, insertions)
+  const [first, ...rest] = findDeletableRanges(document, 0, step, added)
   if (!first) return []
   const restoringStep = step.slice.size > 0 ? replaceStep(document, first.from, first.to, step.slice) : remove(first)
   return restoringStep instanceof ReplaceStep ? [restoringStep, ...rest.map(remove)] : []
@@ -174,7 +164,7 @@ function findDeletableRanges(
   parent: Node,
   start: number,
   range: DocumentRange,
-  insertions: readonly DocumentRange[],
+  added: readonly DocumentRange[],
 ): DocumentRange[] {
   const deletable: DocumentRange[] = []
   let runStart = 0
@@ -183,22 +173,21 @@ function findDeletableRanges(
     const last = deletable.at(-1)
     if (last?.to !== from) runStart = index
     if (to <= range.from || from >= range.to) return
-    const isFree = from >= range.from && to <= range.to && !insertions.some((each) => overlaps(each, { from, to }))
+    const isFree = from >= range.from && to <= range.to && !added.some((each) => overlaps(each, { from, to }))
     const canDelete =
       parent.inlineContent || (parent.type.spec.tableRole !== 'row' && parent.canReplace(runStart, index + 1))
     if (isFree && canDelete) {
       if (last?.to === from) last.to = to
       else deletable.push({ from, to })
-    } else if (child.isText)
-      deletable.push(...subtractRanges(Math.max(from, range.from), Math.min(to, range.to), insertions))
-    else if (!child.isLeaf) deletable.push(...findDeletableRanges(child, from + 1, range, insertions))
+    } else if (child.isText) deletable.push(...subtract(Math.max(from, range.from), Math.min(to, range.to), added))
+    else if (!child.isLeaf) deletable.push(...findDeletableRanges(child, from + 1, range, added))
   })
   return deletable
 }
 
-function subtractRanges(from: number, to: number, insertions: readonly DocumentRange[]): DocumentRange[] {
+function subtract(from: number, to: number, added: readonly DocumentRange[]): DocumentRange[] {
   let remaining: DocumentRange[] = [{ from, to }]
-  for (const insertion of insertions) {
+  for (const insertion of added) {
     remaining = remaining.flatMap((each) => [
       { from: each.from, to: Math.min(each.to, insertion.from) },
       { from: Math.max(each.from, insertion.to), to: each.to },

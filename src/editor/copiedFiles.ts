@@ -24,7 +24,7 @@ interface CopiedFile {
   width: number | null
 }
 
-export interface TransferredFile {
+export interface FileTransfer {
   url: string
   /** The new attachment; null if the user can read the original. */
   newAttachment: Attachment | null
@@ -34,7 +34,7 @@ export interface TransferredFile {
 }
 
 interface TransferResult {
-  transferred: Map<string, TransferredFile>
+  transferred: Map<string, FileTransfer>
   /** Number of files that the user can't open and that have no copy. */
   missing: number
 }
@@ -43,7 +43,6 @@ interface TransferResult {
 const maxEmbedded = 2000
 const fileElements = 'img[src], video[src], audio[src], source[src], [data-src], a[href]'
 
-/** Finds the attachments and large embedded images in copied HTML. */
 export function findCopiedFiles(html: string): CopiedFile[] {
   if (!/\/api\/attachments\/|data-sorna-attachment-id|["']data:image\//.test(html)) return []
   const { body } = new DOMParser().parseFromString(html, 'text/html')

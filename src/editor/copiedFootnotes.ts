@@ -4,14 +4,11 @@ import { Plugin } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { renameFootnotes } from '@/content/mergeFootnotes'
-import { reserveNextNumber } from '@/content/passageFootnotes'
+import { takeNextNumber } from '@/content/passageFootnotes'
 import { embedPictures } from './copiedPictures'
 import { renumberPassage } from './renumberFootnotes'
 
-/*
- * Copied footnote references include the text of their footnote, which is at the end of the note and so isn't part of
- * the selection. In another note, the same identifier may belong to another footnote, or to none.
- */
+/* Copied references include their footnote, which isn't selected. Its identifier may be taken in another note. */
 
 const contentAttribute = 'data-footnote-content'
 
@@ -49,30 +46,23 @@ export function adaptFootnotes(passage: Slice, html: string, document: Node): { 
   if (!html.includes(contentAttribute)) return { passage, footnotes: [] }
   const { schema } = document.type
   const copied = new DOMParser().parseFromString(html, 'text/html').querySelectorAll(`sup[${contentAttribute}]`)
-  const passageFootnotes = readFootnotes(passage.content)
-  const documentFootnotes = readFootnotes(document.content)
-  const usedIdentifiers = new Set([...passageFootnotes.keys(), ...documentFootnotes.keys()])
-  const newIdentifiers = new Map<string, string>()
+  const pasted = readFootnotes(passage.content)
+  const existing = readFootnotes(document.content)
+  const usedIds = new Set([...pasted.keys(), ...existing.keys()])
+  const newIds = new Map<string, string>()
   const footnotes: Node[] = []
   for (const reference of copied) {
     const identifier = reference.getAttribute('data-footnote-ref') ?? ''
     const content = reference.getAttribute(contentAttribute) ?? ''
-    if (
-      passageFootnotes.has(identifier) ||
-      newIdentifiers.has(identifier) ||
-      documentFootnotes.get(identifier) === content
-    )
-      continue
-    const existingIdentifier = [...documentFootnotes].find(([, text]) => text === content)?.[0]
-    const name =
-      existingIdentifier ?? (usedIdentifiers.has(identifier) ? reserveNextNumber(usedIdentifiers) : identifier)
-    newIdentifiers.set(identifier, name)
-    usedIdentifiers.add(name)
-    if (existingIdentifier === undefined)
-      footnotes.push(schema.node('footnoteDefinition', { identifier: name, content }))
+    if (pasted.has(identifier) || newIds.has(identifier) || existing.get(identifier) === content) continue
+    const reusedId = [...existing].find(([, text]) => text === content)?.[0]
+    const name = reusedId ?? (usedIds.has(identifier) ? takeNextNumber(usedIds) : identifier)
+    newIds.set(identifier, name)
+    usedIds.add(name)
+    if (reusedId === undefined) footnotes.push(schema.node('footnoteDefinition', { identifier: name, content }))
   }
-  if (newIdentifiers.size === 0) return { passage, footnotes }
-  return { passage: Slice.fromJSON(schema, renameFootnotes(passage.toJSON(), newIdentifiers)), footnotes }
+  if (newIds.size === 0) return { passage, footnotes }
+  return { passage: Slice.fromJSON(schema, renameFootnotes(passage.toJSON(), newIds)), footnotes }
 }
 
 /** Drops content from another note with its footnotes. Returns false if the default drop is sufficient. */

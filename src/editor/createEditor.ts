@@ -31,7 +31,6 @@ interface EditorSettings {
   onDocumentChange(): void
 }
 
-/** Creates an editor with its extensions and event handlers. All rich-text editors are created here. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
   return new NoteEditor({
     extensions: [...editorExtensions(session), sessionUpdater(session), emptyBlockId, copiedFootnotes, copiedPictures],

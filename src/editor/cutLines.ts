@@ -18,15 +18,13 @@ interface CutLine {
   shared: Node | null
 }
 
-/** The empty line that remains after a cut. */
-interface RemainingLine {
+interface EmptyLine {
   id: string
   position: number
   cutLine: CutLine
 }
 
-let cut: { noteId: string; lines: readonly CutLine[]; remainingLine: RemainingLine | null; isPasted: boolean } | null =
-  null
+let cut: { noteId: string; lines: readonly CutLine[]; emptyLine: EmptyLine | null; isPasted: boolean } | null = null
 
 /** Call when something else was copied to the clipboard. */
 export function clearCut(): void {
@@ -34,9 +32,9 @@ export function clearCut(): void {
 }
 
 /** Returns the empty line that remains after the cut, if any. It needs a new id. */
-export function recordCut(noteId: string, { before, doc, mapping }: Transaction, shared: Node): RemainingLine | null {
+export function recordCut(noteId: string, { before, doc, mapping }: Transaction, shared: Node): EmptyLine | null {
   const lines: CutLine[] = []
-  let remainingLine: RemainingLine | null = null
+  let emptyLine: EmptyLine | null = null
   mapping.maps[0]?.forEach((from, to) => {
     before.nodesBetween(from, to, (node, position) => {
       const [start, end] = [position + 1, position + node.nodeSize - 1]
@@ -47,19 +45,15 @@ export function recordCut(noteId: string, { before, doc, mapping }: Transaction,
       lines.push(line)
       const rest = doc.resolve(mapping.map(start))
       if (rest.parent.attrs.blockId === id && rest.parent.childCount === 0) {
-        remainingLine = { id: generateBlockId(), position: rest.before(), cutLine: line }
+        emptyLine = { id: generateBlockId(), position: rest.before(), cutLine: line }
       }
     })
   })
-  cut = lines.length > 0 ? { noteId, lines, remainingLine, isPasted: false } : null
-  return remainingLine
+  cut = lines.length > 0 ? { noteId, lines, emptyLine, isPasted: false } : null
+  return emptyLine
 }
 
-export function restoreCutLines(
-  noteId: string,
-  transaction: Transaction,
-  replaced: { from: number; to: number },
-): void {
+export function restoreCut(noteId: string, transaction: Transaction, replaced: { from: number; to: number }): void {
   const { mapping } = transaction
   matchCutLines(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
 }
@@ -77,9 +71,9 @@ export function updateCutAfterUndo(noteId: string, undone: Transaction, state: E
 
 /** Undoing a cut restores the first line into the remaining empty one. Returns the id that the line had. */
 export function findFormerId(line: Node): string | null {
-  const remainingLine = cut?.remainingLine
-  return remainingLine && line.attrs.blockId === remainingLine.id && isSameText(remainingLine.cutLine.node, line)
-    ? remainingLine.cutLine.id
+  const emptyLine = cut?.emptyLine
+  return emptyLine && line.attrs.blockId === emptyLine.id && isSameText(emptyLine.cutLine.node, line)
+    ? emptyLine.cutLine.id
     : null
 }
 

@@ -38,10 +38,7 @@ export interface PictureEdit {
   width: number | null
 }
 
-/**
- * Shared state and functions of one mounted editor. Commands, plugins and the paste and drop handlers take it as their
- * first argument; components get it from `useRichTextEditor`.
- */
+/** State and functions of one mounted editor: the first argument of commands, plugins, paste and drop handlers. */
 export interface EditorSession {
   /** null before the editor is created and after it is destroyed: check it after every `await`. */
   readonly editor: Editor | null
@@ -49,11 +46,9 @@ export interface EditorSession {
   getNote(): Note
   /** The user opened the note by a share link, and can't upload files. */
   isGuest(): boolean
-  /** Saves the whole note at once, and tells the user when it is saved. */
   saveNow(): void
   /** Opens another note, if the host component supports it. */
   openNote(noteId: string): void
-  /** Uploads a file as an attachment of the current note; rejects with the upload's error. */
   uploadFile(file: File): Promise<Attachment>
   readonly anchors: InsertAnchors
   readonly notices: EditorNotices

@@ -69,13 +69,9 @@ function collectEarlierDocuments(start: EditorState): Node[] {
 
 function applyState({ view }: Editor, { anchor, head, hasFocus, ...capturedState }: CapturedState): void {
   const state = rebuildHistory(view.state, capturedState)
-  const [from, to] = [anchor ?? head, head ?? anchor].map(
-    (blockPosition) => blockPosition && resolveBlockPosition(state.doc, blockPosition),
-  )
-  const isSelectionFound = typeof from === 'number' && typeof to === 'number'
-  view.updateState(
-    isSelectionFound ? state.apply(state.tr.setSelection(TextSelection.create(state.doc, from, to))) : state,
-  )
+  const [from, to] = [anchor ?? head, head ?? anchor].map((point) => point && resolveBlockPosition(state.doc, point))
+  const hasSelection = typeof from === 'number' && typeof to === 'number'
+  view.updateState(hasSelection ? state.apply(state.tr.setSelection(TextSelection.create(state.doc, from, to))) : state)
   const { node } = view.domAtPos(view.state.selection.head)
   const line = node instanceof Element ? node : node.parentElement
   line?.scrollIntoView?.({ block: 'nearest' })

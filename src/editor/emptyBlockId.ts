@@ -4,10 +4,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isBlockId } from '@/content/richTextPatch'
 
-/**
- * If the server sends an empty note with another id for its only paragraph, just the id is updated: replacing the
- * paragraph would move the caret.
- */
+/** If only the id of an empty note's paragraph differs, just that is updated: replacing it would move the caret. */
 export const emptyBlockId = Extension.create({
   name: 'sornaEmptyBlockId',
   dispatchTransaction({ transaction, next }) {

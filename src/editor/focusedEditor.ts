@@ -3,10 +3,7 @@ import type { EditorView as RichTextView } from '@tiptap/pm/view'
 import { createListeners } from '@/lib/listeners'
 import type { TitleHandle } from '@/ui/TitleField'
 
-/*
- * Registry of the mounted editors. Commands without a target, such as "sorna:format", go to the editor that was focused
- * last.
- */
+/* Registry of the mounted editors. Commands without a target, such as "sorna:format", go to the last focused one. */
 
 export type MountedEditor = {
   readonly root: HTMLElement
@@ -26,7 +23,6 @@ let lastFocused: object | null = null
 const mounted = new Map<object, MountedEditor>()
 const listeners = createListeners()
 
-/** Call when the editor is mounted. Returns a function that unregisters it. */
 export function registerEditor(editor: object, mountedEditor: MountedEditor): () => void {
   mounted.set(editor, mountedEditor)
   notifyEditorChanged()
@@ -51,7 +47,6 @@ export const isSearchCommandTarget = (editor: object) => (lastFocused ?? mounted
 
 export const findMountedEditor = (editor: object) => mounted.get(editor)
 
-/** The editor focused last, if it is still mounted. */
 export const getLastFocusedEditor = () => (lastFocused ? mounted.get(lastFocused) : undefined)
 
 export const getMountedEditors = () => [...mounted.values()]

@@ -36,7 +36,6 @@ export function useIsOffered(name: string, isGuest: boolean | undefined): boolea
   return isGuest ? !needsAccount(name) : mayWriteInSpace || name !== 'quickCapture'
 }
 
-/** Shows an error when a guest pastes or drops files. */
 export function refuseGuestFiles(): void {
   toast.error(t('guestWriting.noFiles'))
 }

@@ -4,10 +4,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { setCaretAfter } from '@/content/schema/typedBlock'
 import { renumberPassage } from './renumberFootnotes'
 
-/**
- * The position of a later insertion, such as an upload or an answer of the assistant. It is mapped through every change
- * of the document, and becomes invalid when the editor shows another note.
- */
+/** The position of a later insertion, mapped through every change. Invalid once the editor shows another note. */
 export interface InsertAnchor {
   readonly noteId: string
   from: number
@@ -129,9 +126,7 @@ function isSelectionAt(selection: Selection, from: number, to: number): boolean 
   return selection.from === from && selection.to === to
 }
 
-/**
- * Focuses the text with the new caret: after a dialog, the browser would restore the caret from before the insertion.
- */
+/** Focuses the text with the new caret: after a dialog, the browser would restore the one from before the insertion. */
 function focusCaret(view: EditorView): void {
   if (document.activeElement === document.body) view.focus()
   else if (!view.hasFocus()) view.dom.addEventListener('focus', () => view.focus(), { once: true })

@@ -54,7 +54,6 @@ export function openAttachmentLink(session: EditorSession, href: string): void {
   window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
 }
 
-/** Opens the note of a `note:` address, and scrolls to the block given in it. */
 export function openNoteAddress(session: EditorSession, href: string): void {
   const [noteId, fragment] = href.slice('note:'.length).split('#')
   if (!noteId) return

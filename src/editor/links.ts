@@ -13,7 +13,6 @@ export interface DetectedTarget {
 
 const emptyAddress = 'https://'
 
-/** Finds a phone number (only on touch devices) or a web address in the selected text. */
 export function detectPhoneOrUrl(text: string, isTouch = isTouchDevice()): DetectedTarget | null {
   const phone = isTouch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
   if (phone) return { type: 'phone', value: phone, href: `tel:${phone}` }

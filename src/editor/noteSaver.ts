@@ -26,12 +26,8 @@ import type { AppActions } from '@/shell/store'
 import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './saveContract'
 import { savers, type UnsentText } from './unsentText'
 
-/*
- * Saves one note: by blocks if possible, otherwise as a whole through the pane.
- * It outlives its editor, so that sent and waiting text is always delivered.
- */
+/* Saves one note, by blocks if possible. It outlives its editor, so that sent and waiting text is always delivered. */
 
-/** Functions that a note format provides to be saved by blocks. */
 export interface BlockFormat {
   editorMode: NoteDraft['editorMode']
   logTag: string
@@ -74,13 +70,9 @@ export class NoteSaver {
   private serverText: { version: number; content: string } | null = null
   private note: Note | null = null
   private queued: PendingUpdate | null = null
-  /** The text of the current patch request. */
   private inFlight: PendingUpdate | null = null
   private wholeSaves = 0
-  /**
-   * The next save goes to the pane, as a whole note: the server refused a patch, or the pane still has older text that
-   * it would send over the patch later.
-   */
+  /** The next save is a whole note: the server refused a patch, or the pane has older text that it would send later. */
   private mustSaveWhole = false
   /** After the last patch, the server still lacks a part of the text. */
   private isSendingRest = false
@@ -121,7 +113,6 @@ export class NoteSaver {
     })
   }
 
-  /** See `takeUnsentText`. */
   takeText(): UnsentText | null {
     const unsaved = [this.inFlight, this.queued].filter((text) => text !== null)
     const update = Object.assign({}, ...unsaved.map(({ update }) => update)) as EditorUpdate
@@ -148,10 +139,7 @@ export class NoteSaver {
     if (!this.inFlight) this.sendNext()
   }
 
-  /**
-   * Merges the update into the waiting one: a new title keeps waiting text, and the title's merge base stays the older
-   * one.
-   */
+  /** Merges the update into the waiting one. A new title keeps waiting text, and the title's older merge base. */
   private enqueue({ update, settle }: PendingUpdate): void {
     const older = this.queued?.update
     this.queued = {
@@ -319,11 +307,10 @@ export class NoteSaver {
   private showResponse(response: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
     const active = this.host?.getActiveNote()
     const isActive = active?.id === this.noteId
-    const displayed = isActive ? active : this.note
+    const shown = isActive ? active : this.note
     const stored = this.cacheResponse(response)
-    if (!displayed || !stored) return
-    const saved =
-      sentAt === null ? { ...stored, content: displayed.content, contentText: displayed.contentText } : stored
+    if (!shown || !stored) return
+    const saved = sentAt === null ? { ...stored, content: shown.content, contentText: shown.contentText } : stored
     const { id, title, content, contentText, version, updatedAt, contentFormat, isLocked, isTrashed, notebookId } =
       saved
     if (sentAt !== null) {

@@ -8,15 +8,10 @@ import { applyRemoteDocument } from './applyRemoteDocument'
 import { withBlockIds } from './blockIds'
 import { recordCut, updateCutAfterUndo } from './cutLines'
 import { serializeDocument, toStoredJson } from './documentText'
-import { createTitleUpdater, type TitleSource, type TitleUpdater } from './linkTitles/titleUpdater'
+import { syncTitles, type TitleSource, type TitleUpdater } from './linkTitles/titleUpdater'
 import { onInPlaceDraft } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
-import {
-  rememberDeletedLines,
-  rememberRemoteLines,
-  removeUndoDuplicates,
-  type UndoMemory,
-} from './removeUndoDuplicates'
+import { recordDeleted, recordRemote, removeUndoDuplicates, type UndoMemory } from './removeUndoDuplicates'
 import { renumberFootnotes } from './renumberFootnotes'
 import {
   type EditorSnapshot,
@@ -38,7 +33,6 @@ interface NoteSyncOptions {
   emit: NoteEditorInputs['onUpdate']
   /** Stores text that is still being typed as a local draft. */
   saveDraft?: NoteEditorInputs['onSaveDraft']
-  /** Returns the document's plain text. */
   plainText(): string
   /** Source of the titles of linked notes. Not available to guests. */
   linkTitles?: TitleSource
@@ -62,7 +56,6 @@ export class NoteSync {
   private ack: SaveAcknowledgement | null = null
   /** The merge base: the last document shared by editor and note, with its version. */
   private mergeBase: { document: Node; version: number }
-  /** Earlier merge bases, newest last. */
   private earlierBases: Node[] = []
   private undoMemory: UndoMemory = { unsentLines: new Map(), remoteIds: new Set() }
   /** The note has changes that couldn't be merged into the document yet. */
@@ -83,9 +76,7 @@ export class NoteSync {
       saveDraft: () => this.options.saveDraft?.(this.read()),
       save: () => this.emitContent(),
     })
-    this.linkTitles = createTitleUpdater(options.editor, options.linkTitles, (before) =>
-      this.onLinkTitlesChanged(before),
-    )
+    this.linkTitles = syncTitles(options.editor, options.linkTitles, (before) => this.onTitlesChanged(before))
     void this.linkTitles.refresh()
     options.editor.on('transaction', this.onTransaction)
     onInPlaceDraft(options.editor, (document) =>
@@ -106,15 +97,13 @@ export class NoteSync {
   private readonly onTransaction = ({ transaction }: { transaction: Transaction }): void => {
     const { view } = this.options.editor
     if (transaction.getMeta('addToHistory') !== false) {
-      rememberDeletedLines(this.undoMemory, transaction, this.mergeBase.document)
+      recordDeleted(this.undoMemory, transaction, this.mergeBase.document)
     }
     if (transaction.getMeta('uiEvent') === 'cut') {
-      const remainingLine = recordCut(this.note.id, transaction, this.mergeBase.document)
-      if (remainingLine === null) return
+      const emptyLine = recordCut(this.note.id, transaction, this.mergeBase.document)
+      if (emptyLine === null) return
       view.dispatch(
-        view.state.tr
-          .setNodeAttribute(remainingLine.position, 'blockId', remainingLine.id)
-          .setMeta('addToHistory', false),
+        view.state.tr.setNodeAttribute(emptyLine.position, 'blockId', emptyLine.id).setMeta('addToHistory', false),
       )
     } else {
       const correction =
@@ -138,7 +127,7 @@ export class NoteSync {
   }
 
   /** Updated link titles aren't an edit: the merge base gets them, too. */
-  private onLinkTitlesChanged(before: Node): void {
+  private onTitlesChanged(before: Node): void {
     const { document } = this.mergeBase
     this.mergeBase.document = document === before ? this.options.editor.state.doc : this.linkTitles.withTitles(document)
     this.options.onDocumentReplaced()
@@ -283,7 +272,7 @@ export class NoteSync {
     if (renumbering.docChanged) view.dispatch(renumbering)
     const change = renumbering.docChanged ? applyRemoteDocument(view.state, target) : transaction
     view.dispatch(change)
-    rememberRemoteLines(this.undoMemory, change)
+    recordRemote(this.undoMemory, change)
     return true
   }
 

@@ -6,10 +6,7 @@ import { htmlToRichText, withKnownTypes } from '@/content/richTextHtml'
 import { tiptapSchemaRepair } from '@/content/schemaRepair'
 import { paragraphsOf } from './plainText'
 
-/**
- * Parses a stored text into an editor document. Never throws: text that can't be parsed is shown as plain text, because
- * an empty document would overwrite it on the next save.
- */
+/** Never throws. Text that can't be parsed is shown as plain text: saving an empty document would overwrite it. */
 export function parseRichTextContent(content: string | null | undefined, schema: Schema): Node {
   const text = content ?? ''
   const format = detectFormat(text)
@@ -46,8 +43,8 @@ function createParsers(text: string, format: 'tiptap-json' | 'html' | 'md', sche
   // The last resort is a conversion through HTML, which loses some block attributes.
   return [
     parseStored,
-    () => normalizeNode(parseStored()),
-    () => withKnownTypes(normalizeNode(parseStored()), schema),
+    () => clean(parseStored()),
+    () => withKnownTypes(clean(parseStored()), schema),
     () => repair(parseStored()),
   ]
 }
@@ -55,21 +52,19 @@ function createParsers(text: string, format: 'tiptap-json' | 'html' | 'md', sche
 const asDocument = (node: RichTextNode) => (node.type === 'doc' ? node : { type: 'doc', content: [node] })
 
 /** Removes empty text nodes, and wraps block images in paragraphs: other programs create both. */
-function normalizeNode(node: RichTextNode): RichTextNode {
+function clean(node: RichTextNode): RichTextNode {
   if (!Array.isArray(node.content)) return node
   const isText = node.type === 'paragraph' || node.type === 'heading'
   const content = node.content.filter(({ text }) => text !== '')
   if (isText) return { ...node, content }
   return {
     ...node,
-    content: content.map((child) =>
-      child.type === 'image' ? { type: 'paragraph', content: [child] } : normalizeNode(child),
-    ),
+    content: content.map((child) => (child.type === 'image' ? { type: 'paragraph', content: [child] } : clean(child))),
   }
 }
 
 function repair(document: RichTextNode): RichTextNode {
-  const result = tiptapSchemaRepair(normalizeNode(document) as RichTextDocument)
+  const result = tiptapSchemaRepair(clean(document) as RichTextDocument)
   if (isBlank(result) && !isBlank(document)) throw new Error('The repair lost everything')
   return result
 }

@@ -4,10 +4,7 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { t } from '@/i18n'
 import './texts'
 
-/**
- * Shows a hint in an empty first paragraph if the note is empty or the caret is there. Replaces Tiptap's placeholder,
- * which checks all blocks at every key.
- */
+/** Shows a hint in an empty first paragraph. Tiptap's own placeholder checks all blocks at every key. */
 export const placeholder = Extension.create({
   name: 'placeholder',
 

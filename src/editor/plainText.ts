@@ -18,28 +18,19 @@ export function getCachedPlainText(fragment: Fragment): string {
   return text
 }
 
-/**
- * Parses HTML to an open slice: when inserted, its first and last blocks are merged with the text around the caret.
- * Tables and multi-line code blocks stay separate.
- */
+/** An open slice merges with the text around the caret. Tables and multi-line code blocks stay separate. */
 export function parseOpenSlice(schema: Schema, html: HTMLElement, options?: ParseOptions): Slice {
   const parsed = DOMParser.fromSchema(schema).parseSlice(html, options)
   const { content, openStart, openEnd } = Slice.maxOpen(parsed.content, false)
-  return new Slice(
-    content,
-    isMultilineCode(content.firstChild) ? 0 : openStart,
-    isMultilineCode(content.lastChild) ? 0 : openEnd,
-  )
+  return new Slice(content, isLongCode(content.firstChild) ? 0 : openStart, isLongCode(content.lastChild) ? 0 : openEnd)
 }
 
-const isMultilineCode = (node: Node | null) => !!node?.type.spec.code && node.textContent.includes('\n')
+const isLongCode = (node: Node | null) => !!node?.type.spec.code && node.textContent.includes('\n')
 
-/** Creates one paragraph for each line. */
 export function paragraphsOf(schema: Schema, text: string): Node[] {
   return text.split(/\r\n?|\n/).map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
 }
 
-/** Replaces the selection with text, one paragraph for each line. */
 export function insertPlainText(view: EditorView, text: string, finish?: FinishPaste): true {
   if (!text) return true
   const { tr, schema, selection } = view.state

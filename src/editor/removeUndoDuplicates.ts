@@ -6,11 +6,7 @@ import type { RichTextNode } from '@/content/formats'
 import { mergeBlock } from '@/content/mergeBlock'
 import { findFormerId, markCutRestored } from './cutLines'
 
-/*
- * If a user deletes a block that another user is editing, merging restores it with the other user's changes. Undoing
- * the deletion would then insert the old block a second time. This removes such duplicates, which have the same block
- * id.
- */
+/* Merging restores a deleted block that another user has edited. Undoing the deletion would insert it a second time. */
 
 interface PositionedNode {
   node: Node
@@ -26,7 +22,7 @@ export interface UndoMemory {
 }
 
 /** Call after every remote change. */
-export function rememberRemoteLines({ remoteIds }: UndoMemory, { doc, mapping }: Transaction): void {
+export function recordRemote({ remoteIds }: UndoMemory, { doc, mapping }: Transaction): void {
   for (const [index, map] of mapping.maps.entries()) {
     const laterSteps = mapping.slice(index + 1)
     map.forEach((_from, _to, start, end) => {
@@ -36,11 +32,7 @@ export function rememberRemoteLines({ remoteIds }: UndoMemory, { doc, mapping }:
 }
 
 /** Call after every local change. `shared`: the last document shared with others. */
-export function rememberDeletedLines(
-  { unsentLines, remoteIds }: UndoMemory,
-  transaction: Transaction,
-  shared: Node,
-): void {
+export function recordDeleted({ unsentLines, remoteIds }: UndoMemory, transaction: Transaction, shared: Node): void {
   let sharedBlocks: Map<string, PositionedNode> | null = null
   for (const [index, before] of transaction.docs.entries()) {
     transaction.mapping.maps[index]?.forEach((from, to) => {
@@ -75,7 +67,6 @@ interface Duplicate {
   undone: PositionedNode
   /** The existing block; null if the undo has removed it. */
   present: PositionedNode | null
-  /** Both versions merged. */
   merged: Node
 }
 
@@ -90,20 +81,16 @@ export function removeUndoDuplicates(undone: Transaction, state: EditorState, me
   if (duplicates.length === 0) return null
   markCutRestored(duplicates.map(({ merged }) => idOf(merged)))
   const existing = duplicates.filter(({ present }) => present)
-  const restoredCopies = findLargestBlocks(doc, ({ position }) =>
-    existing.some((each) => each.undone.position === position),
-  )
-  const existingCopies = findLargestBlocks(doc, ({ position }) =>
-    existing.some((each) => each.present?.position === position),
-  )
-  const restored = findLargestBlocks(doc, isRestored)
+  const newCopies = findBlocks(doc, ({ position }) => existing.some((each) => each.undone.position === position))
+  const present = findBlocks(doc, ({ position }) => existing.some((each) => each.present?.position === position))
+  const restored = findBlocks(doc, isRestored)
   // Other restored blocks are placed around the existing ones.
   const hasOtherRestored =
-    restored.length > restoredCopies.length ||
-    restored.some(({ position }, index) => position !== restoredCopies[index]?.position)
-  return hasOtherRestored && areNeighbours([...restored, ...existingCopies])
-    ? removeCopies(state, duplicates, 'undone', existingCopies)
-    : removeCopies(state, duplicates, 'present', restoredCopies)
+    restored.length > newCopies.length ||
+    restored.some(({ position }, index) => position !== newCopies[index]?.position)
+  return hasOtherRestored && areNeighbours([...restored, ...present])
+    ? removeCopies(state, duplicates, 'undone', present)
+    : removeCopies(state, duplicates, 'present', newCopies)
 }
 
 function findDuplicates(
@@ -181,7 +168,7 @@ const readBlocksById = (document: Node) =>
   new Map(readBlocks(document).flatMap((block) => (idOf(block.node) ? [[idOf(block.node) as string, block]] : [])))
 
 /** The largest blocks in which all lines match. */
-function findLargestBlocks(document: Node, isMatch: (block: PositionedNode) => boolean | undefined): PositionedNode[] {
+function findBlocks(document: Node, isMatch: (block: PositionedNode) => boolean | undefined): PositionedNode[] {
   function visit(parent: Node, start: number): PositionedNode[] {
     const blocks: PositionedNode[] = []
     parent.forEach((node, offset) => {

@@ -97,17 +97,12 @@ function preserveCaret(before: Selection, transaction: Transaction): void {
   const { $head } = before
   const { doc, mapping } = transaction
   const [from, to] = [mapping.map($head.before(), -1), mapping.map($head.after(), 1)]
-  const successor = findBlockByText(doc, from, to, $head)
+  const successor = findByText(doc, from, to, $head)
   transaction.setSelection(successor ?? selectGap(doc, from, blockOffset))
 }
 
 /** Finds a block by its text: changes made through the API may have no block ids. */
-function findBlockByText(
-  document: Node,
-  from: number,
-  to: number,
-  { parent, parentOffset }: ResolvedPos,
-): Selection | null {
+function findByText(document: Node, from: number, to: number, { parent, parentOffset }: ResolvedPos): Selection | null {
   const text = parent.textBetween(0, parentOffset) || parent.textContent
   let found: Selection | null = null
   document.nodesBetween(from, to, (node, position) => {
@@ -156,11 +151,8 @@ export const removedBlockCaret = Extension.create({
 function insertBlockAtCaret(view: EditorView, text = ''): boolean {
   const { selection, tr } = view.state
   if (!view.editable || !(selection instanceof WaitingCaret)) return false
-  const wrappers = findWrappers(selection.$head) ?? []
-  const block = wrappers.reduceRight(
-    (content, type) => Fragment.from(type.createAndFill(null, content)),
-    Fragment.empty,
-  )
+  const types = findWrappers(selection.$head) ?? []
+  const block = types.reduceRight((content, type) => Fragment.from(type.createAndFill(null, content)), Fragment.empty)
   tr.insert(selection.head, block)
   tr.setSelection(Selection.near(tr.doc.resolve(selection.head + 1)))
   view.dispatch((text ? tr.insertText(text) : tr).scrollIntoView())

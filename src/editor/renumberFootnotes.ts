@@ -1,7 +1,7 @@
 import { type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { type FootnotePositions, findRenumbered, renameFootnotes } from '@/content/mergeFootnotes'
-import { type FootnoteIdentifiers, findConflictingNumbers } from '@/content/passageFootnotes'
+import { type FootnoteIds, findConflictingNumbers } from '@/content/passageFootnotes'
 
 /** Renumbers a new footnote if another user has used the same number. Its edit box stays open. */
 export function renumberFootnotes(transaction: Transaction, next: Node): void {
@@ -18,21 +18,18 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
 
 /** Renumbers the footnotes of a slice that is inserted into a document, to avoid duplicate numbers. */
 export function renumberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
-  const used = collectFootnoteUse(passage.content)
+  const used = findUsedIds(passage.content)
   if (used.defined.size === 0) return passage
   const names = findConflictingNumbers(
     used,
-    collectFootnoteUse(document.content, (position) => position < from || position >= to),
+    findUsedIds(document.content, (position) => position < from || position >= to),
   )
   if (names.size === 0) return passage
   return Slice.fromJSON(document.type.schema, renameFootnotes(passage.toJSON(), names))
 }
 
-function collectFootnoteUse(
-  content: Fragment,
-  isIncluded: (position: number) => boolean = () => true,
-): FootnoteIdentifiers {
-  const use: FootnoteIdentifiers = { defined: new Set(), referenced: new Set() }
+function findUsedIds(content: Fragment, isIncluded: (position: number) => boolean = () => true): FootnoteIds {
+  const use: FootnoteIds = { defined: new Set(), referenced: new Set() }
   content.descendants(({ type, attrs }, position) => {
     if (!type.name.startsWith('footnote') || !isIncluded(position)) return
     use[type.name === 'footnoteDefinition' ? 'defined' : 'referenced'].add(attrs.identifier)

@@ -57,12 +57,8 @@ export interface EditorHandle {
   isReady(): boolean
   /** true while rich text is being saved by blocks and isn't part of the note yet. */
   holdsText?(): boolean
-  /** Appends Markdown to the note. Returns false if the editor can't. */
   appendMarkdown?(markdown: string): boolean
-  /**
-   * Starts collaborative editing: the editor uses the shared text, merged with local edits. Returns false while text is
-   * still being saved to the note; try again later.
-   */
+  /** Edits the shared text, merged with local edits. false while text is still being saved: try again later. */
   startCollaboration?(shared: SharedText): boolean
   /** Ends collaborative editing: the editor uses the note's own text again. */
   endCollaboration?(): void
@@ -103,12 +99,11 @@ export function buildSaveAck(save: {
   fallbackContentText: string
 }): { content: string; contentText: string; preserveLocalEditor: boolean } {
   const content = save.serverContent ?? save.sentContent
-  const editorContent = save.editorSnapshot?.content
+  const current = save.editorSnapshot?.content
   return {
     content,
     contentText: save.serverContentText ?? save.sentContentText ?? save.fallbackContentText,
-    preserveLocalEditor:
-      editorContent !== undefined && (editorContent !== save.sentContent || editorContent === content),
+    preserveLocalEditor: current !== undefined && (current !== save.sentContent || current === content),
   }
 }
 

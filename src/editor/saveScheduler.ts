@@ -23,7 +23,6 @@ const compositionRetryDelay = 500
 
 /** Schedules saves while the user types: after each pause, and regularly without one. */
 export class SaveScheduler<T> {
-  /** Time of the first unsaved change. */
   private firstChangeAt: number | undefined
   private saveTimer: ReturnType<typeof setTimeout> | undefined
   private draftTimer: ReturnType<typeof setTimeout> | undefined

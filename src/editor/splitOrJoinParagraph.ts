@@ -2,10 +2,7 @@ import type { Node, ResolvedPos } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import { canSplit } from '@tiptap/pm/transform'
 
-/*
- * Handles remote changes that split the paragraph with the caret or join it with the one above. The caret keeps its
- * position in the text, and typing there can still be undone.
- */
+/* When a remote change splits or joins the caret's paragraph, the caret stays in its text, and typing can be undone. */
 
 interface Line {
   id: unknown
@@ -16,12 +13,9 @@ interface Line {
 /** The caret after a remote change that split or joined its paragraph; null for other changes. */
 export function findCaretAfterSplitOrJoin({ $head, empty }: Selection, transaction: Transaction): Selection | null {
   const id: unknown = $head.parent.attrs.blockId
-  const [textBefore, textAfter] = [
-    textOf($head.parent, 0, $head.parentOffset),
-    textOf($head.parent, $head.parentOffset),
-  ]
+  const [prefix, suffix] = [textOf($head.parent, 0, $head.parentOffset), textOf($head.parent, $head.parentOffset)]
   const { parent, parentOffset } = transaction.selection.$head
-  if (!empty || !id || (parent.attrs.blockId === id && textOf(parent, 0, parentOffset) === textBefore)) return null
+  if (!empty || !id || (parent.attrs.blockId === id && textOf(parent, 0, parentOffset) === prefix)) return null
   const [before, after] = [transaction.before, transaction.doc].map(readLines) as [Line[], Line[]]
   const lineIndex = before.findIndex((line) => line.id === id)
   const indexById = new Map(after.map((line, index) => [line.id, index]))
@@ -33,8 +27,8 @@ export function findCaretAfterSplitOrJoin({ $head, empty }: Selection, transacti
   function findJoinedPosition(): number | null {
     const lineAbove =
       after[findNewIndex(before.slice(0, lineIndex).findLast((line) => findNewIndex(line) !== undefined)) ?? -1]
-    const from = textBefore || textAfter ? lineAbove?.text.lastIndexOf(textBefore + textAfter) : undefined
-    return !lineAbove || from === undefined || from === -1 ? null : lineAbove.start + from + textBefore.length
+    const from = prefix || suffix ? lineAbove?.text.lastIndexOf(prefix + suffix) : undefined
+    return !lineAbove || from === undefined || from === -1 ? null : lineAbove.start + from + prefix.length
   }
 
   function findSplitPosition(sameLine: Line): number | null {
@@ -42,16 +36,16 @@ export function findCaretAfterSplitOrJoin({ $head, empty }: Selection, transacti
     const followingLines = after.slice((indexById.get(id) as number) + 1)
     const end = followingLines.findIndex((line) => previousIds.has(line.id))
     const addedLines = end === -1 ? followingLines : followingLines.slice(0, end)
-    if (sameLine.text.startsWith(textBefore)) {
+    if (sameLine.text.startsWith(prefix)) {
       const next = before[lineIndex + 1]
       const wasJoinedWithNext = next && findNewIndex(next) === undefined && sameLine.text.endsWith(next.text)
-      return wasJoinedWithNext || addedLines.some(({ text }) => text && textAfter.endsWith(text))
-        ? sameLine.start + textBefore.length
+      return wasJoinedWithNext || addedLines.some(({ text }) => text && suffix.endsWith(text))
+        ? sameLine.start + prefix.length
         : null
     }
     for (const { text, start } of addedLines) {
-      const offset = text.length - textAfter.length
-      if (offset > 0 && text.endsWith(textAfter) && textBefore.endsWith(text.slice(0, offset))) return start + offset
+      const offset = text.length - suffix.length
+      if (offset > 0 && text.endsWith(suffix) && prefix.endsWith(text.slice(0, offset))) return start + offset
     }
     return null
   }
@@ -91,11 +85,10 @@ export function splitOrJoinParagraph(
     return
   const [$line, $below] = [next.resolve(sameLine.start), next.resolve(below.start)]
   const shared = $line.sharedDepth(below.start)
-  const splitTypes = Array.from({ length: $below.depth - shared }, (_, index) => $below.node(shared + 1 + index))
+  const types = Array.from({ length: $below.depth - shared }, (_, index) => $below.node(shared + 1 + index))
   const end = start + sameLine.text.length
-  if ($line.depth !== depth || $below.depth !== depth || !canSplit(transaction.doc, end, splitTypes.length, splitTypes))
-    return
-  transaction.split(end, splitTypes.length, splitTypes)
+  if ($line.depth !== depth || $below.depth !== depth || !canSplit(transaction.doc, end, types.length, types)) return
+  transaction.split(end, types.length, types)
 }
 
 const textOf = (block: Node, from: number, to = block.content.size) => block.textBetween(from, to, null, '\uFFFC')

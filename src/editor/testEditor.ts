@@ -14,7 +14,6 @@ export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent =
   ...(!!text && { content: [{ type: 'text', text }] }),
 })
 
-/** A paragraph with a block id. */
 export const pWithId = (text: string, id = text): JSONContent => p(text, { blockId: id })
 
 export const block = (type: string, ...content: JSONContent[]): JSONContent => ({ type, content })

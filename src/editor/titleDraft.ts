@@ -39,7 +39,6 @@ function writeAroundCaret(area: HTMLTextAreaElement, title: string): void {
   area.setSelectionRange(mapTextOffset(value, selectionStart, title), mapTextOffset(value, selectionEnd, title))
 }
 
-/** Maps an offset in a text to the same position in its new version. */
 export function mapTextOffset(text: string, offset: number, next: string): number {
   const [before, behind] = [text.slice(0, offset), text.slice(offset)]
   const hasSameStart = next.startsWith(before)
@@ -51,10 +50,7 @@ export function mapTextOffset(text: string, offset: number, next: string): numbe
   return found === -1 ? next.length : found + word.length
 }
 
-/**
- * The edited title of a note. Remote changes of the title are merged into the field while the user types. Every title
- * is sent with its merge base, so that it doesn't overwrite newer changes.
- */
+/** The edited title of a note. Remote changes are merged into the field; each title is sent with its merge base. */
 export class TitleDraft {
   /** Merge base of the field: the note's title, or the title emitted last. */
   private base: string
@@ -102,7 +98,6 @@ export class TitleDraft {
     return (!this.field.isComposing() && this.field.read()) || this.noteTitle
   }
 
-  /** Returns the title and its merge base for an update with text. */
   takeUpdate(): Pick<EditorUpdate, 'title' | '_baseTitle'> {
     const { text } = this
     const base = this.getMergeBase(text)
@@ -112,9 +107,7 @@ export class TitleDraft {
     return { title: text, _baseTitle: base }
   }
 
-  /**
-   * Returns a changed title with its merge base; null if unchanged. An empty title counts only when the field was left.
-   */
+  /** Returns a changed title with its merge base. An empty one counts only when the field was left. */
   takeChange({ isLeft = false } = {}): Pick<EditorUpdate, 'title' | '_baseTitle'> | null {
     this.mergeRemoteTitle()
     const title = this.field.read()
@@ -127,7 +120,6 @@ export class TitleDraft {
   }
 }
 
-/** The last word of the typed title, if another user has added the same word. */
 export function findUnfinishedWord(typed: string, remoteTitle: string, base: string): UnfinishedWord | null {
   const word = /\S+$/.exec(typed)?.[0] ?? ''
   const isShared = splitWords(remoteTitle).includes(word) && !splitWords(base).includes(word)

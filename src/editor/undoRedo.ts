@@ -5,10 +5,7 @@ import type { StepMap } from '@tiptap/pm/transform'
 import { CollaborativeUndoStep, isReplacement } from './collaborativeUndoStep'
 import { linesWithin } from './removeUndoDuplicates'
 
-/*
- * Undo and redo for collaborative editing. They revert only the user's own changes, and keep text that others have
- * added since, with the blocks around it.
- */
+/* Undo and redo revert only the user's own changes, and keep text that others have added since, with its blocks. */
 
 export const undoRedo = UndoRedo.extend({
   addProseMirrorPlugins() {

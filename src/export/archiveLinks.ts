@@ -31,20 +31,14 @@ interface FoundLink extends MarkdownRange {
   createLink(url: string): string
 }
 
-const noteUrlPattern = 'note:[\\da-f-]{36}(?:#blk:[\\w-]+)?'
-const bracketLinkPattern = new RegExp(
-  `(?:\\]\\(<?|^ {0,3}\\[[^\\]\\n]+\\]:[ \\t]*<?)(${noteUrlPattern})(?=[>)\\s]|$)`,
-  'gim',
-)
-const anchorTagPattern = new RegExp(`<a\\b[^<>]{0,500}?\\shref=["'](${noteUrlPattern})(["'][^<>]{0,500}>)([^<]*)`, 'gi')
+const noteUrl = 'note:[\\da-f-]{36}(?:#blk:[\\w-]+)?'
+const linkPattern = new RegExp(`(?:\\]\\(<?|^ {0,3}\\[[^\\]\\n]+\\]:[ \\t]*<?)(${noteUrl})(?=[>)\\s]|$)`, 'gim')
+const anchorTagPattern = new RegExp(`<a\\b[^<>]{0,500}?\\shref=["'](${noteUrl})(["'][^<>]{0,500}>)([^<]*)`, 'gi')
 /** Some footnotes store their text in an attribute, where links must stay unchanged. */
 const footnoteTagPattern = /<(?:div|sup)\b[^<>]*\sdata-footnote-[^<>]*$/
 const maxTagLength = 2000
 
-/**
- * Replaces the links of the note at `path`. `find` returns the notes of the same archive; other links stay.
- * `forms`: see `ArchivedPlace.links`.
- */
+/** `find` returns the notes of the same archive; other links stay. `forms`: see `ArchivedNote.links`. */
 export async function replaceNoteLinks(
   markdown: string,
   path: string,
@@ -54,11 +48,7 @@ export async function replaceNoteLinks(
   const titleOf = (href: string) => linkTitleText(find(parseNoteLink(href)?.noteId ?? '')?.title)
   const pause = createYieldToMain()
   const found: FoundLink[] = []
-  for (const links of [
-    findBracketLinks(markdown),
-    findAnchorTags(markdown, titleOf),
-    findWikiLinks(markdown, titleOf),
-  ]) {
+  for (const links of [findBracketLinks(markdown), findAnchors(markdown, titleOf), findWikiLinks(markdown, titleOf)]) {
     for (const link of links) {
       found.push(link)
       await pause()
@@ -97,12 +87,12 @@ export async function findLinkedBlocks(
 }
 
 function* findBracketLinks(markdown: string): Generator<FoundLink> {
-  for (const { href, from } of eachOutsideCode(markdown, findMatches(markdown, bracketLinkPattern))) {
+  for (const { href, from } of eachOutsideCode(markdown, findMatches(markdown, linkPattern))) {
     yield { form: 'p', href, from, to: from + href.length, createLink: (url) => url }
   }
 }
 
-function* findAnchorTags(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
+function* findAnchors(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
   for (const { href, from, to, groups } of eachOutsideCode(markdown, findMatches(markdown, anchorTagPattern))) {
     const [rest = '', label = ''] = groups
     const isTitle = label === noteLinkLabel && isAutoTitleRel(/\srel=["']([^"']*)/i.exec(rest)?.[1])
@@ -130,13 +120,8 @@ function* findMatches(markdown: string, pattern: RegExp) {
 }
 
 function getRelativePath(from: string, to: string): string {
-  const [sourceFolders, targetSegments] = [from.split('/').slice(0, -1), to.split('/')]
+  const [source, target] = [from.split('/').slice(0, -1), to.split('/')]
   let shared = 0
-  while (
-    shared < sourceFolders.length &&
-    shared < targetSegments.length - 1 &&
-    sourceFolders[shared] === targetSegments[shared]
-  )
-    shared += 1
-  return [...sourceFolders.slice(shared).map(() => '..'), ...targetSegments.slice(shared)].join('/')
+  while (shared < source.length && shared < target.length - 1 && source[shared] === target[shared]) shared += 1
+  return [...source.slice(shared).map(() => '..'), ...target.slice(shared)].join('/')
 }

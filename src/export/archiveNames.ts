@@ -42,21 +42,17 @@ export function createArchiveFolder(name: string) {
   }
 }
 
-/**
- * Unique names within a folder, ignoring case and Unicode normalization, as some file systems do. `reserveName` returns the
- * given name, or adds the first free number from `number` on.
- */
+/** Unique names in a folder, ignoring case and Unicode normalization. Adds the first free number from `number` on. */
 function createFolderNames() {
   const reservedNames = new Set<string>()
   return {
     reserveName(requestedName: string, number = 2): string {
       const name = toPortableName(requestedName)
       const [stem, extension] = splitExtension(name)
-      let uniqueName = name
-      for (let next = number; reservedNames.has(keyOf(uniqueName)); next += 1)
-        uniqueName = `${stem}_${next}${extension}`
-      reservedNames.add(keyOf(uniqueName))
-      return uniqueName
+      let unique = name
+      for (let next = number; reservedNames.has(keyOf(unique)); next += 1) unique = `${stem}_${next}${extension}`
+      reservedNames.add(keyOf(unique))
+      return unique
     },
   }
 }

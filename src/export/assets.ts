@@ -12,33 +12,28 @@ import { type ArchiveFolder, getAssetUrl, sanitizeFileName } from './archiveName
 import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentUrls'
 import { extensionForMime } from './fileTypes'
 
-/* Exports images and files of notes: as files of an archive, or embedded in the text. */
-
 export interface ExportAsset {
   /** Relative to the folder of its note: `assets/<name>`. */
   relPath: string
   base64: string
 }
 
-const dataImagePattern = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
+const dataImages = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
 const imageSrcPattern = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
 
 /** Replaces `data:` images by file paths. Returns the images that the folder doesn't contain yet. */
 export function extractDataUriImages(html: string, folder: ArchiveFolder): { html: string; images: ExportAsset[] } {
   if (!/\bsrc\s*=\s*["']data:image\//i.test(html)) return { html, images: [] }
   const images: ExportAsset[] = []
-  const rewritten = html.replace(
-    dataImagePattern,
-    (_, start: string, quote: string, subtype: string, base64: string) => {
-      const key = `${subtype} ${sha1Hex(base64)}`
-      let relPath = folder.pathOf(key)
-      if (!relPath) {
-        relPath = folder.reserveAssetPath(key, `${nameOfData(base64)}.${extensionForMime(`image/${subtype}`) || 'bin'}`)
-        images.push({ relPath, base64 })
-      }
-      return `${start}${quote}${getAssetUrl(relPath)}${quote}`
-    },
-  )
+  const rewritten = html.replace(dataImages, (_, start: string, quote: string, subtype: string, base64: string) => {
+    const key = `${subtype} ${sha1Hex(base64)}`
+    let relPath = folder.pathOf(key)
+    if (!relPath) {
+      relPath = folder.reserveAssetPath(key, `${nameOfData(base64)}.${extensionForMime(`image/${subtype}`) || 'bin'}`)
+      images.push({ relPath, base64 })
+    }
+    return `${start}${quote}${getAssetUrl(relPath)}${quote}`
+  })
   return { html: rewritten, images }
 }
 
@@ -72,10 +67,7 @@ interface NoteContext {
   noteTitle: string
 }
 
-/**
- * Downloads all files of our own server in the text, four at a time. Passes each to `onFile` at once, to save memory.
- * Returns the text with the paths of the files.
- */
+/** Downloads the files four at a time, and passes each to `onFile` at once, to save memory. Returns the new text. */
 export async function collectMarkdownAttachments(
   markdown: string,
   folder: ArchiveFolder,

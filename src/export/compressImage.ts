@@ -22,7 +22,7 @@ const minEqualShare = 0.6
 
 /** Compresses an image of text, with a palette if possible: smaller and sharper than JPEG. */
 export async function compressTextImage(pixels: Uint8ClampedArray): Promise<IndexedPicture | RgbPicture> {
-  const indexed = indexColors(toColorValues(pixels))
+  const indexed = indexColors(toColors(pixels))
   return indexed ? { palette: indexed.palette, pixels: await compress(indexed.paletteIndexes) } : compressRgb(pixels)
 }
 
@@ -38,14 +38,13 @@ export async function compressRgb(pixels: Uint8ClampedArray): Promise<RgbPicture
 
 /** Whether most pixels equal their neighbour, as in screenshots and charts, but not in photos. */
 export function isGraphic(pixels: Uint8ClampedArray): boolean {
-  const colors = toColorValues(pixels)
+  const colors = toColors(pixels)
   let equalCount = 0
   for (let index = 1; index < colors.length; index += 1) if (colors[index] === colors[index - 1]) equalCount += 1
   return equalCount > colors.length * minEqualShare
 }
 
-const toColorValues = (pixels: Uint8ClampedArray) =>
-  new Uint32Array(pixels.buffer, pixels.byteOffset, pixels.length / 4)
+const toColors = (pixels: Uint8ClampedArray) => new Uint32Array(pixels.buffer, pixels.byteOffset, pixels.length / 4)
 
 function compress(bytes: Uint8Array): Promise<Blob> {
   return new Promise((resolve, reject) => {

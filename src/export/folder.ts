@@ -60,8 +60,8 @@ export async function exportNotebook(
     onProgress({ phase: 'fetching', current: 0, total: 0, message: t('export.fetchingData') })
     const unsentIds = await sendWaitingNotes()
     const { notes: unsortedNotes, lockedCount } = await readNotebook(notebook)
-    const folderPaths = await readFolderPaths(notebook)
-    const order = new Map([...folderPaths.keys()].map((id, index) => [id, index]))
+    const pathsById = await readFolderPaths(notebook)
+    const order = new Map([...pathsById.keys()].map((id, index) => [id, index]))
     const folderIndexOf = ({ notebookId = '' }: ExportedNote) => order.get(notebookId) ?? order.size
     const notes = [...unsortedNotes].sort((a, b) => folderIndexOf(a) - folderIndexOf(b))
     if (notes.length === 0) {
@@ -83,7 +83,7 @@ export async function exportNotebook(
         id,
         title,
         file,
-        folders: folderPaths.get(notebookId ?? '') ?? [notebookName, folderName || notebookName],
+        folders: pathsById.get(notebookId ?? '') ?? [notebookName, folderName || notebookName],
       }
     })
     const notesById = new Map(archivedNotes.map((archivedNote) => [archivedNote.id, archivedNote]))

@@ -1,9 +1,8 @@
-import { setImportantStyles } from './tables'
+import { forceStyles } from './tables'
 
 /** Lets a long formula wrap between its parts. */
 export function breakFormula(typeset: HTMLElement): void {
-  setImportantStyles(typeset, { 'white-space': 'normal' })
+  forceStyles(typeset, { 'white-space': 'normal' })
   // Keeps exponents from touching the fractions of the line above.
-  for (const part of typeset.querySelectorAll<HTMLElement>('.katex-base'))
-    setImportantStyles(part, { margin: '0.5em 0' })
+  for (const part of typeset.querySelectorAll<HTMLElement>('.katex-base')) forceStyles(part, { margin: '0.5em 0' })
 }

@@ -21,10 +21,7 @@ export async function openHiddenFrame(
   return frame
 }
 
-/**
- * Adds `host` to the page, invisible and in a shadow root, so that it can be measured without the application's styles.
- * Returns a function that removes it.
- */
+/** Adds `host` to the page for measuring, without the application's styles. Returns a function that removes it. */
 export function mountForMeasuring(host: HTMLElement, styleText: string, width: number, background: string): () => void {
   const container = document.createElement('div')
   container.setAttribute('aria-hidden', 'true')

@@ -20,10 +20,7 @@ interface NoteExportOptions extends MarkdownOptions {
   onProgress?: OnProgress
 }
 
-/**
- * Exports a note as a Markdown file, or with its files as a ZIP archive. "cancelled": the user has closed the phone's
- * save dialog.
- */
+/** Exports a Markdown file, or a ZIP archive with the note's files. "cancelled": in the phone's save dialog. */
 export async function exportSingleNote(
   noteOrId: Note | string,
   { inlineImages, onProgress = () => {} }: NoteExportOptions = {},
@@ -33,15 +30,11 @@ export async function exportSingleNote(
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
     const fallbackName = note.contentFormat === 'markdown' ? '未命名' : t('common.untitledNote')
     const name = sanitizeFileName(note.title, fallbackName)
-    const imageStats = createImageStats()
+    const stats = createImageStats()
     if (inlineImages) {
-      isSaved = await saveText(name, note, await toMarkdownWithImages(note, imageStats))
-      if (imageStats.failed > 0) {
-        console.warn(
-          '[exportSingleNote]',
-          imageStats.failed,
-          'image(s) failed to inline; src normalized to relative path.',
-        )
+      isSaved = await saveText(name, note, await toMarkdownWithImages(note, stats))
+      if (stats.failed > 0) {
+        console.warn('[exportSingleNote]', stats.failed, 'image(s) failed to inline; src normalized to relative path.')
       }
     } else {
       const { markdown, images: embeddedImages } = noteToExportMarkdown(note, createArchiveFolder(name))
@@ -51,12 +44,12 @@ export async function exportSingleNote(
       } else isSaved = await saveWithFiles(name, note, { markdown: text, inlineAssets: embeddedImages }, onProgress)
     }
     if (!isSaved) return 'cancelled'
-    if (imageStats.failed > 0) {
+    if (stats.failed > 0) {
       onProgress({
         phase: 'error',
-        current: imageStats.failed,
-        total: imageStats.failed,
-        message: describeMissingImages(imageStats),
+        current: stats.failed,
+        total: stats.failed,
+        message: describeMissingImages(stats),
       })
     }
     onProgress({ phase: 'done', current: 1, total: 1, message: t('export.exportComplete') })
@@ -94,20 +87,20 @@ async function saveWithFiles(name: string, note: Note, text: ConvertedText, onPr
 
 async function saveLocalArchive(name: string, note: Note, onProgress: OnProgress): Promise<boolean> {
   const archive = createArchiveWriter()
-  const imageStats = createImageStats()
+  const stats = createImageStats()
   const folder = createArchiveFolder('')
-  await packNote(archive, { folder, path: folder.addNote(name) }, note, imageStats, {})
-  if (imageStats.failed > 0) {
+  await packNote(archive, { folder, path: folder.addNote(name) }, note, stats, {})
+  if (stats.failed > 0) {
     const scope = { scope: 'notebook', rootNotebookId: null, rootNotebookName: null } as const
-    await archive.add('export-warnings.json', createWarningsFile(scope, imageStats))
+    await archive.add('export-warnings.json', createWarningsFile(scope, stats))
   }
   const isSaved = await saveBlob(await archive.finish(), `${name}.zip`)
-  if (!isSaved || imageStats.failed === 0) return isSaved
+  if (!isSaved || stats.failed === 0) return isSaved
   onProgress({
     phase: 'error',
-    current: imageStats.failed,
-    total: imageStats.failed,
-    message: describeMissingImages(imageStats),
+    current: stats.failed,
+    total: stats.failed,
+    message: describeMissingImages(stats),
   })
   return true
 }

@@ -21,17 +21,15 @@ export function cutPageSlices(
   height: number,
   sliceHeight = pageSliceHeight,
   blockBottoms: readonly number[] = [],
-  unbrokenRanges: readonly UnbrokenRange[] = [],
+  ranges: readonly UnbrokenRange[] = [],
 ): PageSlice[] {
   const slices: PageSlice[] = []
   for (let offset = 0; offset < height; ) {
     const end = Math.min(height, offset + sliceHeight)
     const earliest = offset + Math.floor(sliceHeight * minSliceShare)
     /** Excludes ends of paragraphs beside a line of another table cell. */
-    const canBreakAt = (offset: number) =>
-      offset >= earliest && offset <= end && !findSplitRange(offset, earliest, unbrokenRanges)
-    const next =
-      end === height ? height : (blockBottoms.findLast(canBreakAt) ?? moveAboveRanges(end, earliest, unbrokenRanges))
+    const canBreakAt = (offset: number) => offset >= earliest && offset <= end && !findSplit(offset, earliest, ranges)
+    const next = end === height ? height : (blockBottoms.findLast(canBreakAt) ?? moveAboveRanges(end, earliest, ranges))
     slices.push({ offset, height: next - offset })
     offset = next
   }
@@ -39,21 +37,17 @@ export function cutPageSlices(
 }
 
 /** The line that a cut would split. Ignores those that begin above `earliest`: they are too tall to keep whole. */
-function findSplitRange(
-  cut: number,
-  earliest: number,
-  unbrokenRanges: readonly UnbrokenRange[],
-): UnbrokenRange | undefined {
-  return unbrokenRanges.find(({ top, bottom }) => top < cut && cut < bottom && top >= earliest)
+function findSplit(cut: number, earliest: number, ranges: readonly UnbrokenRange[]): UnbrokenRange | undefined {
+  return ranges.find(({ top, bottom }) => top < cut && cut < bottom && top >= earliest)
 }
 
 /** The nearest offset above `end` that splits no line. Repeats, since this may split a line in another table cell. */
-function moveAboveRanges(end: number, earliest: number, unbrokenRanges: readonly UnbrokenRange[]): number {
+function moveAboveRanges(end: number, earliest: number, ranges: readonly UnbrokenRange[]): number {
   let offset = end
   for (
-    let splitRange = findSplitRange(offset, earliest, unbrokenRanges);
+    let splitRange = findSplit(offset, earliest, ranges);
     splitRange;
-    splitRange = findSplitRange(offset, earliest, unbrokenRanges)
+    splitRange = findSplit(offset, earliest, ranges)
   )
     offset = Math.floor(splitRange.top)
   return offset
@@ -71,23 +65,23 @@ export function collectUnbrokenRanges(article: Element): UnbrokenRange[] {
   const { top: articleTop } = article.getBoundingClientRect()
   const range = article.ownerDocument.createRange()
   const texts = article.ownerDocument.createTreeWalker(article, NodeFilter.SHOW_TEXT)
-  const unbrokenRanges: UnbrokenRange[] = []
+  const ranges: UnbrokenRange[] = []
   while (texts.nextNode()) {
     range.selectNodeContents(texts.currentNode)
     for (const { top, bottom, height } of range.getClientRects()) {
       // Letters of fallback fonts may extend above the line's box.
-      if (height > 0) unbrokenRanges.push({ top: top - articleTop - height / 10, bottom: bottom - articleTop })
+      if (height > 0) ranges.push({ top: top - articleTop - height / 10, bottom: bottom - articleTop })
     }
   }
   for (const element of article.querySelectorAll('img, svg, input, tr, .katex-html')) {
     const { top, bottom } = element.getBoundingClientRect()
     // Adjacent rows may overlap by a fraction of a pixel.
-    unbrokenRanges.push({ top: top - articleTop, bottom: bottom - articleTop - 1 })
+    ranges.push({ top: top - articleTop, bottom: bottom - articleTop - 1 })
   }
   // Small boxes stay whole. Others keep their first line with their upper edge.
   for (const box of article.querySelectorAll('pre, blockquote, .callout')) {
     const { top, bottom, height } = box.getBoundingClientRect()
-    unbrokenRanges.push({
+    ranges.push({
       top: top - articleTop,
       bottom: (height < maxSmallBoxHeight ? bottom : top + firstLineHeight) - articleTop,
     })
@@ -95,10 +89,9 @@ export function collectUnbrokenRanges(article: Element): UnbrokenRange[] {
   // Keeps headings and table headers together with the next line.
   for (const heading of article.querySelectorAll('h1, h2, h3, h4, h5, h6, tr:not(:has(td))')) {
     const next = findNextBlock(heading)?.getBoundingClientRect()
-    if (next)
-      unbrokenRanges.push({ top: heading.getBoundingClientRect().top - articleTop, bottom: next.top - articleTop + 2 })
+    if (next) ranges.push({ top: heading.getBoundingClientRect().top - articleTop, bottom: next.top - articleTop + 2 })
   }
-  return unbrokenRanges
+  return ranges
 }
 
 function findNextBlock(heading: Element): Element | null | undefined {

@@ -14,10 +14,7 @@ const shortenedTagPattern = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
 /** In pixels, since shadows and wide letters extend beyond their boxes. */
 const margin = 40
 
-/**
- * Paints a part of the page on a canvas. The browser renders it from an SVG image that contains the HTML, so the page
- * can be longer than the maximum canvas size.
- */
+/** The browser renders an SVG image that contains the HTML, so the page can be longer than the largest canvas. */
 export async function paintPreviewSlice(
   { article, styleText, background, width }: PaintedPage,
   slice: PageSlice,
@@ -81,10 +78,7 @@ async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImage
 
 // ---- copying the visible part ----
 
-/**
- * Copies the article without the blocks outside of the slice. Spacers keep the positions of the others. Laying out the
- * whole note for each page would take longer than painting it.
- */
+/** Replaces blocks outside of the slice by spacers: laying out the whole note takes longer than painting a page. */
 function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTMLElement {
   const start = article.getBoundingClientRect().top
   const from = start + offset - margin

@@ -36,11 +36,10 @@ export async function exportSingleNoteAsPDF(noteOrId: PrintableNote | string): P
     const warnings: string[] = []
     const html = await buildExportHtmlDocument(note, failedResources, warnings)
     const name = sanitizeFileName(note.title, t('common.untitledNote'))
-    const desktopResult = await exportDesktopPdf(html, name)
-    if (desktopResult?.canceled) return { ok: false, mode: 'canceled' }
-    if (desktopResult?.ok) return { ok: true, mode: 'desktop', path: desktopResult.path, failedResources, warnings }
-    if (desktopResult)
-      console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', desktopResult.error)
+    const saved = await exportDesktopPdf(html, name)
+    if (saved?.canceled) return { ok: false, mode: 'canceled' }
+    if (saved?.ok) return { ok: true, mode: 'desktop', path: saved.path, failedResources, warnings }
+    if (saved) console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', saved.error)
     const isSaved = await saveBlob(await renderHtmlToPdf(html, failedResources), `${name}.pdf`)
     return isSaved ? { ok: true, mode: 'web', failedResources, warnings } : { ok: false, mode: 'canceled' }
   } catch (error) {
@@ -137,7 +136,6 @@ function findLinks(article: Element, { offset, height }: PageSlice, factor: numb
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
 
-/** Positions of the elements within the slice. */
 function findBoxes(article: Element, elements: Iterable<Element>, { offset, height }: PageSlice): Box[] {
   const page = article.getBoundingClientRect()
   const start = page.top + offset

@@ -45,7 +45,7 @@ export function buildPdf(pages: readonly PdfPage[], title: string): Blob {
   /** Reserves an object number, so that others can refer to it before it is written. */
   const reserve = () => offsets.push(0) - 1
 
-  function writeObject(body: () => void, id = reserve()): number {
+  function addObject(body: () => void, id = reserve()): number {
     offsets[id] = length
     write(`${id} 0 obj\n`)
     body()
@@ -73,32 +73,28 @@ export function buildPdf(pages: readonly PdfPage[], title: string): Blob {
       const { left, top } = picture
       const matrix = [picture.width * scale, 0, 0, picture.height * scale, toPdfX(left), toPdfY(top + picture.height)]
       return {
-        id: writeObject(() => writeStream(entries, bytes)),
+        id: addObject(() => writeStream(entries, bytes)),
         matrix: matrix.map((value) => value.toFixed(3)).join(' '),
       }
     })
     const drawing = images.map(({ id, matrix }) => `q ${matrix} cm /P${id} Do Q`).join('\n')
-    const content = writeObject(() => writeStream('', drawing))
+    const content = addObject(() => writeStream('', drawing))
     const annotations = links.map(({ url, left, top, right, bottom }) => {
-      const rectangle = [toPdfX(left), toPdfY(bottom), toPdfX(right), toPdfY(top)]
-        .map((value) => value.toFixed(2))
-        .join(' ')
+      const rect = [toPdfX(left), toPdfY(bottom), toPdfX(right), toPdfY(top)].map((value) => value.toFixed(2)).join(' ')
       const target = `/A << /S /URI /URI (${url.replace(/[\\()]/g, '\\$&')}) >>`
-      return writeObject(() =>
-        write(`<< /Type /Annot /Subtype /Link /Rect [${rectangle}] /Border [0 0 0] ${target} >>`),
-      )
+      return addObject(() => write(`<< /Type /Annot /Subtype /Link /Rect [${rect}] /Border [0 0 0] ${target} >>`))
     })
     const imageResources = images.map(({ id }) => `/P${id} ${id} 0 R`).join(' ')
-    return writeObject(() =>
+    return addObject(() =>
       write(
         `<< /Type /Page /Parent ${pageListId} 0 R /MediaBox [0 0 ${pageSize.width.toFixed(2)} ${pageSize.height.toFixed(2)}] ` +
           `/Resources << /XObject << ${imageResources} >> >> /Contents ${content} 0 R /Annots [${listReferences(annotations)}] >>`,
       ),
     )
   })
-  writeObject(() => write(`<< /Type /Pages /Count ${pages.length} /Kids [${listReferences(pageIds)}] >>`), pageListId)
-  const catalogId = writeObject(() => write(`<< /Type /Catalog /Pages ${pageListId} 0 R >>`))
-  const infoId = writeObject(() => write(`<< /Title ${encodeText(title)} /Producer (sorna-note) >>`))
+  addObject(() => write(`<< /Type /Pages /Count ${pages.length} /Kids [${listReferences(pageIds)}] >>`), pageListId)
+  const catalogId = addObject(() => write(`<< /Type /Catalog /Pages ${pageListId} 0 R >>`))
+  const infoId = addObject(() => write(`<< /Title ${encodeText(title)} /Producer (sorna-note) >>`))
   const xrefOffset = length
   const entries = offsets.slice(1).map((offset) => `${String(offset).padStart(10, '0')} 00000 n \n`)
   write(`xref\n0 ${offsets.length}\n0000000000 65535 f \n${entries.join('')}`)

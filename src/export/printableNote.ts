@@ -12,7 +12,7 @@ import { findSidewaysPictures, frameSidewaysPicture } from '@/content/sidewaysPi
 import { showTaskBoxes } from '@/content/taskBoxes'
 import { renderLatex } from '@/content/typesetter'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
-import { splitAtSpaces } from '@/lib/splitAtSpaces'
+import { toWords } from '@/lib/splitAtSpaces'
 import { createImageStats, type ExportImageStats } from './archiveMetadata'
 import { inlineRemoteImages } from './assets'
 import { formulaStyles } from './fonts'
@@ -40,13 +40,13 @@ type Renderer = (body: HTMLElement) => void | Promise<void>
 const maxDiagramHeight = 960
 
 const sanitizeOptions = {
-  ADD_TAGS: splitAtSpaces('img figure figcaption input'),
-  ADD_ATTR: splitAtSpaces(`
+  ADD_TAGS: toWords('img figure figcaption input'),
+  ADD_ATTR: toWords(`
     src alt title width height style class align data-align data-type data-checked checked disabled colspan rowspan
     colwidth data-colwidth span
   `),
   // Style sheets would apply to the whole page.
-  FORBID_TAGS: splitAtSpaces('style form button textarea select'),
+  FORBID_TAGS: toWords('style form button textarea select'),
 }
 
 /** Renders node kinds without text. null if there is nothing to do, or `renderPrintableNote` does it later. */
@@ -127,7 +127,6 @@ function numberFootnotes(body: HTMLElement): void {
   }
 }
 
-/** Converts quotes with a callout header, as rich text stores them, to callouts. */
 function convertCallout(quote: HTMLElement): void {
   const title = quote.querySelector(':scope > p:first-child')
   const header = parseCalloutHeader(title?.textContent ?? '')

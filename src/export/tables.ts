@@ -2,7 +2,7 @@
 
 const widthAttributes = ['data-colwidth', 'colwidth', 'width']
 const widthStyles = ['width', 'min-width', 'max-width']
-const wrapStyles = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
+const wrap = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
 
 /** In pixels. All NaN if no column has a width. */
 export function estimateColumnWidths(table: HTMLTableElement): number[] {
@@ -10,14 +10,13 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
   function addSample(column: number, width: number | undefined): void {
     if (width && Number.isFinite(width) && width > 0) samples[column]?.push(width)
   }
-  let columnIndex = 0
-  for (const column of findColumnElements(table)) {
+  let index = 0
+  for (const column of findColumns(table)) {
     const span = parseSpanCount(column.getAttribute('span'))
     // Columns without a width only have a `min-width` from the editor.
     const isSet = column.style.width || !column.style.minWidth
-    for (let next = columnIndex; next < columnIndex + span; next += 1)
-      addSample(next, isSet ? readWidth(column) : undefined)
-    columnIndex += span
+    for (let next = index; next < index + span; next += 1) addSample(next, isSet ? readWidth(column) : undefined)
+    index += span
   }
   for (const row of table.rows) {
     let start = 0
@@ -45,7 +44,6 @@ function parseWidthNumbers(text: string | null): number[] {
   return (text?.match(/\d+(?:\.\d+)?/g) ?? []).map(Number).filter((value) => Number.isFinite(value) && value > 0)
 }
 
-/** The width from an attribute or a style. */
 function readWidth(element: HTMLElement): number | undefined {
   const candidates = [
     ...widthAttributes.map((name) => element.getAttribute(name)),
@@ -54,15 +52,12 @@ function readWidth(element: HTMLElement): number | undefined {
   return candidates.map(parseWidthNumbers).find((numbers) => numbers.length > 0)?.[0]
 }
 
-function findColumnElements(table: HTMLTableElement): HTMLElement[] {
+function findColumns(table: HTMLTableElement): HTMLElement[] {
   return [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')]
 }
 
 function countTableColumns(table: HTMLTableElement): number {
-  const declared = findColumnElements(table).reduce(
-    (sum, column) => sum + parseSpanCount(column.getAttribute('span')),
-    0,
-  )
+  const declared = findColumns(table).reduce((sum, column) => sum + parseSpanCount(column.getAttribute('span')), 0)
   const rows = [...table.rows].map(({ cells }) =>
     [...cells].reduce((sum, cell) => sum + parseSpanCount(cell.getAttribute('colspan')), 0),
   )
@@ -90,31 +85,31 @@ function normalizeExportTable(table: HTMLTableElement): void {
   const widths = estimateColumnWidths(table)
   setColumnWidths(table, widths.every(Number.isNaN) ? [] : columnPercentages(widths))
   stripTableWidthAttributes(table)
-  setImportantStyles(table, {
+  forceStyles(table, {
     width: '100%',
     'max-width': '100%',
     'min-width': '0',
     'table-layout': 'fixed',
-    ...wrapStyles,
+    ...wrap,
   })
   table.dataset.exportTableNormalized = 'true'
   for (const cell of table.querySelectorAll<HTMLElement>('th, td')) {
     stripTableWidthAttributes(cell)
-    setImportantStyles(cell, {
+    forceStyles(cell, {
       width: 'auto',
       'min-width': '0',
       'max-width': 'none',
       'white-space': 'normal',
-      ...wrapStyles,
+      ...wrap,
     })
     for (const element of cell.querySelectorAll<HTMLElement>('[style], [width], [colwidth], [data-colwidth]')) {
       if (element.closest('table') !== table || element.closest('.katex')) continue
       const isMedia = /^(?:img|video|svg|canvas)$/i.test(element.nodeName)
       if (!isMedia) stripTableWidthAttributes(element)
-      setImportantStyles(element, {
+      forceStyles(element, {
         'max-width': '100%',
         'min-width': '0',
-        ...(isMedia ? { height: 'auto' } : wrapStyles),
+        ...(isMedia ? { height: 'auto' } : wrap),
       })
     }
   }
@@ -125,7 +120,7 @@ export function setColumnWidths(table: HTMLTableElement, percentages: readonly n
   const group = table.ownerDocument.createElement('colgroup')
   for (const percentage of percentages) {
     const column = table.ownerDocument.createElement('col')
-    setImportantStyles(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
+    forceStyles(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
     group.append(column)
   }
   const first = [...table.children].find(({ nodeName }) => nodeName !== 'CAPTION')
@@ -137,8 +132,7 @@ function stripTableWidthAttributes(element: HTMLElement): void {
   for (const name of widthStyles) element.style.removeProperty(name)
 }
 
-/** Sets styles as `!important`, to override those of the note. */
-export function setImportantStyles(element: HTMLElement, styles: Record<string, string>): void {
+export function forceStyles(element: HTMLElement, styles: Record<string, string>): void {
   for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value, 'important')
 }
 

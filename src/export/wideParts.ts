@@ -1,16 +1,14 @@
 import { t } from '@/i18n'
 import { amountPattern } from '@/lib/amountPattern'
 import { breakFormula } from './formulaLines'
-import { columnPercentages, setColumnWidths, setImportantStyles } from './tables'
+import { columnPercentages, forceStyles, setColumnWidths } from './tables'
 import './texts'
-
-/* Reduces the font size of tables and formulas that are wider than the page. */
 
 /** In pixels, almost 6 points on paper. Below this size, words break instead. */
 const minTableFontSize = 8
 const minFormulaScale = 0.6
 /** Below these sizes, the user gets a warning: pixels for tables, a factor for formulas. */
-const warningSizes = { tableFont: 6, formulaScale: 0.4 }
+const tinySizes = { tableFont: 6, formulaScale: 0.4 }
 /** Longer words, such as URLs, may break. */
 const maxWordLength = 24
 const longWord = new RegExp(`\\S{${maxWordLength}}(?=\\S)`, 'g')
@@ -37,8 +35,7 @@ export function fitWideParts(body: HTMLElement): string[] {
   for (const formula of formulas) fitFormula(formula)
   const isTooSmall = (size: number) => (element: HTMLElement) => Number.parseFloat(element.style.fontSize) < size
   const count =
-    tables.filter(isTooSmall(warningSizes.tableFont)).length +
-    formulas.filter(isTooSmall(warningSizes.formulaScale)).length
+    tables.filter(isTooSmall(tinySizes.tableFont)).length + formulas.filter(isTooSmall(tinySizes.formulaScale)).length
   return count > 0 ? [t('noteImage.hardToRead', { count })] : []
 }
 
@@ -61,7 +58,7 @@ function fitTable(table: HTMLTableElement): void {
   const measuringCopy = createMeasuringCopy(table)
   preventBreaksInAmounts(measuringCopy.table, breakableAmount)
   let minWidths = measuringCopy.measure('1px')
-  let preferredWidths = presetWidths.length === minWidths.length ? presetWidths : measuringCopy.measure('max-content')
+  let widths = presetWidths.length === minWidths.length ? presetWidths : measuringCopy.measure('max-content')
   let protectedAmounts = breakableAmount
   if (sum(minWidths) > available) {
     let fontSize = Number.parseFloat(getComputedStyle(table).fontSize)
@@ -77,10 +74,10 @@ function fitTable(table: HTMLTableElement): void {
     }
     shrinkTo(minTableFontSize)
     if (sum(minWidths) > available) {
-      preferredWidths = minWidths
+      widths = minWidths
       protectedAmounts = anyAmount
       preventBreaksInAmounts(measuringCopy.table, protectedAmounts)
-      measuringCopy.breakWords(preferredWidths.map((width) => Math.min(width / fontSize, minBrokenColumnWidth)))
+      measuringCopy.breakWords(widths.map((width) => Math.min(width / fontSize, minBrokenColumnWidth)))
       minWidths = measuringCopy.measure('1px')
       shrinkTo(0)
     }
@@ -88,12 +85,12 @@ function fitTable(table: HTMLTableElement): void {
   }
   measuringCopy.table.remove()
   preventBreaksInAmounts(table, protectedAmounts)
-  setColumnWidths(table, columnPercentages(distributeWidth(available, minWidths, preferredWidths)))
+  setColumnWidths(table, columnPercentages(distributeWidth(available, minWidths, widths)))
 }
 
 const sum = (widths: readonly number[]) => widths.reduce((total, width) => total + width, 0)
 
-/** Distributes `available` in proportion to `preferredWidths`. Each column gets at least its minimum width. */
+/** Distributes `available` in proportion to the preferred widths. Each column gets at least its minimum width. */
 export function distributeWidth(
   available: number,
   minWidths: readonly number[],
@@ -135,7 +132,7 @@ function createMeasuringCopy(original: HTMLTableElement): MeasuringCopy {
     .map((element) => measureGraphic(element))
   for (const [index, graphic] of table.querySelectorAll(graphicSelector).entries()) {
     const placeholder = table.ownerDocument.createElement('span')
-    setImportantStyles(placeholder, { display: 'inline-block', width: `${widths[index]}px` })
+    forceStyles(placeholder, { display: 'inline-block', width: `${widths[index]}px` })
     graphic.replaceWith(placeholder)
   }
   for (const text of findTextNodes(table)) {
@@ -146,26 +143,26 @@ function createMeasuringCopy(original: HTMLTableElement): MeasuringCopy {
   const measuringRow = table.createTBody().insertRow()
   const count = Math.max(...[...original.rows].map(({ cells }) => sum([...cells].map(({ colSpan }) => colSpan))))
   for (let column = 0; column < count; column += 1) {
-    setImportantStyles(measuringRow.insertCell(), { padding: '0', border: '0', 'min-width': '0' })
+    forceStyles(measuringRow.insertCell(), { padding: '0', border: '0', 'min-width': '0' })
   }
   const setWrapStyles = (styles: Record<string, string>) => {
-    setImportantStyles(table, styles)
-    for (const element of table.querySelectorAll<HTMLElement>('[style]')) setImportantStyles(element, styles)
+    forceStyles(table, styles)
+    for (const element of table.querySelectorAll<HTMLElement>('[style]')) forceStyles(element, styles)
   }
-  setImportantStyles(table, { position: 'absolute', visibility: 'hidden', 'max-width': 'none' })
-  for (const one of [table, ...table.querySelectorAll('table')]) setImportantStyles(one, { 'table-layout': 'auto' })
+  forceStyles(table, { position: 'absolute', visibility: 'hidden', 'max-width': 'none' })
+  for (const one of [table, ...table.querySelectorAll('table')]) forceStyles(one, { 'table-layout': 'auto' })
   setWrapStyles(keepWordsWhole)
   original.before(table)
   return {
     table,
     measure(width) {
-      setImportantStyles(table, { width })
+      forceStyles(table, { width })
       return [...measuringRow.cells].map((cell) => cell.getBoundingClientRect().width + columnTolerance)
     },
     breakWords(minWidths) {
       setWrapStyles(breakWordsAnywhere)
       for (const [index, cell] of [...measuringRow.cells].entries())
-        setImportantStyles(cell, { 'min-width': `${minWidths[index]}em` })
+        forceStyles(cell, { 'min-width': `${minWidths[index]}em` })
     },
   }
 }
@@ -199,7 +196,7 @@ const measureFormulaParts = (formula: HTMLElement) =>
 
 function setTableFontSize(table: HTMLTableElement, size: number): void {
   table.classList.add('wide-table')
-  setImportantStyles(table, { 'font-size': `${Math.floor(size * 100) / 100}px` })
+  forceStyles(table, { 'font-size': `${Math.floor(size * 100) / 100}px` })
 }
 
 function preventBreaksInAmounts(table: HTMLTableElement, amountKind: RegExp): void {
@@ -243,10 +240,10 @@ function fitFormula(formula: HTMLElement): void {
   if (display && !isShrunk) {
     breakFormula(display)
     for (const line of display.querySelectorAll<HTMLElement>('.katex-html'))
-      setImportantStyles(line, { padding: `0 ${tagWidth}px` })
+      forceStyles(line, { padding: `0 ${tagWidth}px` })
   }
   const scale = available / (isShrunk ? fullWidth : Math.max(...parts) + 2 * tagWidth)
-  if (scale < 1) setImportantStyles(formula, { 'font-size': `${Math.floor(scale * 990) / 1000}em` })
+  if (scale < 1) forceStyles(formula, { 'font-size': `${Math.floor(scale * 990) / 1000}em` })
 }
 
 function availableWidth(formula: HTMLElement): number {

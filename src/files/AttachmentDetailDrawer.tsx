@@ -25,7 +25,6 @@ import { AttachmentPreview } from './preview/AttachmentPreview'
 import './texts'
 
 interface AttachmentDetailDrawerProps {
-  /** The file to show. The drawer is closed without one. */
   attachmentId: string | null | undefined
   onClose(): void
   /** Opens a note that uses the file. Without this, the notes are listed without links. */
@@ -38,7 +37,6 @@ interface AttachmentDetailDrawerProps {
   renderPreview?(file: FileDetails, isExpanded: boolean): ReactNode
 }
 
-/** The details of a file: preview, links and the notes that use it. */
 export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
   const { attachmentId, onClose, canDelete = false, onAfterDelete } = props
   const { t } = useTranslation()

@@ -5,10 +5,7 @@ import { t } from '@/i18n'
 import { hasMediaStore, isNativeApp, maxPhoneFile } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 
-/**
- * Saves a generated file in the way that works on this platform. Returns false if the user cancelled the system's save
- * dialog.
- */
+/** Saves a generated file in the platform's way. Returns false if the user cancelled the save dialog. */
 export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   const name = filename || 'export.bin'
   const isPhoneShell = isNativeApp()

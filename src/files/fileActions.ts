@@ -36,12 +36,10 @@ function describeUses({ references = [], otherUses = [], hasHiddenUses }: FileDe
       t(use.kind === 'task' ? 'files.useOfTask' : 'files.useOfMoment', { title: shorten(titleOfUse(use)) }),
     ),
   ]
-  const listedUses = uses.slice(0, maxNamedUses)
-  if (uses.length > listedUses.length) listedUses.push(t('files.moreUses', { count: uses.length - listedUses.length }))
-  if (hasHiddenUses) listedUses.push(t('files.hiddenUses'))
-  return listedUses.length > 0
-    ? t('files.usedBy', { uses: new Intl.ListFormat(resolvedLanguage()).format(listedUses) })
-    : ''
+  const listed = uses.slice(0, maxNamedUses)
+  if (uses.length > listed.length) listed.push(t('files.moreUses', { count: uses.length - listed.length }))
+  if (hasHiddenUses) listed.push(t('files.hiddenUses'))
+  return listed.length > 0 ? t('files.usedBy', { uses: new Intl.ListFormat(resolvedLanguage()).format(listed) }) : ''
 }
 
 export function titleOfUse({ kind, text }: NonNullable<FileDetails['otherUses']>[number]): string {

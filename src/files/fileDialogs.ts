@@ -15,7 +15,6 @@ type Host = (request: FileRequest) => void
 
 let host: Host | null = null
 
-/** Registers the host that shows the dialogs. Returns a function to unregister it. */
 export function registerFileDialogHost(next: Host): () => void {
   host = next
   return () => {

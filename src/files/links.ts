@@ -20,7 +20,6 @@ export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: s
   return url
 }
 
-/** Returns a link to a file that isn't an image, for use in other programs. */
 export function buildFileLinkText(format: ImageLinkFormat, url: string, filename: string): string {
   const name = filename.trim() || url
   if (format === 'markdown') return markdownLink(name, url)

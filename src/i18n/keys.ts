@@ -6,15 +6,13 @@ export interface TextSources {
   shell: typeof en
 }
 
-type UnionToIntersection<T> = (T extends unknown ? (source: T) => void : never) extends (
-  source: infer Intersection,
-) => void
+type IntersectionOf<T> = (T extends unknown ? (source: T) => void : never) extends (source: infer Intersection) => void
   ? Intersection
   : never
 
 declare module 'i18next' {
   interface CustomTypeOptions {
-    resources: { translation: UnionToIntersection<TextSources[keyof TextSources]> }
+    resources: { translation: IntersectionOf<TextSources[keyof TextSources]> }
     nsSeparator: false
   }
 }

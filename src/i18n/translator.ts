@@ -1,9 +1,7 @@
 import type { TOptions } from 'i18next'
 import { type Language, languages, type TextTree, texts } from './texts'
 
-/*
- * A small replacement for i18next, which would add a fifteenth to the first load. Our languages need one plural rule.
- */
+/* Replaces i18next, which would add a fifteenth to the first load. Our languages need one plural rule. */
 
 export type Translator = ReturnType<typeof createTranslator>
 
@@ -66,17 +64,11 @@ function lookUpText(path: readonly string[], tree: TextTree | undefined): string
   return typeof found === 'string' ? found : undefined
 }
 
-/**
- * Replaces all placeholders in one pass, since values may contain braces. `{{files|file|files}}` becomes "1 file" or
- * "2 files".
- */
+/** Replaces all in one pass, since values may contain braces. `{{files|file|files}}` becomes "1 file" or "2 files". */
 function interpolate(text: string, values: TOptions): string {
-  return text.replace(
-    /{{(\w+)(?:\|([^|}]+)\|([^|}]+))?}}/g,
-    (placeholder, name: string, one?: string, several?: string) => {
-      if (!(name in values)) return placeholder
-      const value = String(values[name] ?? '')
-      return one ? `${value} ${value === '1' ? one : several}` : value
-    },
-  )
+  return text.replace(/{{(\w+)(?:\|([^|}]+)\|([^|}]+))?}}/g, (match, name: string, one?: string, several?: string) => {
+    if (!(name in values)) return match
+    const value = String(values[name] ?? '')
+    return one ? `${value} ${value === '1' ? one : several}` : value
+  })
 }

@@ -19,7 +19,7 @@ import {
   useImportProgress,
   useReloadNotes,
 } from './importPanelParts'
-import { comparePaths, describeImported } from './importRun'
+import { comparePaths, importSummary } from './importRun'
 import './texts'
 
 interface SelectableEntry {
@@ -36,7 +36,6 @@ interface FolderImportResult {
   storedPaths: string[]
 }
 
-/** Runs `scanFolder` and shows its result. `busyMessage`: the message until then. */
 type ReadFolder<T> = (busyMessage: string, scanFolder: () => T | Promise<T>) => void
 
 interface FolderImportProps<
@@ -61,11 +60,7 @@ interface FolderImportProps<
   emptyText: string
   importingText: string
   startText(count: number): string
-  /** `previousResult`: the result of the previous attempt. */
-  importEntries(
-    scan: Scan,
-    options: { rootName: string; onProgress: OnProgress; previousResult?: Outcome },
-  ): Promise<Outcome>
+  importEntries(scan: Scan, options: { rootName: string; onProgress: OnProgress; previous?: Outcome }): Promise<Outcome>
   reportOf(result: Outcome): readonly string[]
 }
 
@@ -143,7 +138,7 @@ export function FolderImport<
         },
     )
 
-  const startImport = async (currentScan: Scan) => {
+  const runImport = async (currentScan: Scan) => {
     showStatus('importing', importingText)
     setResult(null)
     setProgress(null)
@@ -155,11 +150,11 @@ export function FolderImport<
       const imported = await importEntries(currentScan, {
         rootName,
         onProgress: setProgress,
-        previousResult: result ?? undefined,
+        previous: result ?? undefined,
       })
       const { noteCount, errors } = imported
       setResult(imported)
-      if (errors.length === 0) finish('done', describeImported(imported))
+      if (errors.length === 0) finish('done', importSummary(imported))
       else {
         finish('failed', t('folderImport.notesImportedErrors', { noteCount, length: errors.length }))
         // A retry only sends what is missing.
@@ -232,11 +227,7 @@ export function FolderImport<
           <Button variant="outline" disabled={isBusy} onClick={reset}>
             {t('folderImport.again')}
           </Button>
-          <Button
-            busy={isBusy}
-            disabled={count === 0 || status === 'done'}
-            onClick={() => void startImport(currentScan)}
-          >
+          <Button busy={isBusy} disabled={count === 0 || status === 'done'} onClick={() => void runImport(currentScan)}>
             {isBusy ? t('folderImport.busy') : status === 'done' ? t('folderImport.finished') : startText(count)}
           </Button>
         </div>

@@ -19,7 +19,7 @@ interface MemoChoiceProps {
   notebookId: string
   onNotebookChange(id: string): void
   /** Label of the option that creates a new notebook. */
-  newNotebookLabel: string
+  newLabel: string
   disabled: boolean
   /** Buttons at the end of the first line. */
   actions: ReactNode
@@ -32,7 +32,7 @@ export function MemoChoice({
   onSelect,
   notebookId,
   onNotebookChange,
-  newNotebookLabel,
+  newLabel,
   disabled,
   actions,
 }: MemoChoiceProps) {
@@ -72,12 +72,7 @@ export function MemoChoice({
           selected: selected.has(key),
         })}
       />
-      <NotebookChoice
-        value={notebookId}
-        onChange={onNotebookChange}
-        newNotebookLabel={newNotebookLabel}
-        disabled={disabled}
-      />
+      <NotebookChoice value={notebookId} onChange={onNotebookChange} newLabel={newLabel} disabled={disabled} />
     </div>
   )
 }

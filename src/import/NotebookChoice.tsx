@@ -9,11 +9,11 @@ interface NotebookChoiceProps {
   value: string
   onChange(notebookId: string): void
   /** Label of the option that creates a new notebook. */
-  newNotebookLabel: string
+  newLabel: string
   disabled?: boolean
 }
 
-export function NotebookChoice({ value, onChange, newNotebookLabel, disabled }: NotebookChoiceProps) {
+export function NotebookChoice({ value, onChange, newLabel, disabled }: NotebookChoiceProps) {
   const { t } = useTranslation()
   const notebooks = useAppValue(({ notebooks }) => notebooks)
   return (
@@ -24,7 +24,7 @@ export function NotebookChoice({ value, onChange, newNotebookLabel, disabled }: 
         value={value}
         disabled={disabled}
         options={[
-          { value: '', label: newNotebookLabel },
+          { value: '', label: newLabel },
           ...notebooks.map(({ id, icon, name }) => ({
             value: id,
             label: <IconText text={icon ? `${icon} ${name}` : name} />,

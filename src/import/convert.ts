@@ -12,7 +12,7 @@ import { type ImportedLink, plainDocument } from './importRun'
 import type { VaultEntry } from './obsidian/scanVault'
 import {
   collectVaultReferences,
-  isMissingReference,
+  isMissing,
   listNoteLinks,
   resolveReference,
   rewriteVaultReferences,
@@ -119,7 +119,7 @@ export function convertRecord(
 }
 
 /** Converts a single note. Links without a label get the titles of their notes, which are stored already. */
-export async function convertSingleNote(...input: Parameters<typeof convertRecord>): Promise<ImportedText> {
+export async function convertNote(...input: Parameters<typeof convertRecord>): Promise<ImportedText> {
   const converted = convertRecord(...input)
   if (converted.contentFormat !== 'tiptap-json' || !hasUnnamedLinks(converted.content)) return converted
   const document = await withLinkTitles(JSON.parse(converted.content))
@@ -149,9 +149,7 @@ export function findReferencedFiles(
       })
     : collectVaultReferences(text, name, files)
   // Relative links of a saved page refer to its website, so they aren't reported.
-  const missing = references.filter(
-    (one) => isMissingReference(one) && !(isHtml(source) && one.syntax === 'html-asset'),
-  )
+  const missing = references.filter((one) => isMissing(one) && !(isHtml(source) && one.syntax === 'html-asset'))
   return {
     files: [...new Set(references.flatMap(({ resolution: { entry } }) => entry ?? []))],
     links: listNoteLinks(references),

@@ -3,10 +3,7 @@ import { parseNoteLink } from '@/content/noteLink'
 import { messageOf } from '@/lib/errors'
 import { vaultBaseName } from './obsidian/vaultPaths'
 
-/*
- * Links to headings of other imported notes (`Other.md#chapter`). Headings get block ids when their note is stored, so
- * links contain the encoded heading until all notes are stored.
- */
+/* Headings get block ids when their note is stored: until then, links like `Other.md#chapter` contain the heading. */
 
 const encodedHeadingLink = /note:[\da-f-]{36}#blk:heading-[\w-]+/gi
 const maxHeadingLength = 300
@@ -75,14 +72,13 @@ async function ensureBlockId(noteId: string, heading: Heading): Promise<boolean>
 
 /** Compares letters and digits only, since programs write anchors differently. `-2` means the third equal heading. */
 function findHeading(headings: readonly Heading[], name: string): Heading | undefined {
-  const findByText = (text: string) =>
-    headings.filter(({ plainText }) => normalizeHeading(plainText) === normalizeHeading(text))
+  const findByText = (text: string) => headings.filter(({ plainText }) => normalize(plainText) === normalize(text))
   const last = name.split('#').at(-1) ?? ''
   const [, base = '', number = ''] = /^(.+)-(\d+)$/.exec(last) ?? []
   return findByText(last)[0] ?? findByText(base)[Number(number)]
 }
 
-const normalizeHeading = (text: string) =>
+const normalize = (text: string) =>
   text
     .normalize('NFKC')
     .toLowerCase()

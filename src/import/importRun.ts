@@ -38,8 +38,8 @@ export interface PositionedNote {
   place: number
 }
 
-const maxLengthWithFullText = 10_000_000
-const maxPlainTextLength = 1_000_000
+const maxFullTextLength = 10_000_000
+const plainTextLimit = 1_000_000
 /** Notes without files that are sent in one request. */
 const maxBatchSize = 20
 const maxRequests = 3
@@ -55,10 +55,7 @@ export interface ImportedLink {
   originalTarget: string
 }
 
-/**
- * Assigns ids to notes before they are stored, so that they can link to one another. A retry uses the same ids.
- * `target`: notebook and workspace of the import.
- */
+/** Assigns ids to notes before they are stored, so that they can link to one another. A retry uses the same ids. */
 export function reserveNoteIds(target: readonly unknown[], notes: readonly { path: string; size: number }[]) {
   const ids = new Map<string, string>()
   const keys = notes.map(({ path, size }) => {
@@ -83,9 +80,8 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
       stored.set(path, { created, links })
     },
     /**
-     * Call once all notes are stored. Adds titles to links without a label and resolves links to headings. Links to
-     * notes that are neither stored nor `isExpected` (a retry may store them) get back their original target: these are
-     * returned, each with the path of the note that contains it.
+     * Call once all notes are stored. Links to notes that are missing and not `isExpected` get back their original
+     * target: these are returned, each with the path of the note that contains it.
      */
     async completeLinks(isExpected: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
       const unresolvedLinks: ImportedLink[] = []
@@ -114,7 +110,6 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
   }
 }
 
-/** Restores the original target of a link. */
 function restoreTarget(text: string, url: string, originalTarget: string): string {
   const target = encodeTarget(originalTarget)
   const links = findNoteLinkMarkup(text).filter(({ href }) => href.startsWith(url))
@@ -149,10 +144,7 @@ export async function changeStoredText(
 
 /** Shortened for very long notes, since the size of a request is limited. Search then only finds their beginning. */
 const limitedPlainText = (content: string) =>
-  richTextToPlainText(JSON.parse(content)).slice(
-    0,
-    content.length > maxLengthWithFullText ? maxPlainTextLength : undefined,
-  )
+  richTextToPlainText(JSON.parse(content)).slice(0, content.length > maxFullTextLength ? plainTextLimit : undefined)
 
 /** By default, notes go to their own folders in the current workspace. */
 interface NoteTarget {
@@ -210,19 +202,17 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     const sent = notes.map(({ note, place: position }) => ({
       ...note,
       // See `limitedPlainText`.
-      ...(note.content.length > maxLengthWithFullText && {
-        contentText: note.contentText.slice(0, maxPlainTextLength),
+      ...(note.content.length > maxFullTextLength && {
+        contentText: note.contentText.slice(0, plainTextLimit),
       }),
       id: note.id ?? takeId(note),
       ...(firstSortOrder !== undefined && { sortOrder: firstSortOrder + position }),
     }))
-    const reservedCount = firstSortOrder === undefined ? total : undefined
-    const answer = await api
-      .importNotes(sent, notebookId, undefined, workspaceId, reservedCount)
-      .catch((error: unknown) => {
-        for (const [index, note] of sent.entries()) if (!notes[index]?.note.id) rememberId(note, note.id)
-        throw error
-      })
+    const reserved = firstSortOrder === undefined ? total : undefined
+    const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, reserved).catch((error: unknown) => {
+      for (const [index, note] of sent.entries()) if (!notes[index]?.note.id) rememberId(note, note.id)
+      throw error
+    })
     if (!answer.success || answer.notes.length < notes.length) throw new Error(t('importRun.notStored'))
     const order = answer.notes[0]?.sortOrder
     if (order !== undefined && first) firstSortOrder ??= order - first.place
@@ -244,14 +234,10 @@ interface NoteWithFiles<T> {
   sent: T
   files: readonly VaultEntry[]
   text: string
-  /** Converts the text. `urls`: URLs of its files by path. */
   convertText(text: string, addresses: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
 }
 
-/**
- * Sends notes while the page reads further files. Notes without files are sent in batches, others one by one with their
- * files. A rejected note or file doesn't affect the others.
- */
+/** Sends notes while the page reads further files, in batches or with files. A rejected one doesn't affect others. */
 export function createNoteSender<T extends PositionedNote>(
   store: (notes: readonly T[]) => Promise<CreatedNote[]>,
   { onStored, onFailed, onIncomplete, onUploading }: SenderEvents<T>,
@@ -271,7 +257,6 @@ export function createNoteSender<T extends PositionedNote>(
     }
   }
 
-  /** Stores the note, uploads its files to it, then adds their URLs to its text. */
   async function sendNoteWithFiles({ sent, files, text, convertText }: NoteWithFiles<T>): Promise<void> {
     try {
       const [created] = await store([sent])
@@ -374,7 +359,6 @@ async function replaceStoredImages(text: string, { id }: CreatedNote): Promise<s
   return urls.length === pictures.length ? replacePictureData(text, (_, index) => urls[index]) : text
 }
 
-/** Rich text with a paragraph for each line. */
 export function plainDocument(text: string): string {
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   const content = lines.map((line) => ({ type: 'paragraph', content: [{ type: 'text', text: line }] }))
@@ -396,13 +380,7 @@ export function safeUploadFileName(name: string): string {
   return plain.replace(/[\u0000-\u001f\u007f<>:"|?*]+/g, '_') || 'file'
 }
 
-export function describeImported({
-  noteCount,
-  attachmentCount,
-}: {
-  noteCount: number
-  attachmentCount: number
-}): string {
+export function importSummary({ noteCount, attachmentCount }: { noteCount: number; attachmentCount: number }): string {
   return t('importRun.notesImportedFiles', { noteCount, attachmentCount })
 }
 

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
-import { convertSingleNote, readFrontMatter } from './convert'
+import { convertNote, readFrontMatter } from './convert'
 import { listMissingFiles } from './missingFiles'
 import { removeExtension } from './records'
 import './texts'
@@ -26,11 +26,7 @@ export async function importMarkdownAsNote({
   const source = /\.(?:md|markdown)$/i.test(file.name) ? 'md' : 'txt'
   const frontMatter = source === 'md' ? readFrontMatter(text) : undefined
   const heading = frontMatter && /^[ \t]*#[ \t]+(\S.*)$/m.exec(frontMatter.body)?.[1]?.trim()
-  const { content, contentText, contentFormat } = await convertSingleNote(
-    { source, name: file.name },
-    text,
-    'tiptap-json',
-  )
+  const { content, contentText, contentFormat } = await convertNote({ source, name: file.name }, text, 'tiptap-json')
   const answer = await api.importNotes(
     [
       {

@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import { buildAttachmentIndex, collectVaultReferences, isMissingReference } from './obsidian/vaultLinks'
+import { buildAttachmentIndex, collectVaultReferences, isMissing } from './obsidian/vaultLinks'
 import { vaultBaseName, vaultExtension, vaultKindOf } from './obsidian/vaultPaths'
 import './texts'
 
@@ -11,7 +11,7 @@ const pathWithFolder = /^<?(?:\.{1,2}\/)*[^./]+\//
 /** Names of the local files that a text refers to. They are missing if only the text was imported. */
 export function listMissingFiles(text: string, name: string): string[] {
   const missing = collectVaultReferences(text, name, buildAttachmentIndex([]))
-    .filter(isMissingReference)
+    .filter(isMissing)
     .filter(({ syntax, rawTarget }) => syntax !== 'markdown-link' || pathWithFolder.test(rawTarget))
     // Absolute paths are URLs of a server, perhaps this one.
     .filter(({ rawTarget }) => !/^<?\//.test(rawTarget))

@@ -22,7 +22,6 @@ export interface ImportFileRecord {
   __sornaRoundTripPackage?: File
 }
 
-/** `metadata.json` of an exported archive. */
 export interface ExportMetadata {
   version: string
   app: string

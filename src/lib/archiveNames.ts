@@ -15,24 +15,20 @@ const codePage850 =
 const westernLetters =
   /(?<![^\0-\x7f])(?:[ÄÅÉÆÖÜØÑÃÕÁÂÀ]|[üéâäàåçêëèïîìæôöòûùÿøáíóúñ]?[üéâäàåçêëèïîìæôöòûùÿøáíóúñßãõªº](?![A-Z]))(?![^\0-\x7f])/g
 
-/**
- * Decodes archive names without an encoding flag: UTF-8, GB 18030 or code page 850. All names are judged together,
- * since a short GB 18030 name may be valid UTF-8 by chance.
- */
+/** Names are judged together, since a short GB 18030 name may be valid UTF-8 by chance. Also knows code page 850. */
 export function createArchiveNameDecoder(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
-  const nonUtf8Names: string[] = []
+  const nonUtf8: string[] = []
   let utf8Count = 0
   let suspiciousCount = 0
   for (const name of names) {
     const text = decodeUtf8(name)
-    if (text === undefined) nonUtf8Names.push(decodeCodePage850(name))
+    if (text === undefined) nonUtf8.push(decodeCodePage850(name))
     else if (/[\u0800-\uffff]/.test(text)) utf8Count += 1
     else if (!singleAlphabet.test(text) || looseAccent.test(text)) suspiciousCount += 1
   }
-  const isWestern =
-    nonUtf8Names.length > 0 && nonUtf8Names.every((name) => !/[^\0-\x7f]/.test(name.replace(westernLetters, '')))
+  const isWestern = nonUtf8.length > 0 && nonUtf8.every((name) => !/[^\0-\x7f]/.test(name.replace(westernLetters, '')))
   if (isWestern) return (name) => decodeUtf8(name) ?? decodeCodePage850(name)
-  const isChinese = nonUtf8Names.length > utf8Count || (utf8Count === 0 && suspiciousCount > 0)
+  const isChinese = nonUtf8.length > utf8Count || (utf8Count === 0 && suspiciousCount > 0)
   return (name) => (isChinese ? undefined : decodeUtf8(name)) ?? new TextDecoder('gb18030').decode(name)
 }
 

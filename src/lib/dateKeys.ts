@@ -1,7 +1,4 @@
-/*
- * A date key is a local day as text: "2024-05-06". Keys sort as text. Calculations use noon, so that daylight saving
- * time never leads to a neighbouring day.
- */
+/* A date key is a local day: "2024-05-06". Calculations use noon, because of daylight saving time. */
 
 const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/
 
@@ -60,7 +57,6 @@ export function addMonthsToDateKey(key: string, months: number): string {
   return toDateKey(createNoonDate(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), daysInMonth)))
 }
 
-/** Calendar days between two keys. */
 export function daysBetween(from: string, to: string): number {
   return Math.round((parseLocalDateKey(to).getTime() - parseLocalDateKey(from).getTime()) / 86_400_000)
 }

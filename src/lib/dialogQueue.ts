@@ -7,10 +7,7 @@ export interface QueuedDialog<Question, Answer> {
   answer(answer: Answer): void
 }
 
-/**
- * Lets code without a component ask the user something. The component that subscribes shows one question at a time;
- * without one, questions wait.
- */
+/** Lets code without a component ask the user something. Questions wait until a component subscribes. */
 export function createDialogQueue<Question, Answer>() {
   let lastId = 0
   const queue = createObservableValue<readonly QueuedDialog<Question, Answer>[]>([])

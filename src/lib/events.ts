@@ -41,7 +41,6 @@ export interface SornaEvents {
   'sorna:notes-changed': { noteId: string } | undefined
   /** A Word document of the note has a new version. Only for scripts around the page. */
   'sorna:note-updated': { noteId: string }
-  /** Shows the note list and moves the focus there. */
   'sorna:focus-note-list': undefined
   'sorna:open-note-link': {
     noteId: string
@@ -131,7 +130,6 @@ export interface SornaEvents {
     node?: 'paragraph' | 'heading'
     level?: 1 | 2 | 3 | 4 | 5 | 6
   }
-  /** Opens the search of the editor that was focused last. */
   'sorna:open-search': undefined
   'sorna:editor-runtime-change': { noteId: string | null; decision: object }
   /** Each upload sends "start", then "success" or "error". */

@@ -1,5 +1,5 @@
 import { docxType } from './docxType'
-import { splitAtSpaces } from './splitAtSpaces'
+import { toWords } from './splitAtSpaces'
 
 /* Classifies files by name and MIME type. */
 
@@ -13,27 +13,23 @@ const languagesByType: Record<string, string> = {
   'application/javascript': 'javascript',
 }
 
-const videoExtensions = splitAtSpaces('mp4 webm ogg ogv m4v mov mkv avi')
-const audioExtensions = splitAtSpaces('mp3 wav ogg oga aac m4a flac')
-const textExtensions = splitAtSpaces(`
+const videoExtensions = toWords('mp4 webm ogg ogv m4v mov mkv avi')
+const audioExtensions = toWords('mp3 wav ogg oga aac m4a flac')
+const textExtensions = toWords(`
   txt md markdown json xml yaml yml toml ini conf log csv tsv js mjs cjs ts tsx jsx py java c h cpp cc cxx hpp cs go rs rb
   php swift kt kts sh bash zsh ps1 sql html htm css scss less dockerfile
 `)
 
-const textTypes = splitAtSpaces(
-  'application/json application/xml application/javascript application/x-yaml application/x-sh',
-)
+const textTypes = toWords('application/json application/xml application/javascript application/x-yaml application/x-sh')
 
 const playable = {
   video: {
-    types: splitAtSpaces('video/mp4 video/webm video/ogg'),
-    extensions: splitAtSpaces('mp4 webm ogg ogv m4v'),
+    types: toWords('video/mp4 video/webm video/ogg'),
+    extensions: toWords('mp4 webm ogg ogv m4v'),
   },
   audio: {
-    types: splitAtSpaces(
-      'audio/mpeg audio/mp3 audio/wav audio/x-wav audio/ogg audio/webm audio/aac audio/mp4 audio/flac',
-    ),
-    extensions: splitAtSpaces('mp3 wav ogg oga webm aac m4a flac'),
+    types: toWords('audio/mpeg audio/mp3 audio/wav audio/x-wav audio/ogg audio/webm audio/aac audio/mp4 audio/flac'),
+    extensions: toWords('mp3 wav ogg oga webm aac m4a flac'),
   },
 }
 
@@ -64,7 +60,7 @@ const languages: Record<string, string> = Object.fromEntries(
     dockerfile: 'dockerfile',
     markdown: 'md markdown',
     json: 'json',
-  }).flatMap(([language, extensions]) => splitAtSpaces(extensions).map((extension) => [extension, language])),
+  }).flatMap(([language, extensions]) => toWords(extensions).map((extension) => [extension, language])),
 )
 
 /** In lower case, without the dot. '' if there is none. */

@@ -1,4 +1,3 @@
-/** Accented Latin letters and combining accents. */
 const accentedPattern = /[^\0-\u00bf\u0250-\u02ff\u0370-\u1dff\u1f00-\uffff]/
 /** Cache: the plain letter of each accented one, by character code. 0: not computed yet. */
 const plainLetters = new Uint16Array(0x1f00)

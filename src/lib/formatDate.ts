@@ -1,10 +1,7 @@
 import { isDateKey, parseLocalDateKey } from './dateKeys'
 import { parseServerDate } from './serverTime'
 
-/*
- * All date formats of the interface, in its language. Use one of the first four; the others belong to the places named
- * beside them.
- */
+/* Use one of the first four formats; the others belong to the places named beside them. */
 
 /** A server timestamp, a date key (YYYY-MM-DD) or an instant. Invalid values are formatted as "". */
 export type DateInput = string | number | Date | null | undefined

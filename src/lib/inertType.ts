@@ -1,7 +1,4 @@
-/**
- * Whether a file of this type is safe to open on our origin: images, media, PDF and plain text. HTML and SVG could run
- * scripts with the reader's session.
- */
+/** Whether a file of this type is safe to open on our origin: HTML and SVG could run scripts with our session. */
 export function isInertType(mimeType: string): boolean {
   const type = mimeType.split(';')[0] ?? ''
   return /^(image|audio|video)\/(?!svg)|^(application\/pdf|text\/plain)$/.test(type) && !type.endsWith('xml')

@@ -1,4 +1,3 @@
-/** The longest subsequence of `pairs` whose second numbers increase. */
 export function longestIncreasingSubsequence<T extends readonly [number, number]>(pairs: readonly T[]): T[] {
   const ends: number[] = []
   const previous: (number | undefined)[] = []

@@ -3,10 +3,7 @@ import { mergeTexts } from './threeWayMerge'
 
 type Fields = Readonly<Record<string, unknown>>
 
-/*
- * Forms send all their fields, and some of these may have been loaded an hour ago. `base` holds the fields as they were
- * loaded, so that a save only changes what the user has changed.
- */
+/* Forms send all fields. `base` holds them as loaded, so that a save only changes what the user has changed. */
 
 /**
  * The fields that the user has changed since `base`; all fields if there is none. Texts and lists are merged with those
@@ -31,17 +28,15 @@ function mergeValue(base: unknown, own: unknown, stored: unknown): unknown {
 
 /** Merges two edited lists. If both changed an item, the user's wins. New items stay behind the item before them. */
 export function mergeLists<T>(base: readonly T[], own: readonly T[], stored: readonly T[]): T[] {
-  const [baseItems, ownItems, storedItems] = [mapByKey(base), mapByKey(own), mapByKey(stored)]
+  const [baseItems, ours, theirs] = [mapByKey(base), mapByKey(own), mapByKey(stored)]
   const merged = new Map<string, T>()
-  for (const [key, item] of storedItems) {
-    const ownItem = ownItems.get(key)
+  for (const [key, item] of theirs) {
+    const ownItem = ours.get(key)
     if (ownItem === undefined && baseItems.has(key)) continue
     merged.set(key, ownItem === undefined || isEqual(ownItem, baseItems.get(key)) ? item : ownItem)
   }
-  for (const [key, item] of ownItems) if (!baseItems.has(key) && !storedItems.has(key)) merged.set(key, item)
-  const order = mergeOrder([...baseItems.keys()], [...storedItems.keys()], [...ownItems.keys()], (key) =>
-    merged.has(key),
-  )
+  for (const [key, item] of ours) if (!baseItems.has(key) && !theirs.has(key)) merged.set(key, item)
+  const order = mergeOrder([...baseItems.keys()], [...theirs.keys()], [...ours.keys()], (key) => merged.has(key))
   return order.map((key) => merged.get(key) as T)
 }
 

@@ -2,10 +2,7 @@ import { ChangeSet } from '@codemirror/state'
 import { type TextChange, textChanges } from './textChanges'
 import { mergeTextPieces } from './threeWayMerge'
 
-/**
- * Changes that turn `shown`, the text on screen, into `incoming`, but keep what was typed since `base`. `sent`: earlier
- * texts of this editor, which `incoming` may contain.
- */
+/** Turns `shown` into `incoming`, but keeps text typed since `base`. `sent`: earlier texts, which it may contain. */
 export function mergeIncoming(base: string, shown: string, incoming: string, sent: readonly string[] = []): ChangeSet {
   if (shown === base || shown === incoming) return ChangeSet.of(textChanges(shown, incoming), shown.length)
   // A saved word may be the beginning of one that the user has typed on since.

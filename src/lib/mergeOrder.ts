@@ -8,9 +8,8 @@ interface Side {
 const listStart = '\0'
 
 /**
- * Merges two new orders of the list `base`. `isIncluded`: whether a name is in the result. `weightOf`: names with a low
- * weight count as moved rather than others. `anchorBy`: added and moved names stay behind the name before them, even if
- * the other side has moved it ("neighbours"), or at their position among the names that didn't move ("places").
+ * Merges two orders of `base`. Names with a low `weightOf` count as moved. `anchorBy`: added and moved names follow the
+ * name before them, even if it has moved ("neighbours"), or keep their position among the others ("places").
  */
 export function mergeOrder(
   base: readonly string[],
@@ -51,40 +50,32 @@ function findMoved(
   weightOf: (name: string) => number,
 ): Set<string> {
   const namesInBase = names.filter((name) => basePositions.has(name))
-  const getPosition = (name: string | undefined) => basePositions.get(name as string) as number
+  const rankOf = (name: string | undefined) => basePositions.get(name as string) as number
   const moved = new Set<string>()
-  if (namesInBase.every((name, index) => index === 0 || getPosition(namesInBase[index - 1]) < getPosition(name)))
-    return moved
-  // The heaviest increasing subsequence stays, all others were moved. `bestSubsequences` is a Fenwick tree with the
-  // heaviest subsequence for each position of its last name.
-  interface Subsequence {
+  if (namesInBase.every((name, index) => index === 0 || rankOf(namesInBase[index - 1]) < rankOf(name))) return moved
+  // The heaviest increasing subsequence stays, all others were moved. A Fenwick tree holds the heaviest one for each
+  // position of its last name.
+  interface Chain {
     weight: number
     last?: string
-    before?: Subsequence
+    before?: Chain
   }
-  const emptySubsequence: Subsequence = { weight: 0 }
-  const bestSubsequences: Subsequence[] = Array(basePositions.size + 1).fill(emptySubsequence)
-  let heaviest = emptySubsequence
+  const emptyChain: Chain = { weight: 0 }
+  const best: Chain[] = Array(basePositions.size + 1).fill(emptyChain)
+  let heaviest = emptyChain
   for (const name of namesInBase) {
-    let before = emptySubsequence
-    for (let treeIndex = getPosition(name); treeIndex > 0; treeIndex -= treeIndex & -treeIndex) {
-      if ((bestSubsequences[treeIndex] as Subsequence).weight > before.weight)
-        before = bestSubsequences[treeIndex] as Subsequence
+    let before = emptyChain
+    for (let node = rankOf(name); node > 0; node -= node & -node) {
+      if ((best[node] as Chain).weight > before.weight) before = best[node] as Chain
     }
-    const subsequence = { weight: before.weight + weightOf(name), last: name, before }
-    for (
-      let treeIndex = getPosition(name) + 1;
-      treeIndex < bestSubsequences.length;
-      treeIndex += treeIndex & -treeIndex
-    ) {
-      if (subsequence.weight > (bestSubsequences[treeIndex] as Subsequence).weight)
-        bestSubsequences[treeIndex] = subsequence
+    const chain = { weight: before.weight + weightOf(name), last: name, before }
+    for (let node = rankOf(name) + 1; node < best.length; node += node & -node) {
+      if (chain.weight > (best[node] as Chain).weight) best[node] = chain
     }
-    if (subsequence.weight > heaviest.weight) heaviest = subsequence
+    if (chain.weight > heaviest.weight) heaviest = chain
     moved.add(name)
   }
-  for (let subsequence: Subsequence | undefined = heaviest; subsequence?.last; subsequence = subsequence.before)
-    moved.delete(subsequence.last)
+  for (let chain: Chain | undefined = heaviest; chain?.last; chain = chain.before) moved.delete(chain.last)
   return moved
 }
 
@@ -113,7 +104,7 @@ function arrange(
 
   const followers = new Map<string, string[]>()
   /** For each name, the next one if both were moved together. Names that the other side put in between come first. */
-  const movedTogether = new Map<string, string>()
+  const follower = new Map<string, string>()
   for (const side of sides) {
     const otherSide = side === own ? other : own
     const inBase = side.moved.size > 0 ? base.filter((name) => side.positions.has(name)) : []
@@ -125,7 +116,7 @@ function arrange(
       if (!isKnown && !isIncluded(name)) continue
       if (findPlacingSide(name) === side) {
         const following = followers.get(previous)
-        if (isKnown && nextInBase.get(previousInBase) === name) movedTogether.set(previousInBase, name)
+        if (isKnown && nextInBase.get(previousInBase) === name) follower.set(previousInBase, name)
         else if (following) following.push(name)
         else followers.set(previous, [name])
       }
@@ -141,10 +132,7 @@ function arrange(
     const stack = [first]
     for (let name = stack.pop(); name !== undefined; name = stack.pop()) {
       if (name !== listStart && isIncluded(name)) order.push(name)
-      const following = [
-        ...(followers.get(name) ?? []),
-        ...(movedTogether.has(name) ? [movedTogether.get(name) as string] : []),
-      ]
+      const following = [...(followers.get(name) ?? []), ...(follower.has(name) ? [follower.get(name) as string] : [])]
       while (following.length > 0) stack.push(following.pop() as string)
     }
   }

@@ -17,7 +17,6 @@ interface TextPart {
   value: string
 }
 
-/** Splits a text into plain parts and data URLs of pictures. */
 export function splitDataImageText(text: string): TextPart[] {
   if (!/data:image\//i.test(text)) return [{ type: 'text', value: text }]
   return text

@@ -6,7 +6,6 @@ export interface ObservableValue<T> {
   get(): T
   /** Notifies subscribers if the value has changed. */
   set(next: T): void
-  /** Sets some fields of an object. */
   change(fields: Partial<T>): void
   subscribe(listener: () => void): () => void
 }

@@ -19,7 +19,6 @@ const maxUnstreamedSize = 2 ** 14
 export class ZipError extends Error {}
 
 interface ZipLimits {
-  /** Entries in the archive. */
   files?: number
   /** Bytes of one entry, and of all together, once unpacked. */
   entryBytes?: number
@@ -28,7 +27,6 @@ interface ZipLimits {
 
 interface PackedEntry {
   path: string
-  /** Offset of its local header. */
   headerOffset: number
   packedSize: number
   size: number
@@ -37,10 +35,7 @@ interface PackedEntry {
   checksum: number
 }
 
-/**
- * Lists the entries of an archive without unpacking them. The declared sizes are checked against the limits here, and
- * enforced when an entry is read: zip bombs are refused.
- */
+/** Lists the entries without unpacking them. Declared sizes are enforced on reading: zip bombs are refused. */
 export function readZipEntries(bytes: Uint8Array, limits: ZipLimits = {}): Map<string, ZipEntry> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const end = findEnd(view)
@@ -93,7 +88,6 @@ export function unpackEntry(
   return content
 }
 
-/** Stops as soon as the unpacked data exceeds `size`. */
 function inflateWithin(data: Uint8Array, size: number): Uint8Array {
   const content = new Uint8Array(size)
   // For small entries, the buffers of a stream cost more than the unpacking.

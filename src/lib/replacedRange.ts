@@ -11,13 +11,12 @@ export function replacedRange(before: string, after: string): { from: number; to
   while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from += 1
   if (from > 0 && isHighSurrogate(before.charCodeAt(from - 1))) from -= 1
   let end = 0
-  const maxLength = shorter - from
+  const max = shorter - from
   const getEndChunk = (text: string, size: number) => text.slice(text.length - end - size, text.length - end)
   for (const size of chunkSizes) {
-    while (end + size <= maxLength && getEndChunk(before, size) === getEndChunk(after, size)) end += size
+    while (end + size <= max && getEndChunk(before, size) === getEndChunk(after, size)) end += size
   }
-  while (end < maxLength && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end))
-    end += 1
+  while (end < max && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end += 1
   const isCut = (text: string) => end < text.length && isHighSurrogate(text.charCodeAt(text.length - 1 - end))
   if (end > 0 && (isCut(before) || isCut(after))) end -= 1
   return { from, to: before.length - end, insert: after.slice(from, after.length - end) }

@@ -9,5 +9,4 @@ export function parseServerDate(value: unknown): Date | null {
 /** Milliseconds since the epoch. 0 if invalid. */
 export const parseServerTimestamp = (value: unknown) => parseServerDate(value)?.getTime() ?? 0
 
-/** ISO 8601, for exports. */
 export const isoServerTime = (time: string) => `${time.replace(' ', 'T')}Z`

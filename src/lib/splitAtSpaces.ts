@@ -1,2 +1,2 @@
 /** Splits at white space, for long lists in the code. */
-export const splitAtSpaces = (text: string) => text.trim().split(/\s+/)
+export const toWords = (text: string) => text.trim().split(/\s+/)

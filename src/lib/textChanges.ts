@@ -10,10 +10,7 @@ export interface TextChange {
   insert: string
 }
 
-/**
- * Upper bound for the work of a comparison. It counts comparisons, not time, so that every device gets the same result.
- * Pass one budget to all parts of a merge.
- */
+/** Counts comparisons, not time, so that every device gets the same result. All parts of a merge share one budget. */
 export interface DiffBudget {
   remaining: number
 }
@@ -43,7 +40,6 @@ function compareWithinBudget<T, R>(
   }
 }
 
-/** The line diff of two texts. Long texts are compared only between their first and last change. */
 function diffLines(before: string, after: string, budget: DiffBudget): ChangeObject<string>[] | undefined {
   const { start, end } =
     before.length + after.length > maxFullyCompared ? measureCommonLines(before, after) : { start: 0, end: 0 }
@@ -67,7 +63,6 @@ function compareLines(old: string, now: string, budget: DiffBudget): ChangeObjec
 
 const createPart = (value: string, { added = false, removed = false } = {}) => ({ value, added, removed, count: 1 })
 
-/** The lengths of the equal lines at the start and at the end. */
 function measureCommonLines(before: string, after: string): { start: number; end: number } {
   const { from, to } = replacedRange(before, after)
   const nextLine = before.indexOf('\n', to)
@@ -89,10 +84,7 @@ export function textChanges(before: string, after: string): TextChange[] {
   return findReplacements(parts).flatMap(narrowToLines).reverse()
 }
 
-/**
- * The changes between two texts by word, in order, for merges. Changed lines longer than `maxLength` (before and after,
- * in characters) give one change each.
- */
+/** The changes by word, in order. Changed lines longer than `maxLength` (of both texts) give one change each. */
 export function wordChanges(
   before: string,
   after: string,
@@ -175,12 +167,11 @@ export function findCommonSubsequence<T>(
 ): [T, T][] | null {
   const parts = compareWithinBudget(budget, isSame, (comparator) => diffArrays([...old], [...now], { comparator }))
   if (!parts) return null
-  let [oldIndex, newIndex] = [0, 0]
+  let [i, j] = [0, 0]
   return parts.flatMap(({ value, added, removed }) => {
-    const pairs =
-      added || removed ? [] : value.map((_, index) => [old[oldIndex + index], now[newIndex + index]] as [T, T])
-    if (!added) oldIndex += value.length
-    if (!removed) newIndex += value.length
+    const pairs = added || removed ? [] : value.map((_, index) => [old[i + index], now[j + index]] as [T, T])
+    if (!added) i += value.length
+    if (!removed) j += value.length
     return pairs
   })
 }
@@ -201,21 +192,20 @@ function alignToWords(before: string, change: TextChange, bounds: Pick<TextChang
   const { from, to, insert } = change
   const movedText = insert || before.slice(from, to)
   if ((from < to && insert) || /^\s/.test(movedText)) return change
-  const forwardShift = movedText.search(/\s/)
-  if (forwardShift === -1) return change
-  if (to + forwardShift <= bounds.to && before.startsWith(movedText.slice(0, forwardShift), to)) {
+  const forward = movedText.search(/\s/)
+  if (forward === -1) return change
+  if (to + forward <= bounds.to && before.startsWith(movedText.slice(0, forward), to)) {
     return {
-      from: from + forwardShift,
-      to: to + forwardShift,
-      insert: insert.slice(forwardShift) + insert.slice(0, forwardShift),
+      from: from + forward,
+      to: to + forward,
+      insert: insert.slice(forward) + insert.slice(0, forward),
     }
   }
-  const backwardShift = movedText.length - movedText.search(/\s\S*$/)
-  if (from - backwardShift < bounds.from || !before.startsWith(movedText.slice(-backwardShift), from - backwardShift))
-    return change
+  const back = movedText.length - movedText.search(/\s\S*$/)
+  if (from - back < bounds.from || !before.startsWith(movedText.slice(-back), from - back)) return change
   return {
-    from: from - backwardShift,
-    to: to - backwardShift,
-    insert: insert && insert.slice(-backwardShift) + insert.slice(0, -backwardShift),
+    from: from - back,
+    to: to - back,
+    insert: insert && insert.slice(-back) + insert.slice(0, -back),
   }
 }

@@ -3,7 +3,7 @@ const unspacedScripts = ['Han', 'Hiragana', 'Katakana', 'Thai', 'Lao', 'Khmer', 
   .map((script) => `\\p{Script=${script}}`)
   .join('')
 const word = `[${unspacedScripts}]\\p{M}*|(?:(?![${unspacedScripts}])[\\p{L}\\p{M}\\p{N}_])+`
-const wordsAndPunctuation = new RegExp(`${word}|\\S`, 'gu')
+const tokenPattern = new RegExp(`${word}|\\S`, 'gu')
 /** Words with the space before and the punctuation behind them. */
 export const spacedWords = new RegExp(`\\s*(?:(?:${word})[^\\s\\p{L}\\p{M}\\p{N}_]*|\\S)|\\s+$`, 'gu')
 const startsWord = new RegExp(`^(?![${unspacedScripts}])[\\p{L}\\p{N}]`, 'u')
@@ -15,9 +15,8 @@ export interface Word {
   to: number
 }
 
-/** Words and punctuation, without spaces. */
 export const readWords = (text: string): Word[] =>
-  Array.from(text.matchAll(wordsAndPunctuation), ({ 0: text, index }) => ({
+  Array.from(text.matchAll(tokenPattern), ({ 0: text, index }) => ({
     text,
     from: index,
     to: index + text.length,
@@ -42,12 +41,9 @@ export function removeWords(text: string, content: string): string {
   return position === -1 ? text : text.slice(0, position).trimEnd() + text.slice(position + content.length)
 }
 
-export const splitWords = (text: string): string[] => text.match(wordsAndPunctuation) ?? []
+export const splitWords = (text: string): string[] => text.match(tokenPattern) ?? []
 
-/**
- * Whether `later` contains all words of `text` in their order. Only the last word of `text` may be incomplete, if
- * `canBeIncomplete` allows it.
- */
+/** Whether `later` has all words of `text` in order. `canBeIncomplete`: the last one may be the start of a word. */
 export function isWordSubsequence(
   text: readonly string[],
   later: readonly string[],
@@ -63,7 +59,6 @@ export function isWordSubsequence(
   })
 }
 
-/** The new title shares no word with the old one. */
 export function isCompletelyRenamed(before: string, title: string): boolean {
   const titleWords = new Set(splitWords(title))
   return before !== title && !splitWords(before).some((word) => /[\p{L}\p{N}]/u.test(word) && titleWords.has(word))

@@ -46,17 +46,10 @@ export const getMergedText = ({ pieces }: TextMerge) => pieces.map(({ text }) =>
 
 export function mergeTextPieces(base: string, own: string, other: string, hints: MergeHints = {}): TextMerge {
   // The longest version that has arrived is the real merge base.
-  const arrivedVersions = hints.sent?.filter((text) => hasArrived(text, base, other, hints)) ?? []
-  const mergeBase = arrivedVersions.reduce(
-    (most, text) => (text.length >= most.length ? text : most),
-    arrivedVersions[0] ?? base,
-  )
+  const arrived = hints.sent?.filter((text) => hasArrived(text, base, other, hints)) ?? []
+  const mergeBase = arrived.reduce((most, text) => (text.length >= most.length ? text : most), arrived[0] ?? base)
   const budget: DiffBudget = { remaining: maxComparisons }
-  const [mine, theirs] = separateChanges(
-    mergeBase,
-    findChanges(mergeBase, own, budget),
-    findChanges(mergeBase, other, budget),
-  )
+  const [mine, theirs] = separate(mergeBase, findChanges(mergeBase, own, budget), findChanges(mergeBase, other, budget))
   const merged: TextMerge = { pieces: [], clashes: [] }
   const positions = { base: 0, own: 0, other: 0 }
   while (mine.length + theirs.length > 0) {
@@ -108,11 +101,7 @@ interface Change extends TextChange {
 }
 
 /** Marks removed spaces that stay. Reduces both sides' changes of one word to the letters that they inserted. */
-function separateChanges(
-  base: string,
-  mine: readonly TextChange[],
-  theirs: readonly TextChange[],
-): [Change[], Change[]] {
+function separate(base: string, mine: readonly TextChange[], theirs: readonly TextChange[]): [Change[], Change[]] {
   function markKeptSpaces(changes: readonly TextChange[], others: readonly TextChange[]): Change[] {
     return changes.map((change) => {
       const { from, to, insert } = change
@@ -300,10 +289,7 @@ function mergeInsertions({ own, other, positions, hints, budget }: RangeTexts): 
 
 const trailingPunctuation = /(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u
 
-/**
- * Whether two insertions are states of one text: at least half of the shorter one is in both. Single lines that begin
- * alike and then differ on both sides are two texts.
- */
+/** At least half of the shorter one is in both. Lines that begin alike and then differ on both sides are two texts. */
 function isSameText(
   { own, other }: Pick<RangeTexts, 'own' | 'other'>,
   mine: readonly Part[],

@@ -1,7 +1,4 @@
-/**
- * Recognizes outdated responses. Call the returned function before each request: it returns `isLatest`. After each
- * `await`, drop the response unless `isLatest()`. A call without a request cancels the one under way.
- */
+/** Call the returned function before each request. After each `await`, drop the response unless `isLatest()`. */
 export function trackLatestRequest(): () => () => boolean {
   let last = 0
   return () => {

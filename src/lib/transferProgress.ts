@@ -1,4 +1,3 @@
-/** Progress of an import, export or backup. Each has its own phases. */
 export interface TransferProgress {
   phase: string
   current: number

@@ -1,10 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { trackLatestRequest } from './trackLatestRequest'
 
-/**
- * Loads now and whenever a dependency changes. Returns a function that loads again. `isLatest()` is false once a later
- * load has begun, or the component has unmounted.
- */
+/** Loads now and whenever a dependency changes. `isLatest()` is false after a later load or unmounting. */
 export function useLoad<T>(load: (isLatest: () => boolean) => Promise<T>, dependencies: unknown[]): () => Promise<T> {
   const [startLoad] = useState(trackLatestRequest)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the linter checks them where this hook is called

@@ -1,4 +1,4 @@
-/** The colour of a user's cursor in shared notes, the same on every device. `opacity`: for selections. */
+/** The same color on every device. */
 export function awarenessUserColor(userId: string, opacity?: number): string {
   let hash = 2166136261
   for (let index = 0; index < userId.length; index += 1) {

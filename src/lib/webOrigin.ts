@@ -1,7 +1,4 @@
-/**
- * The origin and path prefix of share links, without a trailing slash. '' if invalid. Client and server both use this
- * check.
- */
+/** Origin and path prefix of share links, without a trailing slash. '' if invalid. */
 export function normalizePublicOrigin(value: string | null | undefined): string {
   const text = (value ?? '').trim().replace(/\/+$/, '')
   if (!text || !URL.canParse(text)) return ''
@@ -10,7 +7,6 @@ export function normalizePublicOrigin(value: string | null | undefined): string 
   return /^https?:$/.test(url.protocol) && isPlain ? url.origin + url.pathname.replace(/\/+$/, '') : ''
 }
 
-/** Compare server addresses by this key. */
 export const addressKey = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
 /** The host in lower case; IPv6 addresses without brackets. */

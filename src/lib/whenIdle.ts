@@ -1,7 +1,4 @@
-/**
- * Runs `work` when the browser is idle, at the latest after `maxWait` milliseconds. Browsers without
- * `requestIdleCallback` wait `fallbackDelay` milliseconds. Returns the function that cancels it.
- */
+/** Runs `work` when idle, after `maxWait` milliseconds at the latest. Returns a function that cancels it. */
 export function whenIdle(work: () => void, maxWait: number, fallbackDelay = maxWait): () => void {
   if (!window.requestIdleCallback) {
     const timer = setTimeout(work, fallbackDelay)

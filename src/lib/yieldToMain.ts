@@ -3,10 +3,7 @@ import { wait } from './wait'
 /** `scheduler.yield` resumes without the delay of a timer. Not all browsers have it. */
 const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } }
 
-/**
- * Await the returned function between the steps of long work on the main thread. It lets the browser handle input once
- * `maxBlockingTime` milliseconds have passed.
- */
+/** Await the result between steps of long work: it lets the browser handle input every `maxBlockingTime` ms. */
 export function createYieldToMain(maxBlockingTime = 25): () => Promise<void> {
   let lastYield = performance.now()
   return async () => {

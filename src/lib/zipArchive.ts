@@ -35,10 +35,7 @@ const maxUnstreamed = 2 ** 20
 /** The longest local header: fixed part, name and extra field. */
 const maxLocalHeader = 30 + 2 * 0xffff
 
-/**
- * Lists the files of an archive; each is unpacked on demand. Names are normalized to NFC, and may contain "..": check
- * them before you use them as paths.
- */
+/** Lists the files; each is unpacked on demand. Names may contain "..": check them before you use them as paths. */
 export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   const { BlobReader, ERR_SPLIT_ZIP_FILE, Uint8ArrayReader, ZipReader } = await import('@zip.js/zip.js')
   const archiveBytes = file.size <= maxInMemory ? new Uint8Array(await file.arrayBuffer()) : undefined
@@ -65,7 +62,6 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   })
 }
 
-/** `readBytes` reads a range of the archive. */
 function createUnpackers(readBytes: (from: number, to: number) => Promise<Uint8Array>) {
   const pause = createYieldToMain()
   let queue = Promise.resolve()
@@ -114,7 +110,6 @@ function findFault({ encrypted, compressionMethod, symlink }: FileEntry): Archiv
   return readableMethods.has(compressionMethod) && !symlink ? undefined : 'foreign'
 }
 
-/** The entry declares the encoding of its name. */
 const hasNameEncoding = ({ bitFlag, extraFieldUnicodePath }: FileEntry) =>
   bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
 

@@ -10,9 +10,8 @@ interface ZipFileOptions {
 const sliceLength = 2 ** 18
 const maxBuffered = 2 ** 23
 /**
- * Header fields of each entry. `os: 3` (Unix) keeps Windows programs from reading names in an old code page, and needs
- * file permissions in `attrs`. `flag` marks sizes that follow the data: the library omits it in the central directory,
- * and some programs then call the archive damaged.
+ * `os: 3` (Unix) keeps Windows programs from reading names in an old code page; it needs permissions in `attrs`. `flag`
+ * marks sizes that follow the data: without it in the central directory, some programs call the archive damaged.
  */
 const headerFields = { os: 3, attrs: 0o100644 << 16, flag: 8 >> 1 }
 

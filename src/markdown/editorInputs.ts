@@ -8,7 +8,7 @@ export interface MarkdownEditorInputs extends NoteEditorInputs {
   onLocalUpdate?(update: EditorUpdate): void
   /** Guests of a shared note have no tags. */
   isGuest?: boolean
-  /** The text may be connected to a shared document later, see `EditorHandle.joinText`. */
+  /** The text may be connected to a shared document later, see `EditorHandle.startCollaboration`. */
   mayCollaborate?: boolean
   /** Whether all saves have finished. */
   isIdle?(): boolean

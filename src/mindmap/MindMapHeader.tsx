@@ -30,7 +30,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { type CanvasView, useCanvasView } from './canvas/canvasView'
 import { layoutOf, type MindMapNodeStyle, nodeStyleOf } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
-import * as operations from './editor/operations'
+import * as ops from './editor/operations'
 import type { SaveState } from './saving'
 import './texts'
 
@@ -89,7 +89,7 @@ export function MindMapHeader({
       className="@container flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:py-1 md:pr-2.5 md:pl-5"
     >
       {isFocused && (
-        <Button size="sm" variant="outline" onClick={() => editor.run(operations.focusNode(null))} className="mr-2">
+        <Button size="sm" variant="outline" onClick={() => editor.run(ops.focusNode(null))} className="mr-2">
           {t('mindMap.showAll')}
         </Button>
       )}

@@ -4,7 +4,7 @@ import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { MindMapNode } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
-import * as operations from './editor/operations'
+import * as ops from './editor/operations'
 import { getPrimaryId } from './editor/state'
 import { NodeField } from './nodes/NodeField'
 import './texts'
@@ -53,7 +53,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primaryId, editor }: 
             type="button"
             aria-expanded={!node.collapsed}
             aria-label={`${t(node.collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${node.text}`}
-            onClick={() => editor.runViewOperation(operations.toggleNodeCollapse(node.id))}
+            onClick={() => editor.runViewOperation(ops.toggleNodeCollapse(node.id))}
             className="grid size-4 shrink-0 place-items-center text-faint"
           >
             <Chevron className="size-3.5" />
@@ -74,7 +74,7 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primaryId, editor }: 
         ) : (
           <button
             type="button"
-            onClick={() => editor.run(operations.selectAnywhere(node.id))}
+            onClick={() => editor.run(ops.selectAnywhere(node.id))}
             onDoubleClick={() => setRenaming(editor.canWrite)}
             onKeyDown={(event) => {
               if (event.key !== 'F2') return

@@ -21,7 +21,7 @@ import { useIsPhone } from '@/ui/useIsPhone'
 import { MindMapCanvas } from './canvas/MindMapCanvas'
 import { type MindMapDocument, nodeStyleOf, parseMindMapData } from './document'
 import { useEditor } from './editor/createEditor'
-import * as operations from './editor/operations'
+import * as ops from './editor/operations'
 import { downloadMindMap, type MindMapFormat } from './export/downloads'
 import { parseMarkdownMindmap } from './import/markdown'
 import { useMindMapKeys } from './keys'
@@ -288,10 +288,10 @@ function OpenMindMap({
 
   const closeSearch = () => {
     setSearchOpen(false)
-    editor.run(operations.endSearch)
+    editor.run(ops.endSearch)
   }
 
-  useLayer(hasSelection, () => editor.run(operations.select()), 'page')
+  useLayer(hasSelection, () => editor.run(ops.select()), 'page')
   useLayer(isRelating, () => editor.run(() => ({ relation: null })), 'page')
   useLayer(isSearchOpen, closeSearch)
   // Selects the root for the shortcuts. Not on phones, where the back button would first clear the selection.

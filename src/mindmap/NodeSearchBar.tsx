@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
-import * as operations from './editor/operations'
+import * as ops from './editor/operations'
 import './texts'
 
 export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onClose(): void }) {
@@ -21,11 +21,11 @@ export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onCl
         aria-label={t('mindMap.searchNodes')}
         placeholder={t('mindMap.searchNodes')}
         value={search?.query ?? ''}
-        onChange={(event) => editor.run(operations.searchNodes(event.target.value))}
+        onChange={(event) => editor.run(ops.searchNodes(event.target.value))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
           event.preventDefault()
-          editor.run(operations.stepToMatch(event.shiftKey ? -1 : 1))
+          editor.run(ops.stepToMatch(event.shiftKey ? -1 : 1))
         }}
         className="h-7 min-w-0 flex-1 bg-transparent px-1 outline-none"
       />
@@ -35,15 +35,11 @@ export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onCl
       <IconButton
         label={t('mindMap.previousMatch')}
         disabled={count === 0}
-        onClick={() => editor.run(operations.stepToMatch(-1))}
+        onClick={() => editor.run(ops.stepToMatch(-1))}
       >
         <ChevronUp />
       </IconButton>
-      <IconButton
-        label={t('mindMap.nextMatch')}
-        disabled={count === 0}
-        onClick={() => editor.run(operations.stepToMatch(1))}
-      >
+      <IconButton label={t('mindMap.nextMatch')} disabled={count === 0} onClick={() => editor.run(ops.stepToMatch(1))}>
         <ChevronDown />
       </IconButton>
       <IconButton label={t('mindMap.closeSearch')} onClick={onClose}>

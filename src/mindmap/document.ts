@@ -57,7 +57,6 @@ export interface MindMapViewport {
   width?: number
 }
 
-/** Parses a mind map and adds missing node fields. Returns `null` for invalid data. */
 export function parseMindMapData(data: string | undefined): MindMapDocument | null {
   try {
     const stored = JSON.parse(data ?? '') as { root?: unknown } | null

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import type { MindMapEditor } from './editor/createEditor'
-import * as operations from './editor/operations'
+import * as ops from './editor/operations'
 import { getPrimaryId } from './editor/state'
 import './texts'
 
@@ -77,17 +77,17 @@ function handleMindMapKeyDown(
     if (commandLetter === 'z') return event.shiftKey ? editor.redo : editor.undo
     if (commandLetter === 'y') return editor.redo
     if (!id || state.editingId) return undefined
-    if (key === ' ') return () => editor.runViewOperation(operations.toggleNodeCollapse(id))
-    if (commandLetter === 'c') return isSingleSelection ? run(operations.copyNode(id)) : () => {}
+    if (key === ' ') return () => editor.runViewOperation(ops.toggleNodeCollapse(id))
+    if (commandLetter === 'c') return isSingleSelection ? run(ops.copyNode(id)) : () => {}
     if (!editor.canWrite) return undefined
-    if (commandLetter === 'x') return isSingleSelection ? run(operations.cutNode(id)) : () => {}
-    if (commandLetter === 'v') return isSingleSelection ? run(operations.pasteNode) : () => {}
+    if (commandLetter === 'x') return isSingleSelection ? run(ops.cutNode(id)) : () => {}
+    if (commandLetter === 'v') return isSingleSelection ? run(ops.pasteNode) : () => {}
     // A held key would delete or add one node after another, because each time another one is selected.
     if (event.repeat && ['Delete', 'Backspace', 'Tab', 'Enter'].includes(key)) return () => {}
-    if (key === 'Delete' || key === 'Backspace') return run(operations.deleteSelectedNodes)
-    if (key === 'Tab') return run(operations.addChildNode(id, t('mindMap.newNode')))
-    if (key === 'Enter') return run(operations.addSiblingNode(id, t('mindMap.newNode')))
-    if (key === 'F2') return run(operations.startEditing(id))
+    if (key === 'Delete' || key === 'Backspace') return run(ops.deleteSelectedNodes)
+    if (key === 'Tab') return run(ops.addChildNode(id, t('mindMap.newNode')))
+    if (key === 'Enter') return run(ops.addSiblingNode(id, t('mindMap.newNode')))
+    if (key === 'F2') return run(ops.startEditing(id))
     return undefined
   })()
   if (action) event.preventDefault()

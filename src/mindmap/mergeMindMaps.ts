@@ -21,11 +21,7 @@ export function mergeMindMaps(
   mine: MindMapDocument,
   theirs: MindMapDocument,
 ): MindMapDocument | null {
-  const [baseEntries, ownEntries, otherEntries] = [
-    getEntriesById(base.root),
-    getEntriesById(mine.root),
-    getEntriesById(theirs.root),
-  ]
+  const [baseEntries, ownEntries, otherEntries] = [entriesOf(base.root), entriesOf(mine.root), entriesOf(theirs.root)]
   const merged = new Map<string, { fields: Fields; parent: string | null }>()
   for (const id of new Set([...otherEntries.keys(), ...ownEntries.keys()])) {
     const [old, own, other] = [baseEntries.get(id), ownEntries.get(id), otherEntries.get(id)]
@@ -39,8 +35,8 @@ export function mergeMindMaps(
     // The text of the root is the title of the map and is merged like titles.
     const isTitle = old !== undefined && id === base.root.id
     const ownNode = isTitle ? { ...a.node, text: mergeTexts(old.node.text, a.node.text, b.node.text) } : a.node
-    const ignoresConflict = (name: string) => viewFields.has(name) || (isTitle && name === 'text')
-    const fields = mergeFields(fieldsOf(old?.node), fieldsOf(ownNode), fieldsOf(b.node), ignoresConflict)
+    const mayConflict = (name: string) => viewFields.has(name) || (isTitle && name === 'text')
+    const fields = mergeFields(fieldsOf(old?.node), fieldsOf(ownNode), fieldsOf(b.node), mayConflict)
     if (parent === undefined || !fields) return null
     merged.set(id, { fields, parent })
   }
@@ -77,7 +73,7 @@ export function mergeMindMaps(
   }
 }
 
-function getEntriesById(root: MindMapNode): Map<string, TreeEntry> {
+function entriesOf(root: MindMapNode): Map<string, TreeEntry> {
   const entries = new Map<string, TreeEntry>()
   function add(node: MindMapNode, parent: string | null): void {
     entries.set(node.id, { node, parent })
@@ -92,7 +88,6 @@ function fieldsOf(node: MindMapNode | undefined): Fields {
   return fields
 }
 
-/** Merges lists of relations or frames, which maps may not have. */
 function mergeOptionalLists<T>(old?: readonly T[], own?: readonly T[], other?: readonly T[]): T[] | undefined {
   return own || other ? mergeLists(old ?? [], own ?? [], other ?? []) : undefined
 }
@@ -106,16 +101,11 @@ function mergeValue<T>(old: T | undefined, own: T, other: T): T | undefined {
 }
 
 /** Merges the fields of a node. Returns `null` if both changed the same field differently. */
-function mergeFields(
-  old: Fields,
-  own: Fields,
-  other: Fields,
-  ignoresConflict: (name: string) => boolean,
-): Fields | null {
+function mergeFields(old: Fields, own: Fields, other: Fields, mayConflict: (name: string) => boolean): Fields | null {
   const removedFields = Object.fromEntries(Object.keys(old).map((name) => [name, undefined]))
   const change = mergeChange({ ...removedFields, ...own, base: old })
   const hasConflict = Object.keys(change).some(
-    (name) => !ignoresConflict(name) && ![old[name], change[name]].some((value) => isEqual(value, other[name])),
+    (name) => !mayConflict(name) && ![old[name], change[name]].some((value) => isEqual(value, other[name])),
   )
   if (hasConflict) return null
   return Object.fromEntries(Object.entries({ ...other, ...change }).filter(([, value]) => value !== undefined))

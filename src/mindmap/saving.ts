@@ -26,13 +26,11 @@ export type SaveState = 'saved' | 'saving' | 'unsaved'
 interface SavingListener {
   onStateChange(): void
   onSaved(map: MindMap): void
-  /** Called after changes by others were merged. */
   onMerged(id: string, document: MindMapDocument): void
-  /** Called when the document was saved as a new map. */
   onSavedAsCopy(oldId: string, copy: MindMap): void
 }
 
-interface SaveEntry {
+interface Entry {
   map: Pick<MindMap, 'id' | 'title' | 'workspaceId'>
   document: MindMapDocument
   /** The title entered here, and the write stamp of that change. */
@@ -61,27 +59,24 @@ export const mindMapSaving = createMindMapSaving()
 
 function createMindMapSaving() {
   let listener: Partial<SavingListener> = {}
-  const entries = new Map<string, SaveEntry>()
-  const confirmedStates = new Map<string, Pick<SaveEntry, 'version' | 'base' | 'baseTitle'>>()
+  const entries = new Map<string, Entry>()
+  const confirmed = new Map<string, Pick<Entry, 'version' | 'base' | 'baseTitle'>>()
   /** Delay before storing a map locally. It increases for large maps, so that typing isn't blocked. */
   let storeDelay = minStoreDelay
 
   function recordServerMap(map: MindMap, scope = getOfflineScope(), baseTitle = map.title): void {
-    confirmedStates.set(map.id, { version: map.version, base: map.data, baseTitle })
+    confirmed.set(map.id, { version: map.version, base: map.data, baseTitle })
     if (scope === getOfflineScope()) void keepMap(map)
   }
 
-  function createEntry(
-    fields: Pick<SaveEntry, 'map' | 'document' | 'version' | 'base'> & Partial<SaveEntry>,
-  ): SaveEntry {
+  function newEntry(fields: Pick<Entry, 'map' | 'document' | 'version' | 'base'> & Partial<Entry>): Entry {
     const initialState = { isSending: false, isStored: true, failures: 0 }
     return { sent: [], writer: randomUuid(), ...initialState, scope: getOfflineScope(), ...fields }
   }
 
-  function schedule(map: SaveEntry['map'], document: MindMapDocument, title?: string): void {
+  function schedule(map: Entry['map'], document: MindMapDocument, title?: string): void {
     const existing = entries.get(map.id)
-    const entry =
-      existing ?? createEntry({ map, document, ...(confirmedStates.get(map.id) ?? { version: 0, base: '' }) })
+    const entry = existing ?? newEntry({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
     Object.assign(entry, { map, document, ...(title !== undefined && { title, titleStep: nextWriteStamp() }) })
     entries.set(map.id, entry)
     entry.storeTimer ||= setTimeout(() => storeLocally(entry), storeDelay)
@@ -89,14 +84,14 @@ function createMindMapSaving() {
     if (!existing) listener.onStateChange?.()
   }
 
-  function sendLater(entry: SaveEntry, delay: number): void {
+  function sendLater(entry: Entry, delay: number): void {
     clearTimeout(entry.timer)
     entry.timer = setTimeout(() => void send(entry), delay)
   }
 
-  const isCurrent = (entry: SaveEntry) => entries.get(entry.map.id) === entry
+  const isCurrent = (entry: Entry) => entries.get(entry.map.id) === entry
 
-  function storeLocally(entry: SaveEntry): void {
+  function storeLocally(entry: Entry): void {
     clearTimeout(entry.storeTimer)
     entry.storeTimer = undefined
     if (entry.scope !== getOfflineScope()) return
@@ -108,7 +103,7 @@ function createMindMapSaving() {
     storeDelay = Math.max(minStoreDelay, 20 * (performance.now() - startedAt))
   }
 
-  async function send(entry: SaveEntry): Promise<void> {
+  async function send(entry: Entry): Promise<void> {
     if (entry.isSending || !isCurrent(entry) || entry.scope !== getOfflineScope()) return
     const { document, title, titleStep, baseTitle, writer, version } = entry
     const data = JSON.stringify(document)
@@ -135,19 +130,19 @@ function createMindMapSaving() {
     listener.onStateChange?.()
   }
 
-  function handleResponse(entry: SaveEntry, response: MindMap, document: MindMapDocument, title?: string): void {
+  function handleResponse(entry: Entry, response: MindMap, document: MindMapDocument, title?: string): void {
     updateBase(entry, response, title)
     if (entry.document === document) removeEntry(entry)
     else sendLater(entry, 0)
     listener.onSaved?.(response)
   }
 
-  function updateBase(entry: SaveEntry, map: MindMap, title?: string): void {
+  function updateBase(entry: Entry, map: MindMap, title?: string): void {
     recordServerMap(map, entry.scope, title)
     Object.assign(entry, { version: map.version, base: map.data, sent: [], ...(title && { baseTitle: title }) })
   }
 
-  function removeEntry(entry: SaveEntry): void {
+  function removeEntry(entry: Entry): void {
     clearTimeout(entry.timer)
     clearTimeout(entry.storeTimer)
     entries.delete(entry.map.id)
@@ -156,7 +151,7 @@ function createMindMapSaving() {
     if (unsentMindMaps.listOrphaned(entry.map.id).length > 0) resume()
   }
 
-  async function handleFailure(entry: SaveEntry, error: unknown): Promise<void> {
+  async function handleFailure(entry: Entry, error: unknown): Promise<void> {
     const status = statusOf(error)
     let isRejected = classifyFailure(error) === 'rejected' && status !== 403
     try {
@@ -181,7 +176,7 @@ function createMindMapSaving() {
   }
 
   /** Handles a version conflict: others have saved since, or the response to an earlier save was lost. */
-  async function resolveVersionConflict(entry: SaveEntry): Promise<void> {
+  async function resolveVersionConflict(entry: Entry): Promise<void> {
     const server = await api.getMindMap(entry.map.id)
     if (!isCurrent(entry)) return
     const hasArrived = entry.sent.includes(fingerprintOf(server.data))
@@ -199,8 +194,8 @@ function createMindMapSaving() {
     sendLater(entry, 0)
   }
 
-  /** Saves the document as a new map. `reason` selects the message. Without it, the copy is moved to the personal space. */
-  async function saveAsCopy(entry: SaveEntry, reason?: 'goneCopy' | 'conflictCopy'): Promise<void> {
+  /** Saves the document as a new map. `reason` selects the message; without it, the copy goes to the personal space. */
+  async function saveAsCopy(entry: Entry, reason?: 'goneCopy' | 'conflictCopy'): Promise<void> {
     const { map, document, title } = entry
     const copy = await api.createMindMap({
       title: conflictCopyTitle(title ?? map.title, new Date()),
@@ -245,7 +240,7 @@ function createMindMapSaving() {
       if (!document || entries.has(orphaned.id) || !unsentMindMaps.takeOver(orphaned)) continue
       const map = { id: orphaned.id, title, workspaceId }
       const titleFields = titleStep ? { title, titleStep } : {}
-      entries.set(orphaned.id, createEntry({ map, document, ...titleFields, baseTitle, writer, version, base, sent }))
+      entries.set(orphaned.id, newEntry({ map, document, ...titleFields, baseTitle, writer, version, base, sent }))
     }
     for (const entry of entries.values()) void send(entry)
   }
@@ -258,7 +253,6 @@ function createMindMapSaving() {
         if (listener === next) listener = {}
       }
     },
-    /** The unsent document of a map, which is shown instead of the server's. */
     getUnsentDocument: (id: string) => entries.get(id)?.document,
     /** Call this after loading a map, which is the base of the next changes. */
     recordLoadedMap: (map: MindMap) => recordServerMap(map),
@@ -278,7 +272,6 @@ function createMindMapSaving() {
     hasUnstored: () => [...entries.values()].some(({ isStored }) => !isStored),
     resume,
     moveToPersonalSpace,
-    /** Discards all changes of a deleted map. */
     discard(id: string) {
       for (const orphaned of unsentMindMaps.listOrphaned(id)) unsentMindMaps.delete(id, orphaned)
       const entry = entries.get(id)

@@ -11,8 +11,7 @@ export function startMindMaps(): void {
     if (countUnsentMindMaps() > 0) load().then(({ mindMapSaving }) => mindMapSaving.resume(), console.error)
   })
   registerUnsentContent({
-    listContainers: () =>
-      unsentMindMaps.list().map(({ content: unsentMap }) => unsentMap.workspaceId ?? personalWorkspace),
+    listContainers: () => unsentMindMaps.list().map(({ content: map }) => map.workspaceId ?? personalWorkspace),
     load: async () => (await load()).mindMapSaving,
   })
 }

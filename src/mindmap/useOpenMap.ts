@@ -25,7 +25,7 @@ export interface OpenMap {
   openingId: number
   map: MindMap
   /** The map that changes are saved to. A conflict copy replaces it. */
-  saveTarget: { map: MindMap }
+  target: { map: MindMap }
   editor: MindMapEditor
   view: CanvasView
 }
@@ -40,7 +40,7 @@ export function useOpenMap(list: MindMapList) {
   const [retries] = useState(createRetryBackoff)
   const latestState = useLatest({ open, list })
   /** The newest version reported for each map. */
-  const reportedVersions = useRef(new Map<string, number>())
+  const reported = useRef(new Map<string, number>())
   const isReading = useRef(false)
 
   const showMap = useCallback((map: MindMap) => {
@@ -48,12 +48,12 @@ export function useOpenMap(list: MindMapList) {
     latestState.current.open?.editor.commit()
     saving.recordLoadedMap(map)
     const unsentDocument = saving.getUnsentDocument(map.id)
-    const saveTarget = { map }
+    const target = { map }
     let timer: ReturnType<typeof setTimeout> | undefined
     const shown = unsentDocument ? { ...map, data: JSON.stringify(unsentDocument) } : map
     const editor = createMindMapEditor(shown, (document, title) => {
-      if (title !== undefined) latestState.current.list.updateInList(saveTarget.map.id, { title })
-      saving.schedule(saveTarget.map, document, title)
+      if (title !== undefined) latestState.current.list.update(target.map.id, { title })
+      saving.schedule(target.map, document, title)
     })
     const view = createCanvasView((viewport) => {
       clearTimeout(timer)
@@ -64,29 +64,28 @@ export function useOpenMap(list: MindMapList) {
     })
     const { viewport } = editor.getState().document
     if (isValidViewport(viewport) && viewport.userSet) view.set(viewport)
-    setOpen({ openingId: Date.now(), saveTarget, map, editor, view })
+    setOpen({ openingId: Date.now(), target, map, editor, view })
   }, [])
 
-  const updateOpenMap = useCallback((id: string, map: MindMap) => {
+  const updateMap = useCallback((id: string, map: MindMap) => {
     const shown = latestState.current.open
     if (shown?.map.id !== id) return
-    shown.saveTarget.map = map
+    shown.target.map = map
     setOpen({ ...shown, map })
   }, [])
 
   const isOutdated = useCallback(() => {
-    const map = latestState.current.open?.saveTarget.map
-    return !!map && (reportedVersions.current.get(map.id) ?? 0) > map.version
+    const map = latestState.current.open?.target.map
+    return !!map && (reported.current.get(map.id) ?? 0) > map.version
   }, [])
 
   /** Shows changes by others. If there are unsaved changes, the next save merges them instead. */
   const reload = useCallback(async (): Promise<void> => {
     const shown = latestState.current.open
     if (!shown || isReading.current || isReloadBlocked(shown)) return
-    const { id } = shown.saveTarget.map
-    const reportedVersion = reportedVersions.current.get(id)
-    const clearReportedVersion = () =>
-      reportedVersions.current.get(id) === reportedVersion && reportedVersions.current.delete(id)
+    const { id } = shown.target.map
+    const reportedVersion = reported.current.get(id)
+    const clearReportedVersion = () => reported.current.get(id) === reportedVersion && reported.current.delete(id)
     isReading.current = true
     const map = await api.getMindMap(id).catch((error) => {
       if (classifyFailure(error) !== 'rejected') retries.tryLater(reload)
@@ -96,18 +95,18 @@ export function useOpenMap(list: MindMapList) {
     isReading.current = false
     if (!map) return
     retries.end()
-    if (latestState.current.open?.editor === shown.editor && shown.saveTarget.map.id === id) {
+    if (latestState.current.open?.editor === shown.editor && shown.target.map.id === id) {
       if (isReloadBlocked(shown)) return
       clearReportedVersion()
-      const newer = map.version > shown.saveTarget.map.version && parseMindMapData(map.data)
+      const newer = map.version > shown.target.map.version && parseMindMapData(map.data)
       if (newer) {
         saving.recordLoadedMap(map)
         shown.editor.mergeRemote(newer)
-        updateOpenMap(id, map)
+        updateMap(id, map)
       }
     }
     if (isOutdated()) void reload()
-  }, [retries, updateOpenMap, isOutdated])
+  }, [retries, updateMap, isOutdated])
 
   const reloadIfOutdated = useCallback(() => {
     if (isOutdated()) void reload()
@@ -115,7 +114,7 @@ export function useOpenMap(list: MindMapList) {
 
   const onVersionReported = useCallback(
     ({ id, version }: Pick<MindMap, 'id' | 'version'>) => {
-      reportedVersions.current.set(id, Math.max(version, reportedVersions.current.get(id) ?? 0))
+      reported.current.set(id, Math.max(version, reported.current.get(id) ?? 0))
       reloadIfOutdated()
     },
     [reloadIfOutdated],
@@ -143,8 +142,8 @@ export function useOpenMap(list: MindMapList) {
       onStateChange: () => redraw((count) => count + 1),
       onSaved: (map) => {
         const { id, title, updatedAt, version } = map
-        latestState.current.list.updateInList(id, { title, updatedAt, version })
-        updateOpenMap(id, map)
+        latestState.current.list.update(id, { title, updatedAt, version })
+        updateMap(id, map)
         reloadIfOutdated()
       },
       onMerged: (id, document) => {
@@ -154,10 +153,10 @@ export function useOpenMap(list: MindMapList) {
       onSavedAsCopy: (oldId, copy) => {
         latestState.current.list.addToList(copy)
         void latestState.current.list.load()
-        updateOpenMap(oldId, copy)
+        updateMap(oldId, copy)
       },
     })
-  }, [updateOpenMap, reloadIfOutdated])
+  }, [updateMap, reloadIfOutdated])
 
   const commitEditing = useCallback(() => latestState.current.open?.editor.commit(), [])
   const close = useCallback(() => {
@@ -170,15 +169,14 @@ export function useOpenMap(list: MindMapList) {
   const refreshTitleAndRights = useCallback(async (): Promise<boolean> => {
     const shown = latestState.current.open
     if (!shown) return true
-    const { id } = shown.saveTarget.map
+    const { id } = shown.target.map
     const isResponseObsolete = () =>
-      latestState.current.open?.editor !== shown.editor || shown.saveTarget.map.id !== id || hasUnsavedText(shown)
+      latestState.current.open?.editor !== shown.editor || shown.target.map.id !== id || hasUnsavedText(shown)
     try {
       const map = await api.getMindMap(id)
       if (isResponseObsolete()) return true
       if (mayWriteIn(map) !== shown.editor.canWrite) showMap(map)
-      else if (map.title !== shown.saveTarget.map.title)
-        updateOpenMap(id, { ...shown.saveTarget.map, title: map.title })
+      else if (map.title !== shown.target.map.title) updateMap(id, { ...shown.target.map, title: map.title })
       return true
     } catch (error) {
       if (statusOf(error) === 404 && !isResponseObsolete()) {
@@ -187,7 +185,7 @@ export function useOpenMap(list: MindMapList) {
       }
       return classifyFailure(error) === 'rejected'
     }
-  }, [updateOpenMap, showMap, close])
+  }, [updateMap, showMap, close])
 
   useEffect(() => followList('mindmaps', refreshTitleAndRights), [refreshTitleAndRights])
   const { mayWrite } = list
@@ -241,7 +239,7 @@ export function useOpenMap(list: MindMapList) {
   return { open, openMindMap, close, saveState: open ? saving.getSaveState(open.map.id) : ('saved' as const) }
 }
 
-const hasUnsavedText = ({ editor, saveTarget }: OpenMap) =>
-  editor.getState().editingId !== null || saving.hasUnsaved(saveTarget.map.id)
+const hasUnsavedText = ({ editor, target }: OpenMap) =>
+  editor.getState().editingId !== null || saving.hasUnsaved(target.map.id)
 
 const isReloadBlocked = (shown: OpenMap) => document.hidden || hasUnsavedText(shown)

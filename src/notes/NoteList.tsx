@@ -85,7 +85,7 @@ function NoteListContent() {
   const actions = useMemo(() => createNoteListActions(app, getState, reload), [app, getState, reload])
 
   const [moveRequest, setMoveRequest] = useState<MoveNotesRequest | null>(null)
-  const [renameTarget, setRenameTarget] = useState<{ id: string | null; title: string } | null>(null)
+  const [renaming, setRenaming] = useState<{ id: string | null; title: string } | null>(null)
   const { requestCreate, picker } = useNoteCreation()
   const mayCreate = useMayCreateNotes()
   const mayWriteInSpace = useMayWriteInSpace()
@@ -106,7 +106,7 @@ function NoteListContent() {
   const isBulk = target !== undefined && selected.length > 1 && selected.includes(target)
   const sharedIds = useSharedNoteIds(rows)
   const rootLabel = t('tree.move.root')
-  const endRenaming = useCallback(() => setRenameTarget((before) => before && { ...before, id: null }), [])
+  const endRenaming = useCallback(() => setRenaming((before) => before && { ...before, id: null }), [])
   const notebookLabels = useMemo(
     () => (viewMode === 'all' ? labelNotebooks(notebooks).set(spaceNotebookId(), rootLabel) : undefined),
     [viewMode, notebooks, rootLabel],
@@ -114,7 +114,6 @@ function NoteListContent() {
 
   const mayMoveSelected = !isInTrash && selected.some((note) => rightsOn(note).mayMove)
 
-  /** Returns the selected notes that can be moved, and warns when all of them are locked. */
   const getMovableOrWarn = (): NoteListItem[] => {
     const notes = selected.filter(isMovable)
     if (notes.length === 0) toast.warning(t('editor.lockedBanner'))
@@ -138,7 +137,7 @@ function NoteListContent() {
     closeMenu()
     if (!target) return
     if (runNoteCommand(id, context, [target])) return
-    if (id === 'rename') setRenameTarget({ id: target.id, title: target.title })
+    if (id === 'rename') setRenaming({ id: target.id, title: target.title })
     else if (id === 'move') isBulk ? moveSelected(target) : setMoveRequest(actions.getMoveRequest([target]))
     else if (id === 'trash') isBulk ? trashSelected() : void actions.trash([target])
     else if (id === 'restore') void actions.restore(target)
@@ -228,7 +227,7 @@ function NoteListContent() {
             activeNoteId={activeNoteId}
             contextNoteId={menu.isOpen ? menu.targetId : null}
             draggedNoteId={reorder.draggedNoteId}
-            dropPlace={reorder.dropTarget}
+            dropPlace={reorder.target}
             selectedIds={selection.ids}
             sharedIds={sharedIds}
             notebookLabels={notebookLabels}
@@ -268,9 +267,7 @@ function NoteListContent() {
         header={target?.title || t('noteList.note')}
         onAction={runMenuItem}
       />
-      {renameTarget && (
-        <RenameNoteDialog noteId={renameTarget.id} initialTitle={renameTarget.title} onClose={endRenaming} />
-      )}
+      {renaming && <RenameNoteDialog noteId={renaming.id} initialTitle={renaming.title} onClose={endRenaming} />}
       <MoveNotesDialog
         open={moveRequest !== null}
         noteTitle={moveRequest?.noteTitle ?? ''}

@@ -22,7 +22,6 @@ interface NoteListHeaderProps {
   onEmptyTrash?(): void
 }
 
-/** Header of the note list: the view's title, sorting, calendar and new notes. */
 export function NoteListHeader({
   sort,
   onSort,

@@ -64,7 +64,7 @@ export function VirtualNoteList({
   const rowHeight = notebookLabels ? rowHeights.labelled : rowHeights.plain
   const visibleRows = useVisibleRows(scroller, rowHeight, isVirtual)
   const { first, end } = isVirtual
-    ? getRenderedRange(visibleRows, notes.length, visibleRows.currentOverscan)
+    ? getRenderedRange(visibleRows, notes.length, visibleRows.overscan)
     : { first: 0, end: notes.length }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the top when the query changes
@@ -121,10 +121,10 @@ interface VisibleRows {
 export function getRenderedRange(
   { from, to }: VisibleRows,
   count: number,
-  currentOverscan = maxOverscan,
+  overscan = maxOverscan,
 ): { first: number; end: number } {
-  const end = Math.min(count, to + currentOverscan)
-  return { first: Math.max(0, Math.min(from, end) - currentOverscan), end }
+  const end = Math.min(count, to + overscan)
+  return { first: Math.max(0, Math.min(from, end) - overscan), end }
 }
 
 export function getVisibleRows(top: number, height: number, rowHeight: number): VisibleRows {
@@ -135,10 +135,10 @@ function useVisibleRows(
   scroller: RefObject<HTMLDivElement | null>,
   rowHeight: number,
   isVirtual: boolean,
-): VisibleRows & { currentOverscan: number } {
+): VisibleRows & { overscan: number } {
   const [visibleRows, setVisibleRows] = useState(() => ({
     ...getVisibleRows(0, initialHeight, rowHeight),
-    currentOverscan: maxOverscan,
+    overscan: maxOverscan,
   }))
   useEffect(() => {
     const scrollElement = scroller.current
@@ -148,7 +148,7 @@ function useVisibleRows(
       setVisibleRows((before) => {
         if (before.from === next.from && before.to === next.to) return before
         const isNear = next.from <= before.to && next.to >= before.from
-        return { ...next, currentOverscan: isNear ? Math.min(maxOverscan, before.currentOverscan + overscanStep) : 0 }
+        return { ...next, overscan: isNear ? Math.min(maxOverscan, before.overscan + overscanStep) : 0 }
       })
     }
     /** Renders within the same frame, because rows that appear one frame late cause a white flash. */
@@ -168,11 +168,11 @@ function useVisibleRows(
   }, [scroller, rowHeight, isVirtual])
 
   useEffect(() => {
-    if (visibleRows.currentOverscan === maxOverscan) return
+    if (visibleRows.overscan === maxOverscan) return
     const increaseOverscan = () =>
       setVisibleRows((before) => ({
         ...before,
-        currentOverscan: Math.min(maxOverscan, before.currentOverscan + overscanStep),
+        overscan: Math.min(maxOverscan, before.overscan + overscanStep),
       }))
     const timer = setTimeout(increaseOverscan, overscanDelay)
     return () => clearTimeout(timer)

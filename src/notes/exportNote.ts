@@ -70,10 +70,7 @@ function getImageMessages(): ExportMessages {
   }
 }
 
-/**
- * Runs an export and shows its messages. Missing content is reported instead of "complete"; a cancelled export shows no
- * message.
- */
+/** Reports missing content instead of "complete". A cancelled export shows no message. */
 async function runWithMessages(
   messages: ExportMessages,
   work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>,

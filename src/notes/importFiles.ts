@@ -8,7 +8,6 @@ import { resolveDefaultNotebook } from './commands/defaultNotebook'
 import { importableExtensions } from './importableExtensions'
 import './texts'
 
-/** Imports a file as a note. Adds the names of missing attachments to `lacking`. */
 type Importer = (notebookId: string, file: File, missingAttachments: Set<string>) => Promise<Note>
 
 const importers: Record<(typeof importableExtensions)[number], Importer> = {
@@ -18,7 +17,7 @@ const importers: Record<(typeof importableExtensions)[number], Importer> = {
   '.docx': async (notebookId, file) => (await (await loadWordService()).importDocxAsNote({ notebookId, file })).note,
 }
 
-const untilDismissed = 0
+const noTimeout = 0
 const maxListed = 6
 
 /** Imports a Word document as a note. Returns `null` after a failure that was shown to the user. */
@@ -54,10 +53,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   const ignoredNames = files.filter((file) => !findImporter(file)).map(({ name }) => name)
   if (ignoredNames.length > 0) {
     const kinds = importableExtensions.join(' / ')
-    toast.warning(
-      withNames(t('notes.drop.ignored', { count: ignoredNames.length, kinds }), ignoredNames),
-      untilDismissed,
-    )
+    toast.warning(withNames(t('notes.drop.ignored', { count: ignoredNames.length, kinds }), ignoredNames), noTimeout)
   }
   if (supportedFiles.length === 0) return
   const hasSeveral = supportedFiles.length > 1
@@ -87,8 +83,8 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   const count = imported.length
   const failed = failures.length
   if (count + failed === 0) return
-  if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), untilDismissed)
-  else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), untilDismissed)
+  if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), noTimeout)
+  else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), noTimeout)
   else toast.success(t('notes.drop.imported', { count }))
   if (missingAttachments.size > 0) (await loadImportService()).reportMissingFiles([...missingAttachments])
 }

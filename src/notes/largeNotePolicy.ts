@@ -8,10 +8,7 @@ import {
 } from '@/content/runtime'
 import { buildEditorRuntimeDecision } from '@/content/runtime/decideEditorRuntime'
 
-/*
- * Marks rich-text notes that are too large for the editor when they are opened; the pane then shows their plain text
- * read-only. The note's content isn't changed, so that saving, converting and comparing work as usual.
- */
+/* Shows rich-text notes that are too large for the editor as read-only plain text. Their content isn't changed. */
 
 /** A note in the store. The additional fields are never sent to the server. */
 interface OpenedNote extends Note {
@@ -21,7 +18,7 @@ interface OpenedNote extends Note {
 
 type MaybeNote = Note | null | undefined
 
-interface OpenedNoteOptions {
+interface PolicyOptions {
   isInSecondPane?: boolean
   shownNote?: Note
 }
@@ -43,14 +40,8 @@ export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision |
   return attached ?? getCachedRuntimeDecision(note, getOriginalContentFormat(note) ?? 'tiptap-json')
 }
 
-/**
- * Prepares a note for the store without changing its content. The note in the main editor determines the runtime mode
- * of the page; a note in the second pane can only make it more restrictive.
- */
-export function applyLargeRichTextPolicy(
-  note: Note,
-  { isInSecondPane = false, shownNote }: OpenedNoteOptions = {},
-): Note {
+/** Doesn't change the content. A note in the second pane can only make the page's runtime mode more restrictive. */
+export function applyLargeRichTextPolicy(note: Note, { isInSecondPane = false, shownNote }: PolicyOptions = {}): Note {
   const format = getOriginalContentFormat(note) ?? 'tiptap-json'
   const decision = keepEditable(getCachedRuntimeDecision(note, format), note, shownNote)
   if (!isInSecondPane) setEditorRuntimeDecision(note.id, decision)

@@ -46,7 +46,6 @@ export function findDefaultNotebook(state: Parameters<typeof listNotebooksForNew
   )
 }
 
-/** Whether the user can create notes in the space or at least in one of its notebooks. */
 export function useMayCreateNotes(): boolean {
   const hasNotebook = useAppValue((state) => listNotebooksForNew(state).length > 0)
   return useMayWriteInSpace() || hasNotebook

@@ -31,7 +31,6 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     if (activeNote && noteIds.includes(activeNote.id)) closeNote({ app: actions, getState })
   }
 
-  /** Removes notes from the list, the tabs and the editor. */
   function removeFromView(noteIds: readonly string[]): void {
     closeIfOpen(noteIds)
     for (const id of noteIds) {

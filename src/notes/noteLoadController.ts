@@ -3,10 +3,7 @@ import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
 import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
 
-/*
- * Coordinates overlapping note loads: only the newest one counts. It also delays the loading indicator, so that fast
- * loads don't flicker.
- */
+/* Of overlapping note loads, only the newest counts. The loading indicator is delayed, so that it doesn't flicker. */
 
 type NoteLoadSummary = PendingNoteSummary
 
@@ -94,7 +91,6 @@ export class NoteLoadController {
     }
   }
 
-  /** Cancels the current load, if there is one. */
   cancel(): void {
     this.sequence += 1
     const run = this.active

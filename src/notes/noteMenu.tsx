@@ -54,7 +54,6 @@ export function buildNoteContextMenuItems(
   ]
 }
 
-/** Whether the user can move the note: it must not be locked. */
 export const isMovable = (note: NoteListItem): boolean => !note.isLocked && rightsOn(note).mayMove
 
 const separatorItem = (id: string): ContextMenuItem => ({ id, label: '', separator: true })

@@ -9,7 +9,6 @@ export function setNoteSearchQuery(noteId: string, query: string): void {
   openedFromSearch.set({ noteId, query })
 }
 
-/** Returns the query for a note, until another note is opened. */
 export function useNoteSearchQuery(noteId: string): string {
   const opened = useObservableValue(openedFromSearch)
   useEffect(() => {

@@ -8,10 +8,7 @@ import { SYNC_SNAPSHOT_APPLIED_EVENT, type SyncNowResult, syncNow } from '@/offl
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { toast } from '@/shell/feedback'
 
-/*
- * Refreshes the current space without reloading the page: with the button in the tree, and automatically when the user
- * returns to the page.
- */
+/* Refreshes the current space without reloading the page: with a button, and when the user returns to the page. */
 
 type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'pageshow' | 'poll'
 
@@ -39,10 +36,7 @@ export function notifyKnowledgeTreeChanged(reason: string): void {
   announce('sorna:knowledge-tree-changed', { reason, at: Date.now() })
 }
 
-/**
- * Synchronizes with the server and updates lists and tree. Returns `null` if no refresh was needed. `notify` shows the
- * result; `force` refreshes even shortly after another refresh.
- */
+/** Returns `null` if no refresh was needed. `force` refreshes even shortly after another one; `notify` reports it. */
 export async function refreshCurrentSpace(
   reason: RefreshReason = 'manual',
   { notify = false, force = false } = {},

@@ -6,10 +6,7 @@ import { wait } from '@/lib/wait'
 const typingDelay = 180
 let pending: { key: string; hits: Promise<SearchHit[]> } | null = null
 
-/**
- * Searches after a pause in typing. Calls with the same text share one search; a new text aborts it, and its callers
- * receive an abort error.
- */
+/** Searches after a pause in typing. Calls with the same text share one search; a new text aborts the previous one. */
 export function searchNotes(query: string): Promise<SearchHit[]> {
   const text = query.trim()
   const key = `${getCurrentWorkspace()} ${text}`

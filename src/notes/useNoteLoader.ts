@@ -14,10 +14,7 @@ import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSourc
 import { markPerformance, measurePerformance } from './performanceMarks'
 
 export interface NoteLoader {
-  /**
-   * Opens a note in the main editor; `onSuccess` puts it into the store. For a note that is already available,
-   * `request` returns it. The caller fires `sorna:before-note-switch` once before.
-   */
+  /** `onSuccess` puts the note into the store. The caller fires `sorna:before-note-switch` once before. */
   loadNote(options: Omit<NoteLoadOptions, 'sink'>): Promise<NoteLoadResult>
   retryNoteLoad(): Promise<NoteLoadResult> | null
   /** Cancels the current load and clears the error of a failed one. */

@@ -28,24 +28,23 @@ interface NoteReorderOptions {
 export function useNoteReorder(options: NoteReorderOptions) {
   const { setNotes } = useAppActions()
   const getState = useAppSnapshot()
-  const [dragged, setDragged] = useState<{ id: string | null; dropTarget: DropTarget | null }>({
+  const [dragged, setDragged] = useState<{ id: string | null; target: DropTarget | null }>({
     id: null,
-    dropTarget: null,
+    target: null,
   })
   const latest = useLatest({ ...options, dragged })
 
   const handlers = useMemo(() => {
     let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null
-    const updateDrag = (id: string | null, dropTarget: DropTarget | null) =>
+    const updateDrag = (id: string | null, target: DropTarget | null) =>
       setDragged((before) => {
-        const isSame =
-          before.dropTarget?.noteId === dropTarget?.noteId && before.dropTarget?.isAfter === dropTarget?.isAfter
-        return before.id === id && isSame ? before : { id, dropTarget }
+        const isSame = before.target?.noteId === target?.noteId && before.target?.isAfter === target?.isAfter
+        return before.id === id && isSame ? before : { id, target }
       })
     const isLocked = (id: string) => !!latest.current.rows.find((note) => note.id === id)?.isLocked
-    const plan = (dropTarget: DropTarget | null): ManualReorderPlan | null => {
+    const plan = (target: DropTarget | null): ManualReorderPlan | null => {
       const { rows, dragged, canReorder } = latest.current
-      return canReorder ? planManualReorder(rows, dragged.id, dropTarget) : null
+      return canReorder ? planManualReorder(rows, dragged.id, target) : null
     }
     const save = async ({ notes, items }: ManualReorderPlan) => {
       const moved = new Set(items.map(({ id }) => id))
@@ -79,27 +78,27 @@ export function useNoteReorder(options: NoteReorderOptions) {
       },
       onDragOver: (event: DragEvent) => {
         const { id } = latest.current.dragged
-        const dropTarget = findDropTarget(event)
-        if (!id || !dropTarget) return
+        const target = findDropTarget(event)
+        if (!id || !target) return
         event.preventDefault()
         const { rows } = latest.current
-        const [from, to] = [id, dropTarget.noteId].map((noteId) => rows.find(({ id }) => id === noteId))
+        const [from, to] = [id, target.noteId].map((noteId) => rows.find(({ id }) => id === noteId))
         const isPossible = from && to && !!from.isPinned === !!to.isPinned
         event.dataTransfer.dropEffect = isPossible ? 'move' : 'none'
-        updateDrag(id, isPossible && from !== to ? dropTarget : null)
+        updateDrag(id, isPossible && from !== to ? target : null)
       },
       onDragEnd: () => updateDrag(null, null),
       onDrop: (event: DragEvent) => {
         const { rows, dragged } = latest.current
-        const dropTarget = findDropTarget(event)
+        const target = findDropTarget(event)
         if (!dragged.id) return
         event.preventDefault()
-        const next = plan(dropTarget)
+        const next = plan(target)
         updateDrag(null, null)
         if (next) void save(next)
         else {
           const notebookOf = (id?: string | null) => rows.find((note) => note.id === id)?.notebookId
-          const [from, to] = [notebookOf(dragged.id), notebookOf(dropTarget?.noteId)]
+          const [from, to] = [notebookOf(dragged.id), notebookOf(target?.noteId)]
           if (from && to && from !== to) toast.warning(t('notes.reorder.acrossNotebooks'))
         }
       },
@@ -126,7 +125,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         const wasDragging = touch?.isDragging
         touch = null
         if (!wasDragging) return
-        const next = plan(latest.current.dragged.dropTarget)
+        const next = plan(latest.current.dragged.target)
         updateDrag(null, null)
         if (next) void save(next)
       },
@@ -137,7 +136,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
     }
   }, [setNotes, getState])
 
-  return { draggedNoteId: dragged.id, dropTarget: dragged.dropTarget, handlers }
+  return { draggedNoteId: dragged.id, target: dragged.target, handlers }
 }
 
 function findDropTarget({ target, clientY }: DragEvent): DropTarget | null {
@@ -145,7 +144,6 @@ function findDropTarget({ target, clientY }: DragEvent): DropTarget | null {
   return card && toDropTarget(card, clientY)
 }
 
-/** Drops before the card, or after it below its middle. */
 function toDropTarget(card: HTMLElement, y: number): DropTarget {
   const { top, bottom } = card.getBoundingClientRect()
   return { noteId: card.dataset.noteId ?? '', isAfter: y > (top + bottom) / 2 }

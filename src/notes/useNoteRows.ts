@@ -240,7 +240,6 @@ async function updateLocalCopy(noteId: string, isTrashed: boolean): Promise<void
   if (note) await putNote({ ...note, isTrashed: 1, trashedAt: new Date().toISOString() })
 }
 
-/** Number of changed notes per day in the view. Loaded only while the calendar is open. */
 export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<string, number> {
   const [notes, setNotes] = useState<readonly NoteListItem[]>([])
   const locked = useLockedNotebookIds()

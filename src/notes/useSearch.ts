@@ -8,7 +8,6 @@ import './texts'
 
 interface SearchState {
   hits: SearchHit[]
-  /** The query that found the hits. */
   hitsQuery: string
   isLoading: boolean
   error: string
@@ -16,10 +15,7 @@ interface SearchState {
 
 const emptyState: SearchState = { hits: [], hitsQuery: '', isLoading: false, error: '' }
 
-/**
- * Searches for a text. The previous hits stay until new ones arrive; `isLoading` is true while they belong to another
- * query.
- */
+/** The previous hits stay until new ones arrive; `isLoading` is true while they belong to another query. */
 export function useSearch(query: string): SearchState {
   const text = query.trim()
   const [state, setFound] = useState(emptyState)

@@ -10,9 +10,8 @@ import { getOfflineScope } from './device/scope'
 import { withWindowLock } from './device/withWindowLock'
 
 /*
- * If a user loses write access to a workspace, its unsent content on this device is moved to their personal space. Each
- * feature registers how to move its records. After a refused request, call `isWorkspaceClosed`; if it returns true,
- * keep the record in its store and call `leaveClosedSpaces`.
+ * Unsent content of a workspace in which the user may no longer write is moved to their personal space. After a refused
+ * request, call `isWorkspaceClosed`; if it returns true, keep the record in its store and call `leaveClosedSpaces`.
  */
 
 interface UnsentContent {
@@ -23,10 +22,7 @@ interface UnsentContent {
 
 interface ContentMover {
   isClosed?(containerId: string): Promise<boolean>
-  /**
-   * Moves the content of `containerId`. Uses new idempotency keys, since the server may know the old ones from records that
-   * the user can no longer access. Returns `false` if there was nothing to move.
-   */
+  /** Uses new idempotency keys: the server may know the old ones. Returns `false` if there was nothing to move. */
   moveToPersonalSpace(containerId: string): Promise<boolean>
 }
 
@@ -52,10 +48,7 @@ export function watchClosedSpaces(): void {
   })
 }
 
-/**
- * Whether the user has lost write access to the workspace. Asks the server, unless `error` has another cause. Returns
- * `false` if there is no response.
- */
+/** Asks the server, unless `error` has another cause. Returns `false` if there is no response. */
 export async function isWorkspaceClosed(workspaceId: string | null, error?: unknown): Promise<boolean> {
   const mayBeClosed = error === undefined || [403, 404].includes(statusOf(error) ?? 0)
   if (!mayBeClosed || !workspaceId || workspaceId === personalWorkspace) return false

@@ -35,19 +35,13 @@ import {
 } from './sync/syncEngine'
 
 /*
- * Entry point of the offline folder.
- *
  * When a pane opens a note for editing:
- *   1. `takeOverQueuedText(id)`: unsent text. Show it, based on its `baseVersion`, without asking.
+ *   1. `takeOverQueuedText(id)`: show this text on its `baseVersion`, without asking.
  *   2. else `loadDraft(id)` and `shouldOfferRestore(draft, …server copy)`: ask once. Restore: `takeOverDraft(draft)`,
  *      then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
- * Drafts of other open windows, confirmed ones and those of an open conflict are never offered.
- *
- * After a failed save, `isTextStored(id, text)` says whether this device holds that text (draft or queue). If not, say so
- * and ask before leaving. An error with `queued: true` needs no further `enqueueOfflineWrite`.
- *
- * The response to a save may contain another title than the one sent, if only another device changed it: show that
- * title unless the title field has unsent text.
+ * After a failed save, ask before leaving unless `isTextStored(id, text)`. Errors with `queued: true` are queued
+ * already.
+ * A response may contain a title changed on another device: show it unless the title field has unsent text.
  */
 
 /** For `registerApiServices`. */
@@ -189,7 +183,7 @@ export {
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
 export {
   addUnsentToAncestry,
-  hasUnsentTextOfOtherWindows,
+  hasTextOfOtherWindows,
   listItemsWithUnsentText,
   localNoteWithUnsentText,
   mergeTitleWithUnsent,

@@ -43,14 +43,14 @@ async function openWindow() {
   const page = await openPage()
   const { ancestryOf } = await import('./mergeBase/ancestry')
   const { rebaseOrMerge } = await import('./mergeBase/rebase')
-  const { addUnsentToAncestry, hasUnsentTextOfOtherWindows } = await import('./reading/notesWithUnsentText')
+  const { addUnsentToAncestry, hasTextOfOtherWindows } = await import('./reading/notesWithUnsentText')
   const { hasOrphanedDrafts } = await import('./drafts/orphanedDrafts')
   return {
     ...page,
     ancestryOf,
     rebaseOrMerge,
     addUnsentToAncestry,
-    hasUnsentTextOfOthers: hasUnsentTextOfOtherWindows,
+    hasUnsentTextOfOthers: hasTextOfOtherWindows,
     hasOrphanedDrafts,
   }
 }

@@ -6,25 +6,20 @@ import { contentFingerprint } from './mergeBase/snapshots'
 import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
 
 /*
- * The rules that decide whether a text has reached the server, and what happens to it. They compare fingerprints: every
- * text carries those of its earlier versions. The rules are listed in the order in which they apply, from typing to the
- * server; the first match decides.
+ * The rules that decide whether a text has reached the server, and what happens to it, in the order in which they
+ * apply, from typing to the server. The first match decides.
  *
  * A note's trace (`trace.ts`), which users can save with the diagnostics, has one line for each decision: time, window,
- * rule and the texts involved. A text is shown as the version that it is based on and its fingerprint (length and
- * hash), by which it can be found in other lines. `0:811c9dc5` is the empty text.
- * - `samePage` is the text to decide about, `asked` that text without merged changes of others, `server` the server's text,
- *   `queued` the text that is already queued, `merged` the merged text.
- * - `base` is the server's text when `samePage` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); it is
- *   missing if unknown. It changes with every confirmed save and every text shown. With a wrong base, old text is
- *   treated as new.
+ * rule and the texts involved, each with the version that it is based on and its fingerprint. `0:811c9dc5` is the empty
+ * text.
+ * - `own` is the text to decide about, `asked` that text without merged changes of others, `joined` the merged text.
+ * - `base` is the server's text when `own` was begun. With a wrong base, old text is treated as new.
  * - `why` is the reason why a text wasn't saved: a status, or no response. `newNote`: its note isn't created yet.
  *   `nameAlone`: others have changed the text, so the queue sends only the title.
  *
  * If text is missing, find the last line that has it. If text is duplicated, find the first text that is too long, and
- * check whether it was merged over a `base` older than that of `samePage`. If a copy is unnecessary, its own trace begins
- * with `copy.made`, where `of` is the original note; `meet.clashes` or `queue.refused` in that note's trace gives the
- * reason.
+ * check whether it was merged over a `base` older than that of `own`. For an unnecessary copy, `copy.made` in its trace
+ * names the original note (`of`), whose trace has the reason: `meet.clashes` or `queue.refused`.
  */
 
 /** All rules, by the module that applies them. */
@@ -77,9 +72,8 @@ export type Rule =
   /** No response, a server error, or a web page instead of a response. The text is sent again. */
   | 'queue.unanswered'
   /**
-   * The server has refused this `request` (GET: reading its text). 409: it has a newer text, or already has the note.
-   * Text refused with 403 or 404, or because of a lock, becomes a conflict; any other write is blocked. A response
-   * without a `code` isn't from our server, but for example from a proxy.
+   * 409: the server has a newer text, or already has the note. Text refused with 403 or 404, or because of a lock,
+   * becomes a conflict; other writes are blocked. Without a `code`, the response is from a proxy, not from our server.
    */
   | 'queue.refused'
   /** The note was converted: the pane that shows it moves the text into the new format. */
@@ -121,7 +115,7 @@ export type Rule =
   | 'conflict.restBrought'
   | 'copy.made'
   | 'copy.grows'
-  // ---- collaboratively edited notes: `shared/`, and `sharedText.ts` of the pane ----
+  // ---- collaboratively edited notes: `shared/`, and `startCollaboration.ts` of the pane ----
   | 'document.joined'
   | 'document.inStep'
   /** The local document has changes that the server lacks. */
@@ -164,10 +158,9 @@ export function decideEnqueue(
   }
   const queuedItem = samePage.findLast((other) => !isVersionConflictItem(other))
   if (queuedItem && isNewerThan(queuedItem, item)) return { rule: 'goesFirst', queuedItem }
-  return { rule: queuedItem && (!hasText || isContinuedBy(queuedItem, item)) ? 'merged' : 'added', queuedItem }
+  return { rule: queuedItem && (!hasText || isContinued(queuedItem, item)) ? 'merged' : 'added', queuedItem }
 }
 
-/** Whether the first item is an update of the same note by the same page. */
 export const isOfSamePage = ({ noteId, type, page }: OfflineQueueItem, item: OfflineQueueItem) =>
   noteId === item.noteId && type === 'updateNote' && page === item.page
 
@@ -175,10 +168,7 @@ export const versionOf = (body: OfflineQueueItem['body']) =>
   typeof body?.version === 'number' ? body.version : undefined
 
 /** Whether the new text is based on the queued one. False if the note was read again in between. */
-export function isContinuedBy(
-  queuedItem: OfflineQueueItem,
-  item: Pick<OfflineQueueItem, 'body' | 'ancestry'>,
-): boolean {
+export function isContinued(queuedItem: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
   const { content, title } = queuedItem.body ?? {}
   if (typeof content !== 'string') {
     const next = item.body?.title
@@ -228,7 +218,7 @@ type RebaseRule =
   /** The merge base of a title is unknown. */
   | 'unknown'
 
-export type RebaseResult<T> =
+export type Rebase<T> =
   /** `isMerged`: includes changes of others that the user's editor doesn't have yet. */
   { kind: 'send'; payload: T; isMerged: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
 
@@ -239,7 +229,7 @@ export interface RebaseOptions {
 }
 
 type Decision = [field: 'title' | 'content', rule: RebaseRule]
-export type TracedRebaseResult<T> = RebaseResult<T> & { decisions: Decision[] }
+export type TracedRebase<T> = Rebase<T> & { decisions: Decision[] }
 
 /** `merge` is set once the merge base is loaded. Without it, changes by both sides are a conflict. */
 export function decideRebase<T extends object>(
@@ -247,7 +237,7 @@ export function decideRebase<T extends object>(
   ancestry: Ancestry | undefined,
   server: Note,
   { isUnattended, merge }: RebaseOptions,
-): TracedRebaseResult<T> {
+): TracedRebase<T> {
   const decisions: Decision[] = []
   const decide = (...decision: Decision) => decisions.push(decision)
   const next = { ...payload } as T & NotePayload
@@ -307,7 +297,7 @@ export function decideRebase<T extends object>(
 }
 
 /** Whether the text equals its base again, while the server may have received a version in between. */
-export function isRevertedToBase({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
+export function isReverted({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
   const fingerprint = contentFingerprint(content)
   return (
     !!fingerprint &&
@@ -319,34 +309,21 @@ export function isRevertedToBase({ content }: NotePayload, ancestry: Ancestry | 
 // ---- merging: which changes are whose? ----
 
 /*
- * Merging has its own rules. Without them, text would be duplicated, or be treated as removed by others:
- * - `hasArrived` (`lib/threeWayMerge.ts`, `merging/mergeWithServerNote.ts`): the response to a save was lost. If the
- *   server has all of its changes, any other differences are by others.
- * - `withoutReturned` (`mergeWithServerNote.ts`): a paragraph was removed and restored, and the server has only the
- *   removal.
- * - `withKnownLines` (`mergeWithServerNote.ts`): after a conversion, or cut and paste, a line has the same text but a
- *   new id.
- * - `isTyped` (`threeWayMerge.ts`, `mergeWithServerNote.ts`): a word is the incomplete form of a longer one only if
- *   both were typed on this device.
- * - `takenIn` (`mergeBase/ancestry.ts`): a title is based on that of another window, which sends its own words itself.
- * - `withoutOlder` (`merging/mergeWithConvertedNote.ts`): pane and queue both send the text to a converted note, one of
- *   them in an older state.
+ * Merging has its own rules, or text would be duplicated or count as removed by others: `hasArrived`,
+ * `withoutRestoredBlocks` and `restoreLineIds` (`merging/mergeWithServerNote.ts`), `isTyped` (`lib/threeWayMerge.ts`),
+ * `takenIn` (`mergeBase/ancestry.ts`), and `withoutOutdatedChanges` (`merging/mergeWithConvertedNote.ts`).
  */
 
 // ---- text for notes that can't be edited any more ----
 
 /*
- * Text that can't be saved in its note becomes a copy. These rules apply if the note is locked, trashed, inaccessible
- * or deleted. Without them, locked notes would change, or text would end up where the user doesn't see it:
- * - `hasUnsentTaskChanges` (`saveChain/safety.ts`): a lock refuses text that was queued before, but not text that is
- *   being typed online.
- * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendNonConflictingText.ts`): the server checks the lock for late
- *   text.
- * - `isNoteInaccessible` (`reading/serverNote.ts`): the note was deleted or access was lost. If notes are only
- *   disabled, the text stays queued.
- * - `isAsked` (`drafts/orphanedDrafts.ts`): for such a note, the user isn't asked about orphaned drafts.
- * - `acceptsText` and `canBeExtended` (`conflicts/copies.ts`): a copy may also be inaccessible or have been moved. Then
- *   another one is created.
+ * Text becomes a copy if its note is locked, trashed, inaccessible or deleted:
+ * - `hasQueuedText` (`saveChain/safety.ts`) and `unlessLocked` (`queue/replay.ts`,
+ *   `conflicts/sendNonConflictingText.ts`): a lock refuses text that was queued before, but not text that is being
+ *   typed online.
+ * - `isNoteInaccessible` (`reading/serverNote.ts`): if notes are only disabled, the text stays queued.
+ * - `canAskUser` (`drafts/orphanedDrafts.ts`): for such a note, the user isn't asked about orphaned drafts.
+ * - `acceptsText` and `canBeExtended` (`conflicts/copies.ts`): another copy is created if this one was moved or closed.
  */
 
 // ---- drafts that a confirmed save makes obsolete (`drafts/drafts.ts`) ----
@@ -358,7 +335,6 @@ interface Draft {
 }
 
 type DraftRule =
-  /** The draft has exactly the saved text. */
   | 'same'
   /** The saved text is a later version of the draft. */
   | 'outgrown'
@@ -374,25 +350,23 @@ export function checkDraftDelivered(
   // The same text with a newer title, which was still being typed when the browser crashed.
   if (content === text.content && !descendsFrom(ancestry, 'title', title)) return null
   const isOlder = text.content !== undefined && descendsFrom(ancestry, 'content', content)
-  return isOlder && (!isContinuationOf(draft, text) || isDraftUndone(draft, text, ancestry)) ? 'outgrown' : null
+  return isOlder && (!continuesText(draft, text) || isDraftUndone(draft, text, ancestry)) ? 'outgrown' : null
 }
 
 /** Whether the draft continues the text. A queued text may be older than the draft even if it was queued later. */
-export function isContinuationOf({ content, ancestry }: Draft, text: { content?: string }): boolean {
+export function continuesText({ content, ancestry }: Draft, text: { content?: string }): boolean {
   return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
 }
 
 /** Whether the later text reverts the draft. Each is then an ancestor of the other: the order of texts decides. */
 function isDraftUndone({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
   const [draftFingerprint, textFingerprint] = [content, text.content].map((written) => contentFingerprint(written))
-  const hasTextFingerprint = (fingerprint: TextFingerprints) => fingerprint.content === textFingerprint
+  const hasSameText = (fingerprint: TextFingerprints) => fingerprint.content === textFingerprint
   const index = later?.passed.findLastIndex((fingerprint) => fingerprint.content === draftFingerprint) ?? -1
-  return (
-    index >= 0 && !!later?.passed.slice(index).some(hasTextFingerprint) && !ancestry?.passed.some(hasTextFingerprint)
-  )
+  return index >= 0 && !!later?.passed.slice(index).some(hasSameText) && !ancestry?.passed.some(hasSameText)
 }
 
 /** Whether the newer versions were created by saves of this draft. */
-export function isLaterStateOf(draft: Draft, base: TextFingerprints | undefined): boolean {
+export function isLaterState(draft: Draft, base: TextFingerprints | undefined): boolean {
   return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
 }

@@ -5,7 +5,6 @@ import { codeOf } from '@/lib/errors'
 
 /* For tests: an in-memory server that behaves like the real one, and pages that share one storage. */
 
-/** A seeded random number generator. */
 export function createSeededRandom(seed: number) {
   let state = seed * 2654435761
   return (sides: number) => {
@@ -180,7 +179,6 @@ export function signIn(userId: string): void {
 }
 
 const channels: BroadcastChannel[] = []
-/** The realtime clients of all pages. */
 const realtimeClients: RealtimeClient[] = []
 
 class TestChannel extends BroadcastChannel {

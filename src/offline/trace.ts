@@ -39,10 +39,7 @@ let pendingSteps: Step[] = []
 let writing: Promise<void> | null = null
 let opening: Promise<IDBPDatabase<TraceSchema>> | null = null
 
-/**
- * Records that `rule` was applied to a text of this note. `facts` contains the texts involved:
- * `traceStep(id, 'save.sent', { own: payload, server: note })`.
- */
+/** `facts` contains the texts involved: `traceStep(id, 'save.sent', { own: payload, server: note })`. */
 export function traceStep(noteId: string, rule: Rule, facts: Facts = {}): void {
   try {
     const details = Object.entries(facts).flatMap(([name, fact]) => describe(name, fact))

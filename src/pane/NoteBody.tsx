@@ -17,7 +17,6 @@ interface NoteBodyProps extends Pick<NoteEditorInputs, 'startAt' | 'onHeadingsCh
   editable?: boolean
 }
 
-/** The text of an open note, in the editor or viewer for its format. */
 export function NoteBody({ note, controller, editable = controller.isEditable, ...editorProps }: NoteBodyProps) {
   const { t } = useTranslation()
   const { editorRef, handleUpdate, onTitleTyping, onTagsChange, openNote, mirrorUpdate, isHtmlView } = controller

@@ -32,10 +32,7 @@ interface LengthCheck {
 const belowLimit: LengthCheck = { canSplit: false }
 let lastCheck = { ...belowLimit, noteId: '', length: 0 }
 
-/**
- * A line above the title that says why a note is read-only or near its size limit, with buttons to resolve it.
- * Also warns while typed text can't be stored.
- */
+/** Says above the title why a note is read-only or near its size limit, and warns while text can't be stored. */
 export function NoteNotice({ note, controller, actions }: NoteNoticeProps) {
   const { t } = useTranslation()
   // The split dialog works only for the note in the main editor.

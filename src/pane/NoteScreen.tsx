@@ -29,9 +29,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   useEffect(() => controller.onEdit(presence.reportEditing), [controller.onEdit, presence.reportEditing])
   const { isPhone, isCompact } = usePhoneLayout(note.id, controller.isEditable)
   const isFullscreen = useAppValue(({ editorFullscreen }) => editorFullscreen)
-  const isAnotherNoteLoading = useAppValue(
-    ({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id,
-  )
+  const isSwitching = useAppValue(({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id)
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
 
   const [headings, setHeadings] = useState<readonly DocumentHeading[]>([])
@@ -66,7 +64,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
         {isPhone ? <MobileHeader note={note} view={view} isCompact={isCompact} /> : <Toolbar note={note} view={view} />}
         {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
         <NoteNotice note={note} controller={controller} actions={actions} />
-        <div inert={isAnotherNoteLoading} className="@container relative flex min-h-0 flex-1">
+        <div inert={isSwitching} className="@container relative flex min-h-0 flex-1">
           <NoteBody
             note={note}
             controller={controller}

@@ -54,7 +54,6 @@ export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   ))
 }
 
-/** Moves the focus between menu entries or rows with the up and down arrow keys. */
 export function moveFocusByArrowKey(event: KeyboardEvent<HTMLElement>): void {
   const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
   if (!step) return

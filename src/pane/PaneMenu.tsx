@@ -144,7 +144,6 @@ interface CommandGroupProps {
   children(entry: { id: string; label: string; icon: ReactNode; disabled: boolean }, run: () => void): ReactNode
 }
 
-/** A group of note commands as menu entries, below a separator. */
 function CommandGroup({ note, commands, isReadOnly = false, children }: CommandGroupProps) {
   const context = useNoteContext()
   const hasSplit = useAppValue((state) => state.editorSplit !== null)

@@ -27,7 +27,7 @@ import './texts'
 import '@/notes/texts'
 
 /** Width in px needed for all buttons; below it, some move into the menu. Touch buttons are larger. */
-const fullToolbarWidth = { mouse: 560, touch: 700 }
+const fullWidth = { mouse: 560, touch: 700 }
 const liveBadgeWidth = 60
 
 /** The bar above an open note on wide screens. */
@@ -45,8 +45,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const toolbar = useRef<HTMLElement>(null)
   const hasTouchInput = useMediaQuery('(pointer: coarse)')
   const isLive = controller.isCollaborative && presence.isConnected
-  const requiredWidth =
-    (hasTouchInput ? fullToolbarWidth.touch : fullToolbarWidth.mouse) + (isLive ? liveBadgeWidth : 0)
+  const requiredWidth = (hasTouchInput ? fullWidth.touch : fullWidth.mouse) + (isLive ? liveBadgeWidth : 0)
   const isNarrow = useIsNarrow(toolbar, requiredWidth)
   const moveTo = (notebookId: string) => {
     setPickerOpen(false)

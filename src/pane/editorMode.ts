@@ -4,10 +4,7 @@ import { announce } from '@/lib/events'
 import { writeLocalStorage } from '@/lib/localStorage'
 import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 
-/*
- * Selects the editor for a note and the editor mode for the rest of the application. While a note is open, its mode
- * overrides the user's setting.
- */
+/* Selects the editor of each note and the application's editor mode. An open note overrides the user's setting. */
 
 /** "large-text": a rich-text note that is too large for the editor, shown as plain text. */
 type EditorKind = 'markdown' | 'html-preview' | 'tiptap' | 'large-text'

@@ -21,7 +21,6 @@ export interface NoteActions {
   moveTo(notebookId: string): Promise<void>
   moveToTrash(): Promise<void>
   confirmAndTrash(): Promise<void>
-  /** Restores the note from the trash. It stays open. */
   restore(): Promise<void>
 }
 

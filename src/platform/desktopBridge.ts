@@ -343,7 +343,6 @@ export async function clearDesktopLocalAuth(): Promise<unknown> {
   return bridge?.clearLocalAuth ? bridge.clearLocalAuth() : notSupported
 }
 
-/** Returns the function that removes the listener. */
 export function onDesktopEvent<T extends keyof DesktopEvents>(
   channel: T,
   listener: (detail: DesktopEvents[T]) => void,
@@ -356,7 +355,6 @@ export function onDesktopFormatMenu(listener: (format: SornaEvents['sorna:format
   return onDesktopEvent('menu:format', (format) => listener(format ?? {}))
 }
 
-/** The user has opened a file with the shell. */
 export function onDesktopFileOpen(listener: (file: SornaEvents['sorna:open-file']) => void): () => void {
   return onDesktopEvent('file:open', listener)
 }
@@ -403,7 +401,6 @@ export function getDesktopCredentials(): DesktopCredentials | null {
   return requireMembers(getDesktopBridge()?.credentials, 'load', 'save', 'clear', 'isEncryptionAvailable')
 }
 
-/** null: not supported. */
 export function getDesktopFolderSync(): DesktopFolderSync | null {
   const { isDesktop, folderSync } = getDesktopBridge() ?? {}
   return isDesktop ? requireMembers(folderSync, ...folderSyncMembers) : null
@@ -489,7 +486,6 @@ export async function quitAndInstallDesktopUpdate(): Promise<void> {
   await getDesktopBridge()?.quitAndInstall?.()
 }
 
-/** null: not supported. */
 export function getDesktopDiscovery(): DesktopDiscovery | null {
   return requireMembers(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
 }

@@ -12,7 +12,6 @@ export interface PhoneFile {
 export interface SavedFile {
   success: boolean
   uri: string
-  /** The path to show to the user. */
   displayPath?: string
   /** The user has closed the save dialog. */
   canceled?: boolean
@@ -22,10 +21,7 @@ export async function saveImageToAndroidGallery(image: PhoneFile): Promise<Saved
   const encoded = await encode(image)
   const saved = await callPlugin((plugin) => plugin.saveImage({ ...encoded, relativePath: 'Pictures/Sorna Note' }))
   if (saved.success && saved.uri) return saved
-  throw createError(
-    'Android 相册保存失败：系统没有返回有效文件地址',
-    'The phone did not take the picture into its gallery',
-  )
+  throw error('Android 相册保存失败：系统没有返回有效文件地址', 'The phone did not take the picture into its gallery')
 }
 
 interface EncodedFile {
@@ -43,17 +39,14 @@ interface MediaStorePlugin {
 
 const callPlugin = <T>(call: (plugin: MediaStorePlugin) => Promise<T>) => withPlugin('MediaStoreSave', call)
 
-const createError = (zh: string, en: string) => new Error(localize(zh, en))
+const error = (zh: string, en: string) => new Error(localize(zh, en))
 
 /** This folder can't import `src/i18n`, so the language comes from the `lang` attribute. */
 const localize = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
 
 async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedFile> {
   if (blob.size >= maxPhoneFile) {
-    throw createError(
-      '文件过大，无法保存到手机，请在电脑上下载',
-      'This file is too large for the phone app. Use a computer',
-    )
+    throw error('文件过大，无法保存到手机，请在电脑上下载', 'This file is too large for the phone app. Use a computer')
   }
   const dataUrl = await readAsDataUrl(blob)
   return { base64Data: dataUrl.slice(dataUrl.indexOf(',') + 1), fileName, mimeType }
@@ -63,7 +56,7 @@ export async function saveFileToAndroid(file: PhoneFile): Promise<SavedFile> {
   const encoded = await encode(file)
   const saved = await callPlugin((plugin) => plugin.saveFile(encoded))
   if (saved.canceled || (saved.success && saved.uri)) return saved
-  throw createError('保存到系统文件失败：未获得目标文件地址', 'The phone did not save the file')
+  throw error('保存到系统文件失败：未获得目标文件地址', 'The phone did not save the file')
 }
 
 /** Saves pictures to the gallery. For other files, the user chooses the place. */
@@ -74,16 +67,16 @@ export function saveToAndroid(blob: Blob, fileName: string): Promise<SavedFile> 
 }
 
 export async function shareExportedFiles(files: readonly PhoneFile[]): Promise<void> {
-  if (files.length === 0) throw createError('没有可分享的导出文件', 'There is nothing to share')
+  if (files.length === 0) throw error('没有可分享的导出文件', 'There is nothing to share')
   const encoded: EncodedFile[] = []
   for (const file of files) encoded.push(await encode(file))
   const title = localize('Sorna Note 导出', 'Sorna Note export')
   const { success } = await callPlugin((plugin) => plugin.shareFiles({ files: encoded, title }))
-  if (!success) throw createError('无法打开 Android 系统分享面板', 'The phone’s share sheet did not open')
+  if (!success) throw error('无法打开 Android 系统分享面板', 'The phone’s share sheet did not open')
 }
 
 export async function openAndroidUri(uri: string, mimeType = 'image/*'): Promise<void> {
-  if (!uri) throw createError('导出结果没有可打开的地址', 'There is nothing to open')
+  if (!uri) throw error('导出结果没有可打开的地址', 'There is nothing to open')
   const { success } = await callPlugin((plugin) => plugin.openUri({ uri, mimeType }))
-  if (!success) throw createError('系统中没有可以打开该文件的应用', 'No app on this phone can open the file')
+  if (!success) throw error('系统中没有可以打开该文件的应用', 'No app on this phone can open the file')
 }

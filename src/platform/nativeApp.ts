@@ -5,7 +5,7 @@ const plugins = new Map<string, unknown>()
 /** The page runs inside the phone app. */
 export function isNativeApp(): boolean {
   try {
-    return !!getNativeLayer()?.isNativePlatform?.()
+    return !!getLayer()?.isNativePlatform?.()
   } catch {
     return false // treated as a browser
   }
@@ -17,22 +17,21 @@ interface NativeLayer {
   PluginHeaders?: { name: string }[]
 }
 
-function getNativeLayer(): NativeLayer | undefined {
+function getLayer(): NativeLayer | undefined {
   return typeof window === 'undefined' ? undefined : (window as Window & { Capacitor?: NativeLayer }).Capacitor
 }
 
 /** "android" or "ios" in the phone app, "web" or undefined in a browser. */
 export function getNativePlatform(): string | undefined {
   try {
-    return getNativeLayer()?.getPlatform?.()
+    return getLayer()?.getPlatform?.()
   } catch {
     return undefined // treated as a browser
   }
 }
 
 /** Check this before you load a plug-in's library: some call themselves endlessly if the app lacks it. */
-export const hasNativePlugin = (name: string) =>
-  !!getNativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
+export const hasNativePlugin = (name: string) => !!getLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
 
 export const isAndroidApp = () => isNativeApp() && getNativePlatform() === 'android'
 
@@ -51,10 +50,7 @@ export async function hideNativeSplashScreen(): Promise<void> {
   await withPlugin('SplashScreen', hide).catch(() => {})
 }
 
-/**
- * Calls `callPlugin` with a plug-in. Rejects if the app lacks it. Never returns the plug-in itself from an async
- * function: its proxy has a `then`, and would be awaited.
- */
+/** Rejects without the plug-in. Never return it from an async function: its proxy has a `then` and would be awaited. */
 export async function withPlugin<Plugin, Result>(
   name: string,
   callPlugin: (plugin: Plugin) => Promise<Result>,

@@ -22,7 +22,6 @@ function getCaretRect(selection: Selection): DOMRect | undefined {
   return selection.getRangeAt(0).getClientRects()[0] ?? line?.getBoundingClientRect()
 }
 
-/** The nearest parent that can be scrolled now. */
 export function findScrollArea(field: Element): Element | null {
   for (let area = field.parentElement; area; area = area.parentElement) {
     if (area.scrollHeight > area.clientHeight && /auto|scroll/.test(getComputedStyle(area).overflowY)) return area

@@ -11,7 +11,6 @@ export interface ShareImportItem {
   size?: number
   /** Size declared by the other app. */
   sourceSize?: number
-  /** The other app declared a wrong type. */
   mimeMismatch?: boolean
   error?: string
 }

@@ -37,10 +37,7 @@ export function useNativeKeyboardInsets(): void {
   }, [])
 }
 
-/**
- * Calculates how much of the page the keyboard covers. Some systems lay it over the page. Others shrink the page,
- * shortly before or after the keyboard event.
- */
+/** How much of the page the keyboard covers. Some systems shrink the page instead, around the keyboard event. */
 export function createKeyboardCover(page: { innerWidth: number; innerHeight: number }) {
   let keyboard = 0
   let width = page.innerWidth

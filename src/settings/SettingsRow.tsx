@@ -20,7 +20,6 @@ export function SettingsSection({ title, description, children }: SettingsSectio
 interface SettingsRowProps {
   label: string
   hint?: ReactNode
-  /** The id of the control, for its label. */
   controlId?: string
   /** Always puts the control below the text. */
   stacked?: boolean

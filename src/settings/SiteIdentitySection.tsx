@@ -15,10 +15,7 @@ import './texts'
 const maxIconSize = 1_048_576
 const maxNameLength = 20
 
-export function SiteIdentitySection({
-  isAdmin,
-  isRefused: hasAdminOnlyHint,
-}: Record<'isAdmin' | 'isRefused', boolean>) {
+export function SiteIdentitySection({ isAdmin, isRefused: hasHint }: Record<'isAdmin' | 'isRefused', boolean>) {
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig, updateSiteConfig } = useSiteConfig()
@@ -54,7 +51,7 @@ export function SiteIdentitySection({
   return (
     <SettingsSection title={t('settings.siteIdentity')} description={t('settings.siteIdentityDesc')}>
       <div className="flex flex-col gap-4">
-        {hasAdminOnlyHint && <p className="text-sm text-tertiary">{t('settings.siteIdentityAdminOnly')}</p>}
+        {hasHint && <p className="text-sm text-tertiary">{t('settings.siteIdentityAdminOnly')}</p>}
         <div className="flex items-start gap-5">
           <div className="flex w-24 shrink-0 flex-col items-center gap-1.5 text-center text-tertiary text-xs">
             <label

@@ -13,7 +13,6 @@ interface PageHeaderProps {
   isColumn?: boolean
   /** Another header above this one has the page title and the drawer button on phones. */
   isSubheader?: boolean
-  /** Buttons at the end. */
   children?: ReactNode
   className?: string
 }
@@ -21,7 +20,6 @@ interface PageHeaderProps {
 /** Shown below each page title: on phones, the name of the workspace. */
 export const PageSubtitleContext = createContext<ReactNode>(null)
 
-/** The header of a page: title, details and buttons, on phones also the drawer button. */
 export function PageHeader({
   title,
   detail,

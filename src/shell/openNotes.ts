@@ -10,10 +10,7 @@ interface OpenNotes {
   /** null if the note isn't open. */
   flushEdits(noteId: string): Promise<SettledNote | null>
   flushAllEdits(): Promise<unknown>
-  /**
-   * Merges text that the server has added on request, such as a generated section. `requestedAt`: time of the request, sent
-   * after `flushEdits`.
-   */
+  /** Merges text that the server added on request. `requestedAt`: time of the request, which follows `flushEdits`. */
   mergeAddition(note: Note, requestedAt: number): void
 }
 

@@ -42,10 +42,8 @@ export function hasStoredToken(): boolean {
   }
 }
 
-/** Key in session storage for the access token of a public notebook. */
 export const publicNotebookAccessKey = (publicToken: string) => `sorna-public-notebook:${publicToken}`
 
-/** Matches the list of public notebooks, or one notebook by its token. */
 export function matchPublicRoute(appPath: string): { matched: boolean; token?: string } {
   const match = /^\/public(?:\/([^/]*))?\/?$/.exec(appPath)
   if (!match) return { matched: false }

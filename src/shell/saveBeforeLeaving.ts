@@ -10,7 +10,6 @@ let save = nothingToSave
  */
 export const saveBeforeLeaving = () => save()
 
-/** Provided by the signed-in screen. Returns a function that removes it. */
 export function provideSaveBeforeLeaving(implementation: Save): () => void {
   save = implementation
   return () => {

@@ -10,7 +10,6 @@ export function openTaskCapture(source: Partial<CaptureSource>): void {
   announce('sorna:open-task-capture', source)
 }
 
-/** Captures the selected text of an editor as a task with a link to its note. */
 export function captureFromNote(note: { id: string; title: string }, selectedText: string): void {
   const text = selectedText.trim().slice(0, maxCaptureLength)
   openTaskCapture({
@@ -22,7 +21,6 @@ export function captureFromNote(note: { id: string; title: string }, selectedTex
   })
 }
 
-/** Announces that a task was added to the inbox or removed. */
 export function notifyTaskInboxChanged(detail: { taskId: string; count?: number }): void {
   announce('sorna:task-inbox-changed', detail)
 }

@@ -12,7 +12,6 @@ export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
 const storageKey = 'sorna-note-workspace-layout'
 export const noteListCollapsedKey = 'sorna-notelist-collapsed'
 
-/** Stores the layout. The store calls it whenever the note list is folded or opened. */
 export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
   writeLocalStorage(storageKey, mode)
   announce('sorna-note-workspace-layout-changed', mode)

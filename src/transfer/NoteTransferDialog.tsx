@@ -26,13 +26,13 @@ const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 export function NoteTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const transfer = useNoteTransfer()
-  const { targetSpaces, selectedNoteIds, notebookId, mode, preview, runningAction } = transfer
+  const { targetSpaces, selectedNoteIds, notebookId, mode, preview, running } = transfer
   return (
     <Dialog
       open
       size="lg"
       data-swipe-blocker="note-transfer"
-      dismissible={runningAction !== 'run'}
+      dismissible={running !== 'run'}
       onOpenChange={onClose}
       icon={<ArrowLeftRight />}
       title={t('noteTransfer.title')}
@@ -40,21 +40,21 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
       footer={
         <>
           <span className="mr-auto text-faint text-sm max-md:hidden">{t('noteTransfer.footer')}</span>
-          <Button variant="outline" disabled={runningAction === 'run'} onClick={onClose}>
+          <Button variant="outline" disabled={running === 'run'} onClick={onClose}>
             {t('common.close')}
           </Button>
           <Button
             variant={preview?.canExecute ? 'outline' : 'default'}
-            busy={runningAction === 'check'}
-            disabled={runningAction !== null || selectedNoteIds.size === 0 || !notebookId}
+            busy={running === 'check'}
+            disabled={running !== null || selectedNoteIds.size === 0 || !notebookId}
             onClick={transfer.check}
           >
             {t('noteTransfer.check')}
           </Button>
           <Button
             variant={preview?.canExecute ? 'default' : 'outline'}
-            busy={runningAction === 'run'}
-            disabled={runningAction !== null || !preview?.canExecute}
+            busy={running === 'run'}
+            disabled={running !== null || !preview?.canExecute}
             onClick={transfer.run}
           >
             {t(mode === 'move' ? 'noteTransfer.runMove' : 'noteTransfer.runCopy')}
@@ -80,10 +80,10 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
 
 function Source({ transfer }: { transfer: NoteTransfer }) {
   const { t } = useTranslation()
-  const { notes, selectedNoteIds, setSelectedNoteIds, mode, runningAction } = transfer
+  const { notes, selectedNoteIds, setSelectedNoteIds, mode, running } = transfer
   const [query, setQuery] = useState('')
   const scroller = useRef<HTMLDivElement>(null)
-  const matchingNotes = filterNotes(notes ?? [], query)
+  const matches = filterNotes(notes ?? [], query)
   const canSelect = (note: ListedNote) => !note.hasUnsentChanges && !(mode === 'move' && note.isLocked)
 
   const toggle = (id: string) => {
@@ -93,19 +93,19 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
   }
 
   const toggleAll = () => {
-    const all = matchingNotes.filter((note) => !note.isLocked && canSelect(note)).map(({ id }) => id)
+    const all = matches.filter((note) => !note.isLocked && canSelect(note)).map(({ id }) => id)
     const areAllSelected = all.length > 0 && all.every((id) => selectedNoteIds.has(id))
     setSelectedNoteIds(new Set(areAllSelected ? [] : all))
   }
 
   const renderRow = (index: number) => {
-    const note = matchingNotes[index]
+    const note = matches[index]
     if (!note) return null
     return (
       <Checkbox
         key={note.id}
         checked={selectedNoteIds.has(note.id)}
-        disabled={!canSelect(note) || runningAction !== null}
+        disabled={!canSelect(note) || running !== null}
         label={
           <>
             <span className="min-w-0 flex-1">
@@ -131,7 +131,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
         label={t('noteTransfer.source')}
         spaces={transfer.spaces}
         value={transfer.sourceId}
-        disabled={runningAction !== null}
+        disabled={running !== null}
         onChange={transfer.setSourceId}
       />
       <SearchField label={t('noteTransfer.search')} value={query} onChange={setQuery} />
@@ -139,12 +139,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
         <span>
           {t('noteTransfer.chosen')} {selectedNoteIds.size} / {notes?.length ?? 0}
         </span>
-        <Button
-          size="sm"
-          variant="ghost"
-          disabled={runningAction !== null || matchingNotes.length === 0}
-          onClick={toggleAll}
-        >
+        <Button size="sm" variant="ghost" disabled={running !== null || matches.length === 0} onClick={toggleAll}>
           {t('noteTransfer.chooseAll')}
         </Button>
       </div>
@@ -156,10 +151,10 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
           <p className="flex h-full items-center justify-center gap-2 text-tertiary">
             <Spinner /> {t('noteTransfer.loading')}
           </p>
-        ) : matchingNotes.length === 0 ? (
+        ) : matches.length === 0 ? (
           <p className="flex h-full items-center justify-center text-tertiary">{t('noteTransfer.none')}</p>
         ) : (
-          <VirtualRows count={matchingNotes.length} rowHeight={rowHeight} scroller={scroller} row={renderRow} />
+          <VirtualRows count={matches.length} rowHeight={rowHeight} scroller={scroller} row={renderRow} />
         )}
       </div>
     </section>
@@ -168,14 +163,14 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
 
 function Target({ transfer }: { transfer: NoteTransfer }) {
   const { t } = useTranslation()
-  const { notebooks, notebookId, mode, runningAction } = transfer
+  const { notebooks, notebookId, mode, running } = transfer
   return (
     <>
       <SpaceField
         label={t('noteTransfer.target')}
         spaces={transfer.targetSpaces}
         value={transfer.targetId}
-        disabled={runningAction !== null}
+        disabled={running !== null}
         onChange={transfer.setTargetId}
       />
       <Field label={t('noteTransfer.targetNotebook')}>
@@ -183,14 +178,14 @@ function Target({ transfer }: { transfer: NoteTransfer }) {
           <Select
             id={id}
             value={notebookId}
-            disabled={runningAction !== null || !notebooks?.length}
+            disabled={running !== null || !notebooks?.length}
             placeholder={t(notebooks === null ? 'noteTransfer.loading' : 'noteTransfer.noTarget')}
             options={(notebooks ?? []).map(({ id: value, path }) => ({ value, label: <IconText text={path} /> }))}
             onValueChange={transfer.setNotebookId}
           />
         )}
       </Field>
-      <fieldset disabled={runningAction !== null}>
+      <fieldset disabled={running !== null}>
         <ChoiceCards
           label={t('noteTransfer.mode')}
           value={mode}
@@ -205,13 +200,13 @@ function Target({ transfer }: { transfer: NoteTransfer }) {
         <Checkbox
           label={t('noteTransfer.attachments')}
           checked={transfer.includeAttachments}
-          disabled={runningAction !== null}
+          disabled={running !== null}
           onCheckedChange={transfer.setIncludeAttachments}
         />
         <Checkbox
           label={t('noteTransfer.tags')}
           checked={transfer.includeTags}
-          disabled={runningAction !== null}
+          disabled={running !== null}
           onCheckedChange={transfer.setIncludeTags}
         />
       </div>
@@ -247,7 +242,6 @@ function SpaceField({ label, spaces, value, disabled, onChange }: SpaceFieldProp
   )
 }
 
-/** The result of the check, then that of the transfer. */
 function Outcome({ transfer }: { transfer: NoteTransfer }) {
   const { t } = useTranslation()
   const { preview, result } = transfer

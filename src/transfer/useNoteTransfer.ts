@@ -39,7 +39,7 @@ export function useNoteTransfer() {
   const [preview, setPreview] = useState<NoteTransferPreview | null>(null)
   const [result, setResult] = useState<NoteTransferResult | null>(null)
   const [error, setError] = useState('')
-  const [runningAction, setRunningAction] = useState<RunningAction | null>(null)
+  const [running, setRunningAction] = useState<RunningAction | null>(null)
   const [startNotesRequest] = useState(trackLatestRequest)
   const [startNotebooksRequest] = useState(trackLatestRequest)
   const [startCheck] = useState(trackLatestRequest)
@@ -207,7 +207,7 @@ export function useNoteTransfer() {
     preview,
     result,
     error,
-    runningAction,
+    running,
     check,
     run,
     setSourceId: withCheckDiscarded(setSourceId),

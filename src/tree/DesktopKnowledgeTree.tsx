@@ -39,7 +39,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
     isActive,
     tree,
     visibleNodes,
-    unlockedFolderIds,
+    unlockedIds,
     filter,
     newNodes,
     newIdsByParent,
@@ -69,7 +69,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
   const [owned, shared] = useMemo(() => {
     const roots = children.get(null) ?? []
     const isOpen = (node: KnowledgeTreeNode) =>
-      (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlockedFolderIds)
+      (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlockedIds)
     const listRows = (isShared: boolean) =>
       listTreeRows(
         roots.filter(({ sharedRootId }) => !!sharedRootId === isShared),
@@ -79,10 +79,15 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       )
     const rows = listRows(false)
     return [[...rows, ...listNewRows(null, newIdsByParent)], listRows(true)]
-  }, [children, isFiltering, tree.expanded, unlockedFolderIds, newIdsByParent])
+  }, [children, isFiltering, tree.expanded, unlockedIds, newIdsByParent])
 
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions })
-  const pointer = useTreePointer({ visibleNodes, unlockedFolderIds, actions, openMenuAt: handlers.openMenuAt })
+  const pointer = useTreePointer({
+    visibleNodes,
+    unlockedFolderIds: unlockedIds,
+    actions,
+    openMenuAt: handlers.openMenuAt,
+  })
   useScrollToActiveNote(variant === 'desktop' && isActive && !isFiltering, tree.nodes, activeNoteId, keys.scrollTo)
   useFilterScroll(scroller, filter.trim())
   useFocusRequests(isActive, filterRef, actions.setFilter)
@@ -116,7 +121,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
             return entry && <NewNodeRow key={newId} entry={entry} level={level} variant={variant} actions={actions} />
           }}
           row={({ node, ...rowProps }) => {
-            const isUnlocked = isNodeUnlocked(node, unlockedFolderIds)
+            const isUnlocked = isNodeUnlocked(node, unlockedIds)
             return (
               <TreeRow
                 key={node.id}
@@ -194,10 +199,7 @@ function EmptyTree({ isFiltering }: { isFiltering: boolean }) {
   )
 }
 
-/**
- * Expands the tree to the open note and scrolls there. Repeats this only if another note is opened or this one is
- * moved. While a filter is active, this waits until it is cleared.
- */
+/** Scrolls only if another note is opened or this one is moved. While a filter is active, waits until it is cleared. */
 function useScrollToActiveNote(
   isEnabled: boolean,
   nodes: readonly KnowledgeTreeNode[],

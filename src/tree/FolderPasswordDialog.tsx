@@ -32,7 +32,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   const isUnlocking = mode === 'unlock'
   const needsCurrentPassword = isUnlocking || isProtected
 
-  const [currentPassword, setCurrentPassword] = useState('')
+  const [password, setPassword] = useState('')
   const [newPassword, setNewPassword] = useState('')
   const [repeatedPassword, setRepeatedPassword] = useState('')
   const [isShown, setShown] = useState(false)
@@ -42,8 +42,8 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   const formId = useId()
 
   const isReady = isUnlocking
-    ? currentPassword !== ''
-    : isWarningConfirmed && newPassword && repeatedPassword && (!isProtected || currentPassword)
+    ? password !== ''
+    : isWarningConfirmed && newPassword && repeatedPassword && (!isProtected || password)
 
   const run = (work: () => Promise<void>, failureKey: TextIn<'tree.password'>) =>
     send(async () => {
@@ -60,7 +60,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
     if (isBusy || !isReady) return
     if (isUnlocking) {
       void run(async () => {
-        const { unlockToken } = await knowledgeTreeApi.unlockFolder(node.id, currentPassword)
+        const { unlockToken } = await knowledgeTreeApi.unlockFolder(node.id, password)
         onUnlocked(node.id, unlockToken)
       }, 'unlockFailed')
       return
@@ -74,14 +74,14 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       return
     }
     void run(async () => {
-      const body = { newPassword: newPassword, ...(isProtected && { currentPassword: currentPassword }) }
+      const body = { newPassword: newPassword, ...(isProtected && { currentPassword: password }) }
       await knowledgeTreeApi.setFolderPassword(node.id, body)
       onChanged(node.id, true)
     }, 'saveFailed')
   }
 
   const remove = async () => {
-    if (isBusy || !currentPassword) return
+    if (isBusy || !password) return
     if (
       !(await showConfirmDialog({
         title: t('tree.password.remove'),
@@ -92,7 +92,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       return
     }
     await run(async () => {
-      await knowledgeTreeApi.removeFolderPassword(node.id, currentPassword)
+      await knowledgeTreeApi.removeFolderPassword(node.id, password)
       onChanged(node.id, false)
     }, 'removeFailed')
   }
@@ -114,12 +114,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       footer={
         <>
           {!isUnlocking && isProtected && (
-            <Button
-              variant="ghost"
-              disabled={isBusy || !currentPassword}
-              onClick={remove}
-              className="mr-auto text-danger"
-            >
+            <Button variant="ghost" disabled={isBusy || !password} onClick={remove} className="mr-auto text-danger">
               {t('tree.password.remove')}
             </Button>
           )}
@@ -138,8 +133,8 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
             {...visibilityProps}
             ref={firstField}
             label={t(isUnlocking ? 'tree.password.password' : 'tree.password.current')}
-            value={currentPassword}
-            onChange={setCurrentPassword}
+            value={password}
+            onChange={setPassword}
             autoComplete="current-password"
           />
         )}

@@ -25,7 +25,6 @@ interface NewNodeRowProps {
 const slowSavingDelay = 2000
 const textFieldSelector = 'input, textarea, [contenteditable="true"]'
 
-/** The name field of a new node, at its position in the tree. */
 export function NewNodeRow({ entry, level, isWithoutChevron = false, variant, actions }: NewNodeRowProps) {
   const { t } = useTranslation()
   const row = useRef<HTMLDivElement>(null)

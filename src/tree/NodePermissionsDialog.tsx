@@ -28,7 +28,6 @@ interface NodePermissionsDialogProps {
 
 const titleId = 'knowledge-tree-permissions-title'
 
-/** Members of a node and their roles, which apply to everything below it. */
 export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissionsDialogProps) {
   const { t } = useTranslation()
   const { members, inherits, me, isLoading, pendingChange, load, add, changeRole, remove } = useNodeMembers(

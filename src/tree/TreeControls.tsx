@@ -10,8 +10,6 @@ import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { type TreeSortMode, treeSortModes } from './model'
 
-/* Controls for the toolbars of both trees. */
-
 interface TreeFilterBoxProps {
   filter: string
   filterRef: RefObject<HTMLInputElement | null>

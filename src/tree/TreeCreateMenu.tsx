@@ -6,7 +6,6 @@ import { ContextMenu } from '@/ui/ContextMenu'
 import type { NodeKind, TreeImportKind } from './model'
 
 export interface CreateMenuRequest {
-  /** null at the root. */
   parentId: string | null
   anchor: Pick<DOMRect, 'top' | 'right' | 'bottom'>
 }

@@ -19,7 +19,7 @@ export interface TreeViewProps {
   tree: TreeState
   /** Nodes that aren't below a locked folder. */
   visibleNodes: readonly KnowledgeTreeNode[]
-  unlockedFolderIds: ReadonlySet<string>
+  unlockedIds: ReadonlySet<string>
   filter: string
   /** Nodes that are being named or created. */
   newNodes: readonly NewNodeEntry[]
@@ -48,11 +48,10 @@ const NodePermissionsDialog = lazyDialog(async () => (await import('./NodePermis
 const TreeNodeMenuHost = lazyDialog(async () => (await import('./TreeNodeMenuHost')).TreeNodeMenuHost)
 const TreeMovePanel = lazyDialog(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
-/** A view of the content tree with its menus, the move panel and dialogs. */
 export function TreeHost({ variant, className, rowHeight: customHeight, View, byLevel = false }: TreeHostProps) {
   const isActive = useTreeSurfaceActive(variant)
   const tree = useTreeNodes(isActive)
-  const unlockedFolderIds = useUnlockedFolderIds()
+  const unlockedIds = useUnlockedFolderIds()
   const { actions, filter, newNodes, newIdsByParent, nodeToMove, permissionsNode, passwordRequest } =
     useTreeActions(variant)
   const defaultHeight = useMediaQuery('(pointer: coarse)') ? 38 : 28
@@ -77,10 +76,7 @@ export function TreeHost({ variant, className, rowHeight: customHeight, View, by
     }
   }, [actions, openMenuAt, openCreateMenuAt])
 
-  const visibleNodes = useMemo(
-    () => filterUnlockedBranches(tree.nodes, unlockedFolderIds),
-    [tree.nodes, unlockedFolderIds],
-  )
+  const visibleNodes = useMemo(() => filterUnlockedBranches(tree.nodes, unlockedIds), [tree.nodes, unlockedIds])
   const findVisibleNode = (id: string | null) => visibleNodes.find((node) => node.id === id)
   return (
     <>
@@ -89,7 +85,7 @@ export function TreeHost({ variant, className, rowHeight: customHeight, View, by
         isActive={isActive}
         tree={tree}
         visibleNodes={visibleNodes}
-        unlockedFolderIds={unlockedFolderIds}
+        unlockedIds={unlockedIds}
         filter={filter}
         newNodes={newNodes}
         newIdsByParent={newIdsByParent}
@@ -102,7 +98,7 @@ export function TreeHost({ variant, className, rowHeight: customHeight, View, by
         {nodeToMove && (
           <TreeMovePanel
             node={nodeToMove}
-            accessibleNodes={visibleNodes.filter((node) => isNodeUnlocked(node, unlockedFolderIds))}
+            accessibleNodes={visibleNodes.filter((node) => isNodeUnlocked(node, unlockedIds))}
             childrenByParent={groupTreeChildren(tree.nodes)}
             rowHeight={rowHeight}
             byPath={byLevel}

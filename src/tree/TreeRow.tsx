@@ -72,7 +72,7 @@ export const TreeRow = memo(function TreeRow({
   const title = nodeTitle(node)
   const canCreate = node.access.capabilities.canCreate && isUnlocked
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
-  const badgeClass = 'size-3 text-faint'
+  const badge = 'size-3 text-faint'
   const labelClass = 'shrink-0 rounded-[4px] border px-1 font-normal text-2xs text-tertiary'
   return (
     <div
@@ -111,10 +111,8 @@ export const TreeRow = memo(function TreeRow({
         <span className="min-w-0 flex-1 truncate">
           <IconText text={title} />
         </span>
-        {!!node.isPasswordProtected && (
-          <Lock role="img" aria-label={t('tree.badge.protected')} className={badgeClass} />
-        )}
-        {!!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={badgeClass} />}
+        {!!node.isPasswordProtected && <Lock role="img" aria-label={t('tree.badge.protected')} className={badge} />}
+        {!!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={badge} />}
         {!!node.isFavorite && (
           <Star role="img" aria-label={t('tree.badge.favorite')} className="size-3 fill-current text-star" />
         )}

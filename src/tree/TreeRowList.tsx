@@ -10,7 +10,6 @@ interface TreeRowListProps {
   /** The row in the tab order. It is always rendered, wherever the list is scrolled; so are fields of new nodes. */
   tabStop: string | undefined
   row(entry: Extract<TreeRowEntry, { node: object }>): ReactNode
-  /** The name field of a new node. */
   newRow(entry: Extract<TreeRowEntry, { node: null }>): ReactNode
 }
 

@@ -24,7 +24,6 @@ interface TreeToolbarProps {
   onCreate(anchor: DOMRect): void
 }
 
-/** The filter, and commands for the whole tree. In compact mode, these are in a menu. */
 export function TreeToolbar(props: TreeToolbarProps) {
   const { variant, isCompact, onToggleAll, isAllExpanded, canToggleAll, filter } = props
   const { t } = useTranslation()

@@ -1,10 +1,7 @@
 /** Milliseconds after which a load without a response no longer delays the next one. */
 const loadTimeout = 15_000
 
-/**
- * Merges overlapping loads: calls during a load share the next one. `restart` starts a load at once and invalidates
- * earlier ones. Therefore, `load` has to check `isCurrent` before it stores anything.
- */
+/** Calls during a load share the next one. `restart` invalidates earlier loads: check `isCurrent` before storing. */
 export function coalesceLoads(load: (isCurrent: () => boolean) => Promise<void>) {
   let generation = 0
   let startedAt = 0

@@ -5,13 +5,12 @@ import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, withSharedRoots } from './model'
 
 /** The nodes of the space, without deleted ones. */
-export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(buildNodes)
+export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
 
 /** The branches that others have shared with the user. */
-export const sharedNodes = ({ parts }: SpaceListing) =>
-  parts.slice(1).flatMap((part) => withSharedRoots(buildNodes(part)))
+export const sharedNodes = ({ parts }: SpaceListing) => parts.slice(1).flatMap((part) => withSharedRoots(nodesOf(part)))
 
-function buildNodes(part: ListedPart): KnowledgeTreeNode[] {
+function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   const childCounts = new Map<NodeKey, number>()
   for (const id of part.folders.keys()) childCounts.set(`notebook:${id}`, 0)
   for (const note of part.notes.values()) if (!isTrashed(note)) childCounts.set(`note:${note.id}`, 0)

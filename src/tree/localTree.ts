@@ -19,7 +19,7 @@ const noCapabilities = {
   canDownload: false,
 }
 
-const defaultFlags = {
+const flags = {
   isExpanded: 0,
   isPinned: 0,
   isFavorite: 0,
@@ -29,10 +29,7 @@ const defaultFlags = {
 } as const
 const access = { source: 'owner', capabilities: noCapabilities }
 
-/**
- * The current space from this device, for an offline start: the last listing with its permissions, or a tree built from
- * the downloaded notes, in which documents are directly below their folders.
- */
+/** For an offline start: the last listing, or the downloaded notes, with documents directly below their folders. */
 export async function readLocalTree(): Promise<KnowledgeTreeNode[]> {
   const workspaceId = getCurrentWorkspace()
   const listing = await recallSpaceListing(workspaceId)
@@ -113,7 +110,7 @@ function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNod
     sortOrder,
     childCount: 0,
     access,
-    ...defaultFlags,
+    ...flags,
     isPasswordProtected,
     ...kind,
     ...times,
@@ -135,7 +132,7 @@ export function noteNode(note: LocalNote, parentId: string | null): KnowledgeTre
     sortOrder,
     childCount: 0,
     access,
-    ...defaultFlags,
+    ...flags,
     isPinned,
     isFavorite,
     isLocked,

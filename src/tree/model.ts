@@ -4,10 +4,7 @@ import { groupBy } from '@/lib/groupBy'
 
 export type { NodeCapabilities }
 
-/**
- * The content tree: folders (notebooks) and documents (notes) of a space, and shared branches. These pure functions are
- * used by all views.
- */
+/** The content tree: folders (notebooks) and documents (notes) of a space, and shared branches. */
 
 export type NodeKind = 'folder' | 'note' | 'markdown'
 export type TreeImportKind = 'markdown' | 'word' | 'article'
@@ -20,7 +17,6 @@ export interface KnowledgeTreeNode {
   title: string
   nodeType: NodeKind
   resourceType: 'notebook' | 'note'
-  /** The id of the notebook or note behind the node. */
   resourceId: string
   sortOrder: number
   isExpanded: Flag
@@ -69,7 +65,6 @@ export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mod
   )
 }
 
-/** Folders, then pinned documents, then the rest. */
 function kindRank(node: KnowledgeTreeNode): number {
   if (node.nodeType === 'folder') return 0
   return node.resourceType === 'note' && node.isPinned ? 1 : 2
@@ -192,7 +187,6 @@ export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<s
   )
 }
 
-/** Sets `sharedRootId` on the nodes of shared branches. */
 export function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeTreeNode[] {
   const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
   const roots = new Map<string, string>()
@@ -219,7 +213,6 @@ export function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeT
 
 export const isSharedRoot = (node: KnowledgeTreeNode): boolean => !!node.sharedRootId && node.sharedRootId === node.id
 
-/** Whether the user can move the node. Locked documents and shared roots can't be moved. */
 export function isMovable(node: KnowledgeTreeNode): boolean {
   return node.access.capabilities.canMove && !node.isLocked && !isSharedRoot(node)
 }
@@ -242,7 +235,6 @@ function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTre
   return !!source.sharedRootId && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
 }
 
-/** Rows for the name fields of new nodes below a parent. */
 export const listNewRows = (parentId: string | null, newIdsByParent: NewIdsByParent): TreeRowEntry[] =>
   (newIdsByParent.get(parentId) ?? []).map((newId) => ({ node: null, level: 0, newId }))
 
@@ -254,7 +246,6 @@ export function listTreeRows(
 ): TreeRowEntry[] {
   const rows: TreeRowEntry[] = []
   const seen = new Set<string>()
-  /** A stack: the last entry is the next row. */
   const stack: { node: KnowledgeTreeNode | string; level: number }[] = []
   function pushRows(nodes: readonly (KnowledgeTreeNode | string)[], level: number): void {
     for (const node of [...nodes].reverse()) stack.push({ node, level })

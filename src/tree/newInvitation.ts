@@ -13,7 +13,6 @@ type Invitation = NotebookShareLink | null
 
 export const inviteLinkOf = ({ token }: NotebookShareLink) => buildPublicLink(`/notebook-share/${token}`)
 
-/** The invitation link of a folder. null for documents. */
 export async function findInvitation(nodeId: string): Promise<Invitation> {
   const [, folderId] = /^notebook:(.+)/.exec(nodeId) ?? []
   if (!folderId) return null

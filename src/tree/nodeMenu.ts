@@ -7,7 +7,6 @@ import { isSharedRoot, type KnowledgeTreeNode } from './model'
 import './texts'
 
 const noteCommandIds = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'convert_format']
-/** Placeholder for a note that is still loading. */
 const loadingNote = {} as Note
 
 /** A short label, since the menu shows the note's name above. */
@@ -24,7 +23,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
 
-  function createItem(id: TextIn<'tree.menu'>, overrides: Partial<ContextMenuItem> = {}): ContextMenuItem {
+  function item(id: TextIn<'tree.menu'>, overrides: Partial<ContextMenuItem> = {}): ContextMenuItem {
     return {
       id,
       label: t(`tree.menu.${id}`),
@@ -33,15 +32,15 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   }
 
   const groups: Record<string, (ContextMenuItem | false)[]> = {
-    'sep-open': isNote ? [createItem('open'), createItem('split_right'), createItem('split_down')] : [],
+    'sep-open': isNote ? [item('open'), item('split_right'), item('split_down')] : [],
     'sep-create': [
       canCreate &&
-        createItem('create', {
-          children: [createItem('new_note'), createItem('new_markdown'), createItem('new_folder')],
+        item('create', {
+          children: [item('new_note'), item('new_markdown'), item('new_folder')],
         }),
       canCreate &&
-        createItem('import', {
-          children: [createItem('import_markdown'), createItem('import_word'), createItem('import_url')],
+        item('import', {
+          children: [item('import_markdown'), item('import_word'), item('import_url')],
         }),
     ],
     'sep-note-flags':
@@ -53,27 +52,27 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
           }))
         : [],
     'sep-manage': [
-      !isNote && canEdit && createItem('change_icon'),
+      !isNote && canEdit && item('change_icon'),
       !isNote &&
         canManageMembers && {
           id: 'folder_password',
           label: t(`tree.menu.${node.isPasswordProtected ? 'changePassword' : 'setPassword'}`),
         },
-      canEdit && createItem('rename', { disabled: !!note?.isLocked }),
-      isNote && canReshare && createItem('share_note'),
-      !isNote && (canReshare || canManageMembers) && createItem('share'),
-      canMove && isOwn && createItem('move', { disabled: !!note?.isLocked }),
-      canManageMembers && createItem('permissions'),
+      canEdit && item('rename', { disabled: !!note?.isLocked }),
+      isNote && canReshare && item('share_note'),
+      !isNote && (canReshare || canManageMembers) && item('share'),
+      canMove && isOwn && item('move', { disabled: !!note?.isLocked }),
+      canManageMembers && item('permissions'),
     ],
     'sep-export': [
-      canDownload && !isNote && createItem('export_folder'),
+      canDownload && !isNote && item('export_folder'),
       canDownload &&
         isNote &&
-        createItem('export_note', { children: getNoteCommandItems(treeExportIds, [note ?? loadingNote]) }),
+        item('export_note', { children: getNoteCommandItems(treeExportIds, [note ?? loadingNote]) }),
     ],
     'sep-delete': [
-      isSharedRoot(node) && createItem('leave'),
-      canDelete && createItem('delete', { danger: true, disabled: isNote && (!note || !!note.isLocked) }),
+      isSharedRoot(node) && item('leave'),
+      canDelete && item('delete', { danger: true, disabled: isNote && (!note || !!note.isLocked) }),
     ],
   }
 

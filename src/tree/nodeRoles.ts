@@ -2,14 +2,12 @@ import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { t } from '@/i18n'
 import './texts'
 
-/** In display order. */
 export const nodeRoles = ['readonly', 'editor', 'maintainer', 'admin'] as const satisfies readonly NodeRole[]
 
 export function memberName({ displayName, username, email }: NodeMember): string {
   return displayName || username || email || t('nodeMembers.unknownMember')
 }
 
-/** By name, e-mail address or role. */
 export function filterMembers(members: readonly NodeMember[], filter: string): readonly NodeMember[] {
   const searchText = filter.trim().toLocaleLowerCase()
   return members.filter((member) =>

@@ -6,8 +6,6 @@ import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import type { TreeVariant } from './useTreeNodes'
 
-/* Hooks for the toolbars of both trees. */
-
 const minFullToolbarWidth = 280
 
 /** Browsers and phones always have the compact toolbar, the desktop program only while its tree is narrow. */

@@ -12,7 +12,7 @@ export interface RecentNodeEntry {
   openedAt: number
 }
 
-const storageKeys = {
+const keys = {
   sort: 'sorna.knowledgeTree.sort',
   navigatorSort: 'sorna.mobileKnowledgeTree.sort.v1',
   recent: 'sorna.mobileKnowledgeTree.recent.v1',
@@ -25,7 +25,7 @@ const maxRecent = 100
 /** Choices that could not be stored. They last as long as the page. */
 const unsavedSettings = new Map<string, string>()
 
-export const getTreeSortMode = () => oneOf(treeSortModes, read(storageKeys.sort), 'manual')
+export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
 
 const read = (key: string) => unsavedSettings.get(key) ?? readLocalStorage(key)
 
@@ -34,7 +34,7 @@ function oneOf<T extends string>(choices: readonly T[], stored: string | null, f
 }
 
 export function setTreeSortMode(mode: TreeSortMode): void {
-  write(storageKeys.sort, mode)
+  write(keys.sort, mode)
   announce('sorna:knowledge-tree-sort-changed', { mode })
   notifyKnowledgeTreeChanged('sort-mode-changed')
 }
@@ -44,26 +44,26 @@ function write(key: string, value: string): void {
   else unsavedSettings.set(key, value)
 }
 
-export const getNavigatorSortMode = () => oneOf(treeSortModes, read(storageKeys.navigatorSort), 'updated-desc')
+export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
 
-export const setNavigatorSortMode = (mode: TreeSortMode) => write(storageKeys.navigatorSort, mode)
+export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
 
 type DesktopTreeViewMode = 'quick' | 'tree'
 
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
-  write(storageKeys.desktopViewMode, mode)
+  write(keys.desktopViewMode, mode)
   announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
 type MobileTreeViewMode = 'navigator' | 'tree'
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
-  write(storageKeys.mobileViewMode, mode)
+  write(keys.mobileViewMode, mode)
   announce('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
 }
 
 export function setMobileTreeCompact(compact: boolean): void {
-  write(storageKeys.mobileCompact, String(compact))
+  write(keys.mobileCompact, String(compact))
   announce('sorna:mobile-knowledge-tree-compact-changed', { compact })
 }
 
@@ -71,18 +71,17 @@ export const useTreeSortMode = () => useSyncExternalStore(subscribe, getTreeSort
 
 export const useDesktopTreeViewMode = () => useSyncExternalStore(subscribe, getDesktopTreeViewMode)
 
-const getDesktopTreeViewMode = () =>
-  oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(storageKeys.desktopViewMode), 'tree')
+const getDesktopTreeViewMode = () => oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
 
 export const useMobileTreeViewMode = () => useSyncExternalStore(subscribe, getMobileTreeViewMode)
 
 function getMobileTreeViewMode(): MobileTreeViewMode {
-  return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(storageKeys.mobileViewMode), 'navigator')
+  return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
 }
 
 export const useMobileTreeCompact = () => useSyncExternalStore(subscribe, isMobileTreeCompact)
 
-const isMobileTreeCompact = () => read(storageKeys.mobileCompact) === 'true'
+const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
 
 /** Changes in this and in other windows. */
 function subscribe(listener: () => void): () => void {
@@ -101,7 +100,7 @@ function subscribe(listener: () => void): () => void {
 
 export function readRecentNodes(): RecentNodeEntry[] {
   try {
-    const stored: unknown = JSON.parse(read(storageKeys.recent) ?? '[]')
+    const stored: unknown = JSON.parse(read(keys.recent) ?? '[]')
     return Array.isArray(stored) ? newestFirst(stored.filter(isRecentEntry), maxRecent) : []
   } catch {
     return [] // unreadable counts as empty
@@ -118,7 +117,7 @@ function isRecentEntry(value: unknown): value is RecentNodeEntry {
 }
 
 export function writeRecentNodes(entries: readonly RecentNodeEntry[]): void {
-  write(storageKeys.recent, JSON.stringify(entries.slice(0, maxRecent)))
+  write(keys.recent, JSON.stringify(entries.slice(0, maxRecent)))
 }
 
 /** Reads the list again each time, since other windows write it, too. */

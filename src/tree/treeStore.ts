@@ -109,17 +109,16 @@ export function createTreeStore() {
     })
   }
 
-  /** Returns false if there is no local copy. */
   async function showLocalTree(isCurrent: () => boolean): Promise<boolean> {
     const nodes = await readLocalTree()
     if (nodes.length === 0 || !isCurrent()) return false
     const isFirst = state.nodes.length === 0
-    const initiallyExpandedIds = nodes.filter(isInitiallyExpanded).map(({ id }) => id)
+    const expandedIds = nodes.filter(isInitiallyExpanded).map(({ id }) => id)
     baseNodes = nodes
     set({
       nodes: withQueuedWrites(nodes),
       error: null,
-      expanded: isFirst ? new Set(initiallyExpandedIds) : state.expanded,
+      expanded: isFirst ? new Set(expandedIds) : state.expanded,
     })
     return true
   }
@@ -131,7 +130,6 @@ export function createTreeStore() {
     enterSpace,
     /** Resolves once a list that was requested after this call has loaded. */
     reload: (): Promise<void> => (enterSpace() ? loads.restart() : loads.load()),
-    /** Resolves when no load is running. */
     settled: loads.settled,
     lastLoadStartedAt: loads.lastStartedAt,
     patchNode(id: string, patch: Partial<KnowledgeTreeNode>): void {

@@ -19,7 +19,6 @@ interface MembersState {
   members: readonly NodeMember[]
   /** Users without a role here keep the one from the parent. */
   inherits: boolean
-  /** null until the members have loaded. */
   me: User | null
   invitation: NotebookShareLink | null
 }

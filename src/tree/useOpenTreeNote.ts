@@ -11,7 +11,6 @@ import type { TreeVariant } from './useTreeNodes'
 
 interface OpenTreeNoteOptions {
   failureKey?: TextKey
-  /** Opens the note in a split view. */
   direction?: EditorSplitState['direction']
 }
 

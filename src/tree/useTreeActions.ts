@@ -196,16 +196,14 @@ export function useTreeActions(variant: TreeVariant) {
           const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, request)
           // A cancelled folder is retried until confirmed, so that it can be deleted.
           const shouldGiveUp = (error: unknown) => !cancelledIds.has(id) && classifyFailure(error) === 'offline'
-          node = await (kind === 'folder' ? createUntilConfirmed(id, create, shouldGiveUp) : create()).catch(
-            async (error) => {
-              if (codeOf(error) === 'NOTE_ID_CONFLICT') return recoverCreatedNote(id, parentId, title)
-              const queuedNode =
-                classifyFailure(error) !== 'rejected' ? await createWithoutServer({ ...entry, title }) : undefined
-              if (!queuedNode) throw error
-              isQueued = true
-              return queuedNode
-            },
-          )
+          node = await (kind === 'folder' ? createFolder(id, create, shouldGiveUp) : create()).catch(async (error) => {
+            if (codeOf(error) === 'NOTE_ID_CONFLICT') return recoverCreatedNote(id, parentId, title)
+            const queuedNode =
+              classifyFailure(error) !== 'rejected' ? await createWithoutServer({ ...entry, title }) : undefined
+            if (!queuedNode) throw error
+            isQueued = true
+            return queuedNode
+          })
         } catch (error) {
           if (typing) keepTypingForRetry(typing)
           if (cancelledIds.has(id)) return null
@@ -396,7 +394,7 @@ const hasAppearedIn =
     !isSaving && title.trim() === requestedTitle && nodes.some(({ resourceId }) => resourceId === id)
 
 /** Resolves once the folder is confirmed, by the response or by its appearance in the tree. */
-async function createUntilConfirmed(
+async function createFolder(
   id: string,
   create: () => Promise<KnowledgeTreeNode>,
   shouldGiveUp: (error: unknown) => boolean,

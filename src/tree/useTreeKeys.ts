@@ -68,21 +68,20 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
     const entry = entries[index]
     if (!entry) return
     const { node, level, hasChildren, isExpanded } = entry
-    const focusRow = (to: NodeEntry | undefined) => {
+    const goTo = (to: NodeEntry | undefined) => {
       if (!to) return
       idToFocus.current = to.node.id
       if (to.node.id === focused) findRow(to.node.id)?.focus()
       else setFocused(to.node.id)
     }
     const keyActions: Record<string, () => void> = {
-      ArrowDown: () => focusRow(entries[index + 1]),
-      ArrowUp: () => focusRow(entries[index - 1]),
-      Home: () => focusRow(entries[0]),
-      End: () => focusRow(entries.at(-1)),
-      ArrowRight: () =>
-        hasChildren && !isExpanded ? actions.toggle(node) : isExpanded && focusRow(entries[index + 1]),
+      ArrowDown: () => goTo(entries[index + 1]),
+      ArrowUp: () => goTo(entries[index - 1]),
+      Home: () => goTo(entries[0]),
+      End: () => goTo(entries.at(-1)),
+      ArrowRight: () => (hasChildren && !isExpanded ? actions.toggle(node) : isExpanded && goTo(entries[index + 1])),
       ArrowLeft: () =>
-        isExpanded ? actions.toggle(node) : focusRow(entries.slice(0, index).findLast((above) => above.level < level)),
+        isExpanded ? actions.toggle(node) : goTo(entries.slice(0, index).findLast((above) => above.level < level)),
       F2: () => node.access.capabilities.canEdit && void actions.rename(node),
     }
     // On a button within the row, Enter and Space press the button.

@@ -67,7 +67,6 @@ function listenForChanges(): () => void {
     else reload()
   }
 
-  /** Applies changes of notes from other parts of the page. */
   function onNoteChanged(change?: SornaEvents['sorna:note-changed']): void {
     const node = change && findNote(change.id)
     // If realtime connections are blocked, there is no other notification.

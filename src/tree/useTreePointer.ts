@@ -32,7 +32,7 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
     longPress.current = null
   }
 
-  const setDropTarget = (row: HTMLElement | null) => {
+  const setTarget = (row: HTMLElement | null) => {
     if (dropTarget.current === row) return
     dropTarget.current?.removeAttribute('data-drop')
     row?.setAttribute('data-drop', '')
@@ -84,19 +84,18 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
           row === dropTarget.current ||
           // Files can be dropped everywhere: `importInto` asks for the password, or reports a missing permission.
           (node && (isFiles || (node.access.capabilities.canCreate && isNodeUnlocked(node, unlockedFolderIds))))
-        setDropTarget(canDrop ? row : null)
+        setTarget(canDrop ? row : null)
         if (!row || !canDrop) return
         event.preventDefault()
         event.dataTransfer.dropEffect = isFiles ? 'copy' : 'move'
       },
       onDragLeave: (event: DragEvent) => {
-        if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget)))
-          setDropTarget(null)
+        if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) setTarget(null)
       },
-      onDragEnd: () => setDropTarget(null),
+      onDragEnd: () => setTarget(null),
       onDrop: (event: DragEvent) => {
         const target = dropTarget.current?.dataset.knowledgeTreeNodeId
-        setDropTarget(null)
+        setTarget(null)
         const files = [...event.dataTransfer.files]
         const folder = files.length > 0 && visibleNodes.find(({ id }) => id === target)
         if (folder) {

@@ -16,7 +16,6 @@ export interface NewNodeEntry {
   /** Makes the request idempotent. */
   id: string
   workspaceId: string
-  /** null at the root. */
   parentId: string | null
   kind: NodeKind
   title: string

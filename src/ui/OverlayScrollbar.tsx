@@ -8,10 +8,7 @@ interface OverlayScrollbarProps {
   label: string
 }
 
-/**
- * A scrollbar over the content, without a width of its own. Add the class `sorna-knowledge-tree-custom-scroll-host` to
- * the scrolling element to hide its native scrollbar.
- */
+/** Add the class `sorna-knowledge-tree-custom-scroll-host` to the scrolling element to hide its native scrollbar. */
 export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollbarProps) {
   const track = useRef<HTMLDivElement>(null)
   const thumb = useRef<HTMLDivElement>(null)

@@ -7,31 +7,24 @@ import './texts'
 interface PagerProps {
   page: number
   pageCount: number
-  /** Page number and total. */
   text: string
   /** The next page is loading. */
   busy?: boolean
-  onPageChange(page: number): void
+  onChange(page: number): void
   /** Shown at the end. */
   children?: ReactNode
 }
 
-/** Buttons for a list with several pages. */
-export function Pager({ page, pageCount, text, busy = false, onPageChange, children }: PagerProps) {
+export function Pager({ page, pageCount, text, busy = false, onChange, children }: PagerProps) {
   const { t } = useTranslation()
   const buttonProps = { size: 'sm', variant: 'ghost', className: 'max-md:h-10' } as const
   return (
     <footer className="flex min-h-11 shrink-0 items-center gap-1.5 border-line border-t px-4 text-sm text-tertiary tabular-nums max-md:pb-(--safe-area-bottom,0px)">
-      <Button
-        {...buttonProps}
-        icon={<ChevronLeft />}
-        disabled={page <= 1 || busy}
-        onClick={() => onPageChange(page - 1)}
-      >
+      <Button {...buttonProps} icon={<ChevronLeft />} disabled={page <= 1 || busy} onClick={() => onChange(page - 1)}>
         {t('pager.previous')}
       </Button>
       <span className="max-md:flex-1 max-md:text-center">{text}</span>
-      <Button {...buttonProps} disabled={page >= pageCount || busy} onClick={() => onPageChange(page + 1)}>
+      <Button {...buttonProps} disabled={page >= pageCount || busy} onClick={() => onChange(page + 1)}>
         {t('pager.next')}
         <ChevronRight />
       </Button>

@@ -35,21 +35,12 @@ interface PictureViewerProps {
 /** Maximum size of the image. */
 const [width, height] = ['90vw', 'calc(100dvh - 8rem)']
 
-/**
- * Shows images in full screen, one at a time. A click on the image toggles the controls, a click beside it closes the
- * viewer. A tap closes it, too, except in a gallery.
- */
-export function PictureViewer({
-  pictures,
-  index: initialIndex = 0,
-  zoom,
-  isGallery = false,
-  onClose,
-}: PictureViewerProps) {
+/** A click on the image toggles the controls, one beside it closes the viewer. So does a tap, except in a gallery. */
+export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = false, onClose }: PictureViewerProps) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
   const [isOpen, setOpen] = useState(true)
-  const [index, setIndex] = useState(initialIndex)
+  const [index, setIndex] = useState(first)
   const [areControlsShown, setControlsShown] = useState(true)
   // Rotations by index, since a note may contain an image several times.
   const [addedRotations, setAddedRotations] = useState<Readonly<Record<number, number>>>({})

@@ -17,10 +17,7 @@ const focusRestoreDelay = 60
 let sharedValue = ''
 let isSharedPending = false
 
-/**
- * A search field that reports its text only by events: delayed while the user types, and once per IME composition. All
- * such fields of the page share the text.
- */
+/** Reports text only by events: delayed during typing, and once per IME composition. All such fields share it. */
 export function SidebarSearchInput({
   ref,
   className,

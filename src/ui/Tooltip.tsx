@@ -37,7 +37,6 @@ const maxGap = 250
 const TextFormatter = createContext((text: string) => text)
 let lastHiddenAt = 0
 
-/** Provides `formatText` for all tooltips of the page. */
 export function TooltipProvider({ formatText = unchanged, children }: TooltipProviderProps) {
   return <TextFormatter value={formatText}>{children}</TextFormatter>
 }

@@ -16,29 +16,28 @@ const maxFullyRendered = 150
 /** Number of rows rendered beyond the visible ones, and step by which the range moves. */
 const margin = 20
 
-/** Renders only the visible rows of a long list. */
 export function VirtualRows({ count, rowHeight, scroller, alwaysRendered = [], row }: VirtualRowsProps) {
   const list = useRef<HTMLDivElement>(null)
   const [from, setFrom] = useState(0)
   const [length, setLength] = useState(3 * margin)
-  const isFullyRendered = count <= maxFullyRendered
-  const tops = useMemo(() => (isFullyRendered ? [] : getRowTops(count, rowHeight)), [isFullyRendered, count, rowHeight])
+  const isComplete = count <= maxFullyRendered
+  const tops = useMemo(() => (isComplete ? [] : getRowTops(count, rowHeight)), [isComplete, count, rowHeight])
 
   const update = useCallback(() => {
     const scrollElement = scroller.current
-    if (!scrollElement || !list.current || isFullyRendered) return
+    if (!scrollElement || !list.current || isComplete) return
     const visibleTop = scrollElement.getBoundingClientRect().top - list.current.getBoundingClientRect().top
     const first = findRow(tops, visibleTop)
     setFrom(Math.max(0, (Math.floor(first / margin) - 1) * margin))
     setLength(findRow(tops, visibleTop + scrollElement.clientHeight) - first + 1 + 3 * margin)
-  }, [isFullyRendered, tops, scroller])
+  }, [isComplete, tops, scroller])
 
   // Content above the list may have changed its height.
   useEffect(update)
 
   useEffect(() => {
     const scrollElement = scroller.current
-    if (!scrollElement || isFullyRendered) return
+    if (!scrollElement || isComplete) return
     const resizeObserver = new ResizeObserver(update)
     resizeObserver.observe(scrollElement)
     scrollElement.addEventListener('scroll', update, { passive: true })
@@ -46,12 +45,11 @@ export function VirtualRows({ count, rowHeight, scroller, alwaysRendered = [], r
       resizeObserver.disconnect()
       scrollElement.removeEventListener('scroll', update)
     }
-  }, [isFullyRendered, update, scroller])
+  }, [isComplete, update, scroller])
 
   const shown = new Set(alwaysRendered.filter((index) => index >= 0 && index < count))
-  const start = isFullyRendered ? 0 : Math.min(from, Math.max(0, count - length))
-  for (let index = start; index < Math.min(count, isFullyRendered ? count : start + length); index += 1)
-    shown.add(index)
+  const start = isComplete ? 0 : Math.min(from, Math.max(0, count - length))
+  for (let index = start; index < Math.min(count, isComplete ? count : start + length); index += 1) shown.add(index)
 
   const children: ReactNode[] = []
   let next = 0

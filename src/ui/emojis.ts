@@ -232,13 +232,11 @@ const emojiKeywords: Record<string, readonly string[]> = {
 export const knownEmojis: readonly string[] = uniqueTruthy(emojiCategories.flatMap(({ emojis }) => emojis))
 const recentKey = 'sorna.emojiPicker.recent'
 const maxRecent = 24
-/** All emojis with their search text. */
 let searchTexts: readonly (FoundEmoji & { text: string })[] | null = null
 
 export function searchEmojis(query: string): FoundEmoji[] {
-  const normalizedQuery = normalizeEmojiSearch(query)
-  if (!normalizedQuery)
-    return emojiCategories.flatMap(({ id, emojis }) => emojis.map((emoji) => ({ emoji, categoryId: id })))
+  const needle = normalizeEmojiSearch(query)
+  if (!needle) return emojiCategories.flatMap(({ id, emojis }) => emojis.map((emoji) => ({ emoji, categoryId: id })))
   searchTexts ??= emojiCategories.flatMap(({ id, fallbackLabel, keywords, emojis }) => {
     const categoryWords = [fallbackLabel, id, ...keywords].join(' ')
     return emojis.map((emoji) => ({
@@ -250,7 +248,7 @@ export function searchEmojis(query: string): FoundEmoji[] {
   const seen = new Set<string>()
   const found: FoundEmoji[] = []
   for (const { emoji, categoryId, text } of searchTexts) {
-    if (seen.has(emoji) || !text.includes(normalizedQuery)) continue
+    if (seen.has(emoji) || !text.includes(needle)) continue
     seen.add(emoji)
     found.push({ emoji, categoryId })
   }

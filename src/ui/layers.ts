@@ -12,9 +12,8 @@ const pages = new Set<Layer>()
 let lastOrder = 0
 
 /**
- * Adds a layer while `isOpen`. Escape and the phone's back button close the topmost layer. `close` may refuse, for
- * example during a save. `kind` 'page' is for states that aren't overlays (selected notes, search results, full
- * screen): they are below all overlays and get Escape only if the focused element doesn't use it.
+ * Escape and the phone's back button close the topmost layer, unless `close` refuses. 'page': for states such as
+ * selected notes, below all overlays; they get Escape only if the focused element doesn't use it.
  */
 export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): void {
   /** Assigned during rendering. Effects run from the inside out and would put a dialog above its content. */
@@ -42,10 +41,7 @@ export function useOpenLayer(open?: boolean, onOpenChange?: (open: boolean) => v
   return { open: isOpen, onOpenChange: handleOpenChange }
 }
 
-/**
- * A layer for a field that uses Escape itself, for example to clear its text. Active while the field has the focus.
- * Spread the result over the field.
- */
+/** For fields that use Escape themselves, for example to clear their text. Spread the result over the field. */
 export function useFieldLayer(needsEscape: boolean, cancel: () => void) {
   const [hasFocus, setFocus] = useState(false)
   useLayer(hasFocus && needsEscape, cancel)

@@ -13,7 +13,6 @@ export interface LazyComponent<T> {
 }
 
 interface LazyOptions<T> {
-  /** Shown while the code loads. */
   Waiting?: ComponentType
   /** Shown above the loading and error states, for screens that cover all other navigation on phones. */
   Header?: ComponentType

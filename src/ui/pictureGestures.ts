@@ -23,7 +23,6 @@ export interface ZoomRules {
 
 export const initialView: PictureView = { scale: 1, x: 0, y: 0 }
 
-/** Zoom of images in notes. */
 export const noteZoom: ZoomRules = {
   minScale: 0.1,
   maxScale: 5,
@@ -56,10 +55,7 @@ export function detectHorizontalSwipe(start: Point, end: Point, minDistance = 48
 
 export const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
-/**
- * Applies a pinch: one finger has moved from `before` to `point`, the other one is at `other`. The image point between
- * both fingers stays between them. `windowCenter`: centre of the window.
- */
+/** One finger has moved from `before` to `point`, the other is at `other`. The image point between them stays. */
 export function pinch(
   view: PictureView,
   zoom: Pick<ZoomRules, 'minScale' | 'maxScale'>,

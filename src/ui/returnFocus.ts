@@ -12,10 +12,7 @@ const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem
 /** Elements that may be deleted, followed by the rows around them: next rows first, then previous ones. */
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
-/**
- * Remembers the text field in which the user types, so that the focus can return there after a click on a button or
- * row. Call once at start.
- */
+/** Call once at start, so that the focus can return to that field after a click on a button or row. */
 export function trackLastTextField(): void {
   const rememberFocusedField = () => {
     const { activeElement } = document
@@ -33,16 +30,10 @@ function isTextField(target: EventTarget | null): target is HTMLElement {
   return target instanceof HTMLElement && target.matches('textarea, [contenteditable="true"]')
 }
 
-/**
- * The text field that the user last typed in, unless keys were used elsewhere since. null on touch devices, where the
- * keyboard would cover the page.
- */
+/** null if keys were used elsewhere since, and on touch devices, where the keyboard would cover the page. */
 export const getLastTextField = () => (lastTextField?.isConnected && !isTouchDevice() ? lastTextField : null)
 
-/**
- * The element to focus once a dialog that opens now has closed. For a menu item, which is removed by then, it is the
- * button of its menu.
- */
+/** The element to focus once a dialog that opens now has closed. For a menu item, it is the button of its menu. */
 export function getFocusTarget(): HTMLElement | null {
   const active = document.activeElement
   const menu = active?.closest('[role="menu"][aria-labelledby]')
@@ -107,10 +98,7 @@ export function useReturnFocus(open: boolean): (event: Event) => void {
   }
 }
 
-/**
- * For menus and popovers. Returns the handler for `onCloseAutoFocus`: the focus returns to the text field in which the
- * user was typing, otherwise to the trigger.
- */
+/** For menus and popovers: an `onCloseAutoFocus` handler that prefers the text field in use to the trigger. */
 export function useReturnFocusToTextField(open: boolean): (event: Event) => void {
   const origin = useFocusOrigin(open)
   return (event) => {
@@ -134,10 +122,7 @@ export function useFocusAfterBusy(isBusy: boolean): void {
   }, [isBusy, origin])
 }
 
-/**
- * For buttons and switches: if one is removed with its row, the focus moves to the next row, or to the text field in
- * which the user was typing.
- */
+/** For buttons and switches that may be removed with their row: focuses the next row, or the text field in use. */
 export function useFocusAfterRemoval(isDisabled = false): void {
   useLayoutEffect(() => returnFocusAfterRemoval, [])
   useLayoutEffect(() => (isDisabled ? returnFocusWhenEnabled() : undefined), [isDisabled])
@@ -151,17 +136,16 @@ function returnFocusWhenEnabled(): (() => void) | undefined {
   return () => queueMicrotask(() => returnFocus(origin?.isConnected ? origin : activeElement))
 }
 
-let removedElement: Element | null = null
+let removed: Element | null = null
 
 /** Runs while the removed element is still in the document. */
 function returnFocusAfterRemoval(): void {
   const { activeElement } = document
-  if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === removedElement)
-    return
-  removedElement = activeElement
+  if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === removed) return
+  removed = activeElement
   const origin = getFocusTarget()
   queueMicrotask(() => {
-    removedElement = null
+    removed = null
     if (!activeElement.isConnected) returnFocus(origin?.isConnected ? origin : activeElement)
   })
 }

@@ -10,10 +10,7 @@ import {
 } from 'react'
 import { announce } from '@/lib/events'
 
-/**
- * Dialogs, menus and popovers are a tenth of the code needed at start, but nothing opens before the page is visible.
- * They are loaded right after it, or on first use.
- */
+/** Dialogs, menus and popovers, a tenth of the start-up code, load right after the page is visible or on first use. */
 type Overlays = typeof import('./overlays')
 
 let loadedOverlays: Overlays | null = null

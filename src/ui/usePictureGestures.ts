@@ -14,7 +14,7 @@ interface Press {
   isTouch: boolean
   isOnPicture: boolean
   /** Maximum distance from the start. */
-  movedDistance: number
+  distance: number
   /** A second finger has touched the screen. */
   isPinch: boolean
 }
@@ -26,10 +26,7 @@ interface GestureHandlers {
   onTap(press: Press): void
 }
 
-/**
- * One finger moves an enlarged image, or swipes to the next one if it isn't enlarged. Two fingers zoom. The mouse
- * always moves the image.
- */
+/** The mouse or one finger moves the image; a finger swipes to the next if it isn't enlarged. Two fingers zoom. */
 export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom, onStep, onTap }: GestureHandlers) {
   const [view, setView] = useState(initialView)
   const [isMoving, setMoving] = useState(false)
@@ -65,7 +62,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
         start: point,
         isTouch: event.pointerType === 'touch',
         isOnPicture,
-        movedDistance: 0,
+        distance: 0,
         isPinch: false,
       }
     }
@@ -78,7 +75,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
     if (!previousPoint || !press.current) return
     const point = toPoint(event)
     pointers.current.set(event.pointerId, point)
-    press.current.movedDistance = Math.max(press.current.movedDistance, distance(press.current.start, point))
+    press.current.distance = Math.max(press.current.distance, distance(press.current.start, point))
     const { isTouch } = press.current
     const other = [...pointers.current].find(([id]) => id !== event.pointerId)?.[1]
     setView((before) => {
@@ -108,7 +105,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
   const onClick = () => {
     const lastPress = press.current
     press.current = null
-    if (lastPress && !lastPress.isPinch && lastPress.movedDistance <= (lastPress.isTouch ? 14 : 3)) onTap(lastPress)
+    if (lastPress && !lastPress.isPinch && lastPress.distance <= (lastPress.isTouch ? 14 : 3)) onTap(lastPress)
   }
 
   return { view, setView, isMoving, handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel, onClick } }

@@ -2,12 +2,7 @@ import { type ChangeEvent, useState } from 'react'
 
 type TextElement = HTMLInputElement | HTMLTextAreaElement
 
-/**
- * Props for a field that is saved when it loses the focus. It follows `savedValue` until the user types, and saves only
- * typed text:
- *
- *   <Input {...useSaveOnBlur(name, rename)} />
- */
+/** Props for a field that is saved when it loses the focus: `<Input {...useSaveOnBlur(name, rename)} />`. */
 export function useSaveOnBlur(savedValue: string, save: (draft: string) => void) {
   const [draft, setDraft] = useState<string | null>(null)
   return {

@@ -177,7 +177,6 @@ interface OptionProps {
   id: string
   user: Person
   isActive: boolean
-  /** Why this user can't be picked. */
   disabledReason: string | undefined
   chooseLabel: string
   onHighlight(): void

@@ -13,7 +13,7 @@ interface SearchState {
 }
 
 const typingDelay = 250
-const emptySearch: SearchState & { resultsQuery?: string } = {
+const idle: SearchState & { resultsQuery?: string } = {
   results: [],
   isLoading: false,
   error: null,
@@ -22,14 +22,14 @@ const emptySearch: SearchState & { resultsQuery?: string } = {
 
 /** Searches for users while `isEnabled`. Ignores outdated responses. */
 export function useUserSearch(query: string, isEnabled: boolean, disabledUserLabels: ReadonlyMap<string, string>) {
-  const [{ resultsQuery, ...search }, setSearch] = useState(emptySearch)
+  const [{ resultsQuery, ...search }, setSearch] = useState(idle)
   const searchText = query.trim()
 
   useEffect(() => {
     if (!isEnabled) return
     let isCurrent = true
     // The last results stay usable if the same search is opened again.
-    setSearch((before) => ({ ...(before.resultsQuery === searchText ? before : emptySearch), isLoading: true }))
+    setSearch((before) => ({ ...(before.resultsQuery === searchText ? before : idle), isLoading: true }))
     const loadResults = async () => {
       try {
         const results = await api.searchUsers(searchText || undefined)
@@ -37,16 +37,16 @@ export function useUserSearch(query: string, isEnabled: boolean, disabledUserLab
         setSearch((before) => {
           const activeId = before.activeIndex === undefined ? undefined : before.results[before.activeIndex]?.id
           const index = results.findIndex(({ id }) => id === activeId)
-          const nextActive = index === -1 ? results.findIndex(({ id }) => !disabledUserLabels.get(id)) : index
+          const active = index === -1 ? results.findIndex(({ id }) => !disabledUserLabels.get(id)) : index
           return {
-            ...emptySearch,
+            ...idle,
             resultsQuery: searchText,
             results,
-            activeIndex: nextActive === -1 ? undefined : nextActive,
+            activeIndex: active === -1 ? undefined : active,
           }
         })
       } catch (error) {
-        if (isCurrent) setSearch({ ...emptySearch, error: messageOf(error, '') })
+        if (isCurrent) setSearch({ ...idle, error: messageOf(error, '') })
       }
     }
     const timer = setTimeout(loadResults, searchText ? typingDelay : 0)

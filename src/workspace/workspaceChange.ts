@@ -8,7 +8,6 @@ export function formOf({ name, description, icon }: Workspace): WorkspaceForm {
   return { name, description: description ?? '', icon: icon || DEFAULT_WORKSPACE_ICON }
 }
 
-/** Only the changed fields. */
 export function workspaceChange(base: WorkspaceForm, form: WorkspaceForm): WorkspaceChange {
   return mergeChange({ ...form, name: form.name.trim(), base })
 }

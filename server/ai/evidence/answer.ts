@@ -86,7 +86,6 @@ function listSources(
   return [localize({ en: `${reason.en} ${summary.en}`, zh: reason.zh + summary.zh }), ...list].join('\n\n')
 }
 
-/** Puts text of notes on one line and escapes Markdown in it. */
 function escapeMarkdown(text: string): string {
   return text
     .replace(/\s+/g, ' ')

@@ -16,7 +16,7 @@ export interface FoundDocument {
   noteId: string
 }
 
-interface NoteFilter {
+interface Filter {
   where: string
   values: string[]
 }
@@ -33,7 +33,6 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   let isReading = false
   let isClosed = false
 
-  /** Extracts the text of documents that have none yet. */
   async function extractMissingTexts(): Promise<void> {
     if (isReading) return
     isReading = true
@@ -84,12 +83,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   }
 
   /** Searches documents that the user may download, because their text reveals their content. */
-  function findByWords(
-    user: Principal,
-    expression: string,
-    { where, values }: NoteFilter,
-    limit: number,
-  ): FoundDocument[] {
+  function findByWords(user: Principal, expression: string, { where, values }: Filter, limit: number): FoundDocument[] {
     const rows = db
       .prepare(
         `SELECT attachments.id AS attachmentId, attachments.filename, notes.id AS noteId FROM document_search
@@ -115,7 +109,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     return (text as string | undefined) ?? ''
   }
 
-  function countDocuments({ where, values }: NoteFilter): { indexedAttachments: number; totalAttachments: number } {
+  function countDocuments({ where, values }: Filter): { indexedAttachments: number; totalAttachments: number } {
     return db
       .prepare(
         `SELECT COUNT(*) AS totalAttachments, COUNT(document_texts.rowid) AS indexedAttachments

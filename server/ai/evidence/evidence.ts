@@ -123,11 +123,11 @@ export function createEvidence(services: Services) {
     }
     if (scope.mode === 'current-note') {
       const { id, title, text } = readNote(request, user, scope.currentNoteId)
-      const method = localize(methodNames.currentNote)
+      const label = localize(methodNames.currentNote)
       const passages = [{ position: 0, text }]
       return {
-        sources: [{ kind: 'note', id, title, passages, rankReason: method }],
-        retrieval: [method],
+        sources: [{ kind: 'note', id, title, passages, rankReason: label }],
+        retrieval: [label],
         isStale: false,
       }
     }
@@ -160,10 +160,10 @@ export function createEvidence(services: Services) {
     if (best.length === 0 && nearest && !questionWords.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
-      const method = localize(methodNames.newest)
+      const label = localize(methodNames.newest)
       return {
-        sources: createNoteSources(newest, replaceTitles, [], new Map(), () => method),
-        retrieval: newest.length > 0 ? [method] : [],
+        sources: createNoteSources(newest, replaceTitles, [], new Map(), () => label),
+        retrieval: newest.length > 0 ? [label] : [],
         isStale,
       }
     }
@@ -276,7 +276,6 @@ function bestPassages(pieces: readonly Piece[], searchWords: readonly Word[], ne
   return scored.sort((a, b) => b.value - a.value || a.position - b.position).slice(0, maxPassages)
 }
 
-/** Selects the best passages that fit into a token budget. */
 export function fitEvidence({ sources }: Evidence, budget: number) {
   const originalChars = sources.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
   let remaining = budget

@@ -37,7 +37,7 @@ export function createQuestionWords(db: Database) {
   /** Cached counts, because counting a common word is slow and its frequency hardly changes. */
   const countCache = createLruCache<{ noteCount: number; until: number }>(5000)
 
-  function countNotesWith(term: string): number {
+  function frequency(term: string): number {
     const found = countCache.get(term)
     if (found && found.until > Date.now()) return found.noteCount
     const noteCount = countNotes.get({ term }) as number
@@ -52,9 +52,7 @@ export function createQuestionWords(db: Database) {
       const isPrefixSearch = !ideographs.test(text) && text.length > 3
       // "budgets" also finds "budget".
       const stem = isPrefixSearch ? text.replace(/(?<=\p{L}{3})(?:'s|s)$/u, '') : text
-      const noteCount = isPrefixSearch
-        ? Math.max(countNotesWith(text), countNotesWith(stem))
-        : Math.min(...terms.map(countNotesWith))
+      const noteCount = isPrefixSearch ? Math.max(frequency(text), frequency(stem)) : Math.min(...terms.map(frequency))
       const phrase = `"${terms.join(' ')}"${isPrefixSearch ? '*' : ''}`
       // The stem must match a whole word, or "physics" would find "physicians".
       const phrases = stem === text ? phrase : `"${indexText(stem).trim()}" OR ${phrase}`

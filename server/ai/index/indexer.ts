@@ -18,10 +18,7 @@ import { getMaxRelatedDistance, measureUnrelatedDistance, unrelatedTexts } from 
 import { type Piece, splitIntoPieces } from './pieces'
 import { type Model, openVectorStore } from './store'
 
-/*
- * Updates the vectors in a separate thread. It compares note versions to find outdated vectors, so that saving notes
- * needs no extra work and the indexer continues correctly after a crash.
- */
+/* Updates the vectors in a thread. It finds outdated ones by note version, so saving notes needs no extra work. */
 
 interface IndexingState {
   isBusy: boolean
@@ -62,7 +59,6 @@ const dueCondition = `${missingCondition} AND NOT ${rejectedCondition} AND (note
 
 let lastDataVersion: unknown
 let lastIndexRun = 0
-/** Vectors of the comparison texts by address and name of the model. */
 const comparisonVectors = createLruCache<number[][]>(20)
 
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
@@ -152,7 +148,7 @@ function findDueNotes(space: IndexedSpace, limit: number): DueNote[] {
        FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
        WHERE ${where} AND ${dueCondition} ORDER BY notes.updatedAt DESC LIMIT ${limit}`,
     )
-    .all({ modelId: space.modelId, ...getTimeLimits() }, ...values) as DueNote[]
+    .all({ modelId: space.modelId, ...timeLimits() }, ...values) as DueNote[]
 }
 
 /** The notes that may be sent to the provider: without trashed and locked ones. */
@@ -163,7 +159,7 @@ function createNoteFilter({ userId, workspaceId }: Space): { where: string; valu
   return { where: `${where} AND notes.isTrashed = 0`, values }
 }
 
-function getTimeLimits(): { quiet: string; now: string } {
+function timeLimits(): { quiet: string; now: string } {
   const now = Date.now()
   return { quiet: serverTimestamp(new Date(now - quietPeriod)), now: serverTimestamp(new Date(now + 5000)) }
 }
@@ -199,13 +195,11 @@ async function embedNotes(current: EmbeddingContext, notes: readonly DueNote[]):
   const planned = notes.map((note) => {
     const pieces = splitIntoPieces(note.title, textForModels(note))
     const isRebuild = isMarkedForRebuild(model.id, note.id)
-    const existingHashes = isRebuild ? new Set<string>() : store.hashesOf(model.id, note.id)
+    const saved = isRebuild ? new Set<string>() : store.hashesOf(model.id, note.id)
     return {
       note,
       pieces,
-      missing: [...new Map(pieces.map((piece) => [piece.hash, piece])).values()].filter(
-        ({ hash }) => !existingHashes.has(hash),
-      ),
+      missing: [...new Map(pieces.map((piece) => [piece.hash, piece])).values()].filter(({ hash }) => !saved.has(hash)),
     }
   })
   let batch: typeof planned = []
@@ -305,7 +299,6 @@ function hasOutdatedNotes(modelId: number, { where, values }: IndexRequests['sea
     .get({ modelId, closed: JSON.stringify([...access.lockedFolders()]) }, ...values)
 }
 
-/** The provider's reason for rejecting one of the notes. */
 function findRejectionReason(modelId: number, where: string, values: readonly string[]): LocalizedText | null {
   const message = db
     .prepare(
@@ -373,7 +366,7 @@ const handlers: { [Name in keyof IndexRequests]: (params: IndexRequests[Name]['p
            COALESCE(SUM(${dueCondition}), 0) AS due
          FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id WHERE ${where}`,
       )
-      .get({ modelId, ...getTimeLimits() }, ...values) as {
+      .get({ modelId, ...timeLimits() }, ...values) as {
       total: number
       indexed: number
       failed: number

@@ -10,10 +10,7 @@ export interface Piece {
 const minTokens = 120
 const maxTokens = 450
 
-/**
- * Splits a text at line ends. The boundaries depend on the text itself and not on the position, so that an edit only
- * changes the nearby pieces.
- */
+/** Splits at line ends that depend only on the text around them, so that an edit only changes the nearby pieces. */
 export function splitIntoPieces(title: string, text: string): Piece[] {
   const pieces: Piece[] = []
   let lines: string[] = []
@@ -37,7 +34,6 @@ export function splitIntoPieces(title: string, text: string): Piece[] {
   return pieces
 }
 
-/** Splits very long lines at sentences. */
 function splitLongLine(line: string): string[] {
   if (line.length < maxTokens || estimateTokens(line) <= maxTokens) return [line]
   const parts = line.match(/.{1,600}?(?:[.!?;]\s|[。！？；]|$)|.{1,600}/gsu) ?? []

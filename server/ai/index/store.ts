@@ -157,10 +157,7 @@ export function openVectorStore(folder: string) {
     db.prepare('DELETE FROM models WHERE id = ?').run(modelId)
   }
 
-  /**
-   * `notes` is an SQL condition on the searched notes. It is slower than the comparison of vectors, so it is first
-   * applied only to the best matches.
-   */
+  /** The SQL condition `notes` is slower than comparing vectors, so it is first applied only to the best matches. */
   function findNearest(
     model: Model,
     numbers: readonly number[],

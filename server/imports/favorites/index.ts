@@ -21,7 +21,7 @@ import { createWorkQueue } from '../../scheduling/workQueue'
 import type { Resource, SignedInUser } from '../../types'
 import { type ImportedFile, type ImportedFiles, importFiles } from '../importFiles'
 import { type ImportContext, type ImportedNote, storeImportedNotes } from '../notes'
-import { hashContent } from '../package/read'
+import { hashOf } from '../package/read'
 import { type Favorite, readFavorites } from './read'
 
 interface FavoritesImportOptions {
@@ -121,7 +121,7 @@ async function createReport(
   }
 }
 
-interface PreviousImport {
+interface LastImport {
   noteId: string
   sourceState: string
   storedState: string
@@ -131,14 +131,13 @@ interface PreviousImport {
 function createImportFinder(
   { services: { db } }: ImportContext,
   { space }: FavoritesImportOptions,
-): (favorite: Favorite) => PreviousImport | undefined {
+): (favorite: Favorite) => LastImport | undefined {
   const find = db.prepare(
     `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON notes.id = substr(node, 6)
      WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
      ORDER BY importedAt DESC LIMIT 1`,
   )
-  return (favorite: Favorite) =>
-    find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as PreviousImport | undefined
+  return (favorite: Favorite) => find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as LastImport | undefined
 }
 
 const sourceOf = ({ account }: Favorite) => `wechat:${account}`
@@ -278,7 +277,7 @@ async function updateNote(
   context: ImportContext,
   archive: Archive,
   favorite: Favorite,
-  previousImport: PreviousImport,
+  previousImport: LastImport,
   { user, localize }: FavoritesImportOptions,
   item: WechatImportItem,
 ): Promise<number> {
@@ -334,7 +333,7 @@ async function updateNote(
   }
 }
 
-const hashNote = ({ title, contentFormat, content }: StoredNote) => hashContent(title, contentFormat, content)
+const hashNote = ({ title, contentFormat, content }: StoredNote) => hashOf(title, contentFormat, content)
 
 function recordImport({ services: { db } }: ImportContext, favorite: Favorite, note: StoredNote): void {
   db.prepare(

@@ -22,7 +22,6 @@ export interface FavoritePart {
   history: string
   length: number
   media: { kind: string; path: string; title: string }[]
-  /** Number of files that are missing from the package. */
   missing: number
 }
 
@@ -34,7 +33,6 @@ export interface Favorite {
   time?: Date
   tags: string[]
   parts: FavoritePart[]
-  /** Hash of the whole content. */
   contentHash: string
 }
 
@@ -65,7 +63,6 @@ const linkTypes: Record<string, string> = { link: 'link', music: 'music', finder
 const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
 const maxTitleLength = 80
 
-/** A favorite whose messages are still being read. */
 interface MessageGroup {
   serverId: string
   localId: string
@@ -80,7 +77,6 @@ interface FavoriteList {
   groups: Map<string, MessageGroup>
 }
 
-/** Runs `piece` when the scheduler gives the user a turn. */
 type RunTask = <T>(piece: () => T) => Promise<T>
 
 /** Throws an `HttpError` that names the kind of archive if it has no favorites. */
@@ -141,7 +137,6 @@ async function createRefusal(archive: Archive, names: readonly string[]): Promis
     : refuse('There are no WeChat favorites in this archive.', '该压缩包中没有微信收藏数据')
 }
 
-/** Number of missing files by message, from the exporter's report. */
 async function readMissing(archive: Archive): Promise<Map<string, number>> {
   const missing = new Map<string, number>()
   // A damaged report is ignored.

@@ -32,16 +32,16 @@ export function createChangeRecorder(db: Database, batchId: string): (change: Ch
   }
 }
 
-/** The latest changes of a batch, newest first. `beforePosition`: only those before this position. */
+/** The latest changes of a batch, newest first. `until`: only those before this position. */
 export function readLatestChanges(
   db: Database,
   batchId: string,
   count: number,
-  beforePosition = Number.MAX_SAFE_INTEGER,
+  until = Number.MAX_SAFE_INTEGER,
 ): StoredChange[] {
   const rows = db
     .prepare('SELECT * FROM import_changes WHERE batchId = ? AND position < ? ORDER BY position DESC LIMIT ?')
-    .all(batchId, beforePosition, count) as (Omit<StoredChange, 'before' | 'after'> & {
+    .all(batchId, until, count) as (Omit<StoredChange, 'before' | 'after'> & {
     before: Buffer | null
     after: string
   })[]

@@ -5,7 +5,7 @@ import { isUuid, type Localize, type LocalizedText } from '../../httpError'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
-import { includesRight } from '../../rights/access'
+import { hasRight } from '../../rights/access'
 import type { Database, NodeKey, Principal, Resource, Right, SignedInUser } from '../../types'
 import type { Change } from './changes'
 import type { ImportOptions, Step } from './plan'
@@ -26,7 +26,7 @@ export const tooDeepForMembers: LocalizedText = {
 }
 const maxNamedFolders = 50
 /** Names of inaccessible folders in the list of members, for all members together. */
-const maxClosedFolderNames = 1000
+const maxFolderNames = 1000
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
 const grantableRights: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
@@ -76,9 +76,7 @@ export function inspectMembers(
     principals: principals.map((sourceMember) => {
       const grants = exclusions.get(sourceMember.sourceUserId) ?? []
       const closedIds = new Set(grants.map(({ notebookId }) => notebookId))
-      const closedFolders = [...closedIds]
-        .flatMap((id) => names.get(id) ?? [])
-        .slice(0, maxClosedFolderNames - namedFolders)
+      const closedFolders = [...closedIds].flatMap((id) => names.get(id) ?? []).slice(0, maxFolderNames - namedFolders)
       namedFolders += closedFolders.length
       const principal = { ...sourceMember, ...(closedFolders.length > 0 && { closedFolders }) }
       // Reveals no accounts to users who may not restore members.
@@ -191,7 +189,6 @@ interface MembersPlan {
   existingNodeGrants: { resource: Resource; grant: Grant }[]
 }
 
-/** The resource for a node of the package, existing or to be created. */
 interface ImportedResource {
   resource: Resource & { node: NodeKey }
   /** For new resources: the nearest existing node above. undefined: the resource exists already. */
@@ -274,7 +271,7 @@ export function addMembers(
     ({ resource, grant }) =>
       !findGrant.get(grant.userId, JSON.stringify(access.pathOf(resource.node))) &&
       grant.right !== 'none' &&
-      !includesRight(access.rightsOn({ id: grant.userId }, resource)?.right, grant.right),
+      !hasRight(access.rightsOn({ id: grant.userId }, resource)?.right, grant.right),
   )
   // Stored after all checks, so that one grant of the package doesn't prevent another.
   for (const { grant } of grantsToAdd) {

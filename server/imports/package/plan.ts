@@ -13,7 +13,7 @@ import { isSameSpace, maxDepth, notebookKey, noteKey, pathOf } from '../../notes
 import type { PackageFile } from '../../packageFormat'
 import { shortName } from '../../requests/input'
 import type { NodeKey, Resource, SignedInUser } from '../../types'
-import { hashContent, hashFolder, type OpenedPackage, type PackageNode } from './read'
+import { hashFolder, hashOf, type OpenedPackage, type PackageNode } from './read'
 
 export interface ImportOptions {
   user: SignedInUser
@@ -85,7 +85,6 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
     tags: 0,
   }
   const origins = mode === 'sync' ? findOrigins(library, opened, options) : new Map<string, Origin>()
-  /** The nodes to create, with their level and parent. */
   const created = new Map<NodeKey, { level: number; parent: NodeKey | null }>()
   const root = mode === 'sync' ? null : (options.target?.node ?? null)
   const namesBelow = createNameRegistry(library, options)
@@ -109,10 +108,9 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
 
   /** Whether the user may add nodes below an existing one. */
   function isWritable(parent: NodeKey): boolean {
-    const isParentWritable =
-      writableParents.get(parent) ?? access.may(user, 'write', { ...options.space, node: parent })
-    writableParents.set(parent, isParentWritable)
-    return isParentWritable
+    const mayWrite = writableParents.get(parent) ?? access.may(user, 'write', { ...options.space, node: parent })
+    writableParents.set(parent, mayWrite)
+    return mayWrite
   }
 
   function levelOf(key: NodeKey | null): number {
@@ -166,28 +164,26 @@ export function planImport(library: Library, opened: OpenedPackage, options: Imp
   function sync(node: PackageNode, parent: NodeKey | null): Step {
     const origin = origins.get(node.record.id)
     const originalName = nameOf(node)
-    const existing =
+    const found =
       origin && (node.kind === 'note' ? library.find(origin.node.slice(5)) : findNotebook(db, origin.node.slice(9)))
-    const wasDeleted = existing && ('isTrashed' in existing ? existing.isTrashed : existing.isDeleted)
-    if (!origin || !existing || wasDeleted) {
+    const wasDeleted = found && ('isTrashed' in found ? found.isTrashed : found.isDeleted)
+    if (!origin || !found || wasDeleted) {
       const step = create(node, parent)
       if (step.action === 'skip') return step
-      if (existing) counts.recreatedResources += 1
+      if (found) counts.recreatedResources += 1
       reportConflict(node.kind === 'note' ? 'sync-create-note' : 'sync-create-directory', node.record.id, originalName)
       return step
     }
-    const step = { node, key: existing.node, parent: existing.treeParent, name: originalName }
-    const folder = 'isTrashed' in existing ? existing.notebookId : existing.id
+    const step = { node, key: found.node, parent: found.treeParent, name: originalName }
+    const folder = 'isTrashed' in found ? found.notebookId : found.id
     const isInLockedFolder = isLocked(folder)
     if (sourceState(node) === origin.sourceState) {
       if (node.kind === 'note') counts.unchangedNotes += 1
       return { ...step, action: isInLockedFolder && node.kind === 'notebook' ? 'skip' : 'keep' }
     }
     const currentState =
-      'isTrashed' in existing
-        ? hashContent(existing.title, existing.contentFormat, existing.content)
-        : hashFolder(existing)
-    const mayChange = access.may(user, 'maintain', existing) && !('isTrashed' in existing && existing.isLocked)
+      'isTrashed' in found ? hashOf(found.title, found.contentFormat, found.content) : hashFolder(found)
+    const mayChange = access.may(user, 'maintain', found) && !('isTrashed' in found && found.isLocked)
     if (isInLockedFolder || !mayChange || currentState !== origin.storedState) {
       counts.localConflicts += 1
       reportConflict('sync-local-conflict', node.record.id, originalName)
@@ -260,7 +256,7 @@ export function recordLocalConflict(plan: Plan, { kind, record }: PackageNode): 
 }
 
 export function sourceState(node: PackageNode): string {
-  return node.kind === 'note' ? node.record.contentHash : hashFolder(node.record)
+  return node.kind === 'note' ? node.record.hash : hashFolder(node.record)
 }
 
 const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)

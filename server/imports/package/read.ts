@@ -13,7 +13,7 @@ import { isRecord } from '@/lib/isRecord'
 import { isDataImageIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
-import { findReferencedFiles } from '../../files/fileUses'
+import { fileIdsIn } from '../../files/fileUses'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { HttpError, invalid, isUuid, type Localize } from '../../httpError'
 import { contentOf, type FolderContent } from '../../notes/folderFields'
@@ -40,8 +40,7 @@ import { textTooLong } from '../textLimit'
 
 /** A note without its text. `readNote` returns the whole note. */
 interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
-  /** Hash of title and text. */
-  contentHash: string
+  hash: string
   files: ReadonlySet<string>
 }
 
@@ -227,9 +226,9 @@ export async function checkFiles(opened: OpenedPackage, localize: Localize, onPr
 }
 
 /** Hashes of folders and notes. An import only updates a node whose hash is the one that the last import stored. */
-export const hashFolder = (folder: FolderContent) => hashContent(...Object.values(contentOf(folder)))
+export const hashFolder = (folder: FolderContent) => hashOf(...Object.values(contentOf(folder)))
 
-export function hashContent(...parts: readonly string[]): string {
+export function hashOf(...parts: readonly string[]): string {
   return createHash('sha256').update(JSON.stringify(parts)).digest('base64')
 }
 
@@ -361,7 +360,6 @@ function createListReader(addError: (en: string, zh: string) => void, hasTooMany
   }
 }
 
-/** Validates a record. undefined: it is invalid. */
 function parseRecord<T extends { id: string }>(parsed: unknown, read: (input: Input) => T): T | undefined {
   try {
     const record = read(inputOf(parsed))
@@ -456,8 +454,8 @@ function parseNote(input: Input): PackageNote {
 function withoutText({ content, contentText: _, ...head }: PackageNote): NoteHead {
   return {
     ...head,
-    contentHash: hashContent(head.title, head.contentFormat, content),
-    files: findReferencedFiles(content),
+    hash: hashOf(head.title, head.contentFormat, content),
+    files: fileIdsIn(content),
   }
 }
 

@@ -168,10 +168,7 @@ export function createHistory(services: Services, library: Library) {
     return objections
   }
 
-  /**
-   * Reverts the changes of an import, newest first, in several transactions. Also used for imports that failed, and for
-   * imports and undos that a restart has interrupted. `error`: why the import failed.
-   */
+  /** Reverts the changes, newest first, in several transactions. `error`: why the import failed. */
   async function revertAll(
     user: Principal,
     batch: StoredBatch,

@@ -28,7 +28,7 @@ import {
   tooDeepForMembers,
 } from './members'
 import { type Plan, planImport, recordLocalConflict, type Step, sourceState } from './plan'
-import { hashContent, hashFolder, type OpenedPackage } from './read'
+import { hashFolder, hashOf, type OpenedPackage } from './read'
 
 /** Limits per transaction, so that other requests can run. */
 const maxStepsAtOnce = 50
@@ -73,7 +73,6 @@ export async function writePackage(
   }
 }
 
-/** Stores the next steps in one transaction. Returns their number. */
 function storeSteps(steps: readonly Step[], from: number, store: (step: Step) => number): number {
   let count = 0
   for (let size = 0; from + count < steps.length && count < maxStepsAtOnce && size < maxCharactersAtOnce; count += 1) {
@@ -166,7 +165,7 @@ function prepareImport(
   const isNew = (key: NodeKey | null) => key !== null && stepsByKey.get(key)?.action === 'create'
   const memberPlan =
     mappings && opened.permissions && space.workspaceId !== null ? planMemberRights(mappings) : undefined
-  const importedFileIds = new Set([...plan.existingFiles.values(), ...newFileIds.values()])
+  const fileIds = new Set([...plan.existingFiles.values(), ...newFileIds.values()])
   // New nodes keep their order, and are sorted before the existing ones.
   const sortOrders = opened.nodes.map(({ record }) => record.sortOrder)
   const sortOrderShift =
@@ -253,7 +252,7 @@ function prepareImport(
     if (note.icon) {
       db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, note.icon)
     }
-    storeOrigin(step.key, note.id, sourceState(step.node), hashContent(step.name, contentFormat, text.content))
+    storeOrigin(step.key, note.id, sourceState(step.node), hashOf(step.name, contentFormat, text.content))
     return { version: 1 }
   }
 
@@ -262,7 +261,7 @@ function prepareImport(
     return {
       content,
       contentText: replaceIds(note.contentText, ids),
-      origin: inheritedFilesFrom(content, importedFileIds),
+      origin: inheritedFilesFrom(content, fileIds),
     }
   }
 
@@ -273,60 +272,52 @@ function prepareImport(
       | { sourceState: string; storedState: string }
       | undefined
     const id = splitNodeKey(key)?.id ?? ''
-    const existing = node.kind === 'note' ? library.find(id) : findNotebook(db, id)
+    const found = node.kind === 'note' ? library.find(id) : findNotebook(db, id)
     const currentState =
-      existing &&
-      ('isTrashed' in existing
-        ? hashContent(existing.title, existing.contentFormat, existing.content)
-        : hashFolder(existing))
-    const wasDeleted = existing && ('isTrashed' in existing ? existing.isTrashed : existing.isDeleted)
+      found && ('isTrashed' in found ? hashOf(found.title, found.contentFormat, found.content) : hashFolder(found))
+    const wasDeleted = found && ('isTrashed' in found ? found.isTrashed : found.isDeleted)
     if (
-      !existing ||
+      !found ||
       !origin ||
       wasDeleted ||
       currentState !== origin.storedState ||
-      !library.access.may(user, 'maintain', existing)
+      !library.access.may(user, 'maintain', found)
     ) {
       recordLocalConflict(plan, node)
       return 0
     }
-    if (node.kind === 'notebook' && !('isTrashed' in existing)) {
+    if (node.kind === 'notebook' && !('isTrashed' in found)) {
       const content = { ...contentOf(node.record), icon: iconWithinLimits(db, location, node.record.icon) }
       updateNotebook(db, id, content)
-      const before = { ...contentOf(existing), origin }
-      record({ kind: 'notebook', thing: id, before, after: { ...content, treeParent: existing.treeParent } })
+      const before = { ...contentOf(found), origin }
+      record({ kind: 'notebook', thing: id, before, after: { ...content, treeParent: found.treeParent } })
       storeOrigin(key, node.record.id, sourceState(node), hashFolder(content))
       return 0
     }
     const note = opened.readNote(node.record.id)
-    if (!note || !('isTrashed' in existing)) return 0
-    updateNote(note, step, existing, origin)
+    if (!note || !('isTrashed' in found)) return 0
+    updateNote(note, step, found, origin)
     return note.content.length
   }
 
-  function updateNote(note: PackageNote, step: Step, existing: StoredNote, origin: object): void {
-    const { title, content, contentText, contentFormat, version } = existing
-    beginVersion(library, existing, 'edit')
+  function updateNote(note: PackageNote, step: Step, found: StoredNote, origin: object): void {
+    const { title, content, contentText, contentFormat, version } = found
+    beginVersion(library, found, 'edit')
     const fields = {
       title: isNumbered(title, note.title) ? title : note.title,
       contentFormat: note.contentFormat,
       ...replaceReferences(note),
     }
-    saveText(library, user, existing, fields, existing.version)
-    const added = addTags(existing.id, note)
+    saveText(library, user, found, fields, found.version)
+    const added = addTags(found.id, note)
     record({
       kind: 'note',
-      thing: existing.id,
+      thing: found.id,
       before: { title, content, contentText, contentFormat, version, addedTags: added, origin },
-      after: { version: existing.version, treeParent: existing.treeParent },
+      after: { version: found.version, treeParent: found.treeParent },
     })
-    storeOrigin(
-      step.key,
-      note.id,
-      sourceState(step.node),
-      hashContent(existing.title, existing.contentFormat, existing.content),
-    )
-    afterCommit(database, () => realtime.publishNoteUpdated(existing, user))
+    storeOrigin(step.key, note.id, sourceState(step.node), hashOf(found.title, found.contentFormat, found.content))
+    afterCommit(database, () => realtime.publishNoteUpdated(found, user))
   }
 
   /** Returns the ids of tags that the note didn't have before. */

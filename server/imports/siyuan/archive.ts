@@ -16,7 +16,6 @@ interface SiyuanNotebook {
 
 export interface SiyuanFile {
   id: string
-  /** Path in the archive. */
   path: string
   notebook: SiyuanNotebook | undefined
   /** Id of the parent document. */

@@ -13,10 +13,7 @@ const linkTargetTypes = new Set([
   'NodeMathBlock',
 ])
 
-/**
- * Finds those of the wanted blocks that the document contains. Returns the link target for each: the first item for a list,
- * the item for its first paragraph, '' for the document itself.
- */
+/** Returns each link target: the first item for a list, the item for its first paragraph, '' for the document. */
 export function findBlocks(root: SiyuanNode, blockIds: ReadonlySet<string>): Map<string, string> {
   const found = new Map<string, string>()
   function visit(node: SiyuanNode, parent?: SiyuanNode): void {

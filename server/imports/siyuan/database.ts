@@ -1,4 +1,4 @@
-import { escapeHtmlText as escapeHtml } from '@/content/escapeHtml'
+import { escapeHtmlText as escaped } from '@/content/escapeHtml'
 import { localTime } from '../../requests/clientTime'
 import type { DocumentContext } from './document'
 import { listIn, recordIn, type SiyuanNode, textIn } from './nodes'
@@ -26,73 +26,68 @@ export function databaseToHtml(
   const rowIds = idsIn(view, 'itemIds') ??
     idsIn(tableView, 'rowIds') ?? [...(columns.find(({ type }) => type === 'block')?.values.keys() ?? [])]
   if (usedColumns.length === 0) return ''
-  const headerCells = usedColumns.map(({ name }) => `<th>${escapeHtml(name)}</th>`).join('')
+  const headerCells = usedColumns.map(({ name }) => `<th>${escaped(name)}</th>`).join('')
   const rows = rowIds.map((id) => {
     const cells = usedColumns.map(({ type, values }) => `<td>${valueToHtml(type, values.get(id))}</td>`)
     return `<tr>${cells.join('')}</tr>`
   })
   const name = textIn(database, 'name').trim()
   const body = rows.length > 0 ? `<tbody>${rows.join('')}</tbody>` : ''
-  return `${name && `<p><strong>${escapeHtml(name)}</strong></p>`}<table><thead><tr>${headerCells}</tr></thead>${body}</table>`
+  return `${name && `<p><strong>${escaped(name)}</strong></p>`}<table><thead><tr>${headerCells}</tr></thead>${body}</table>`
 
   function valueToHtml(type: string, value: SiyuanNode | undefined): string {
-    const typedValue = recordIn(value, type)
+    const typed = recordIn(value, type)
     if (!value) return ''
     switch (type) {
       case 'block': {
-        const text = toHtmlLines(textIn(typedValue, 'content'))
-        const href =
-          value.isDetached === true ? undefined : findLink(textIn(typedValue, 'id') || textIn(value, 'blockID'))
+        const text = toHtmlLines(textIn(typed, 'content'))
+        const href = value.isDetached === true ? undefined : findLink(textIn(typed, 'id') || textIn(value, 'blockID'))
         return href && text ? `<a href="${href}" rel="sorna-title-alias">${text}</a>` : text
       }
       case 'number':
-        return typedValue?.isNotEmpty === false
+        return typed?.isNotEmpty === false
           ? ''
-          : escapeHtml(textIn(typedValue, 'formattedContent') || String(typedValue?.content ?? ''))
+          : escaped(textIn(typed, 'formattedContent') || String(typed?.content ?? ''))
       case 'date':
       case 'created':
       case 'updated':
-        return [typedValue?.content, typedValue?.hasEndDate === false ? undefined : typedValue?.content2]
-          .flatMap((time) =>
-            typeof time === 'number' && time > 0 ? formatTime(time, typedValue?.isNotTime === true) : [],
-          )
+        return [typed?.content, typed?.hasEndDate === false ? undefined : typed?.content2]
+          .flatMap((time) => (typeof time === 'number' && time > 0 ? dateOf(time, typed?.isNotTime === true) : []))
           .join(' – ')
       case 'select':
       case 'mSelect':
         return listIn(value, 'mSelect')
-          .map((choice) => escapeHtml(textIn(choice, 'content')))
+          .map((choice) => escaped(textIn(choice, 'content')))
           .join(', ')
       case 'mAsset':
         return listIn(value, 'mAsset')
           .map((asset) => {
             const path = textIn(asset, 'content')
             const found = findFile(path)
-            const name = escapeHtml(textIn(asset, 'name') || found?.name || path)
-            const address = found?.address ?? (/^https?:/i.test(path) ? escapeHtml(path) : '')
+            const name = escaped(textIn(asset, 'name') || found?.name || path)
+            const address = found?.address ?? (/^https?:/i.test(path) ? escaped(path) : '')
             return address ? `<a href="${address}">${name}</a>` : name
           })
           .join('<br>')
       case 'checkbox':
-        return typedValue?.checked === true ? '☑' : '☐'
+        return typed?.checked === true ? '☑' : '☐'
       case 'url': {
-        const address = textIn(typedValue, 'content')
-        return /^https?:/i.test(address)
-          ? `<a href="${escapeHtml(address)}">${escapeHtml(address)}</a>`
-          : escapeHtml(address)
+        const address = textIn(typed, 'content')
+        return /^https?:/i.test(address) ? `<a href="${escaped(address)}">${escaped(address)}</a>` : escaped(address)
       }
       default:
-        return toHtmlLines(textIn(typedValue, 'content'))
+        return toHtmlLines(textIn(typed, 'content'))
     }
   }
 
-  function formatTime(time: number, isDay: boolean): string {
+  function dateOf(time: number, isDay: boolean): string {
     return localTime(zone, new Date(Math.min(time, 8e15)))
       .slice(0, isDay ? 10 : 16)
       .replace('T', ' ')
   }
 }
 
-const toHtmlLines = (text: string) => escapeHtml(text).replace(/\r?\n/g, '<br>')
+const toHtmlLines = (text: string) => escaped(text).replace(/\r?\n/g, '<br>')
 
 function idsIn(node: SiyuanNode | undefined, name: string): string[] | undefined {
   const ids = node?.[name]

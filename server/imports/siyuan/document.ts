@@ -1,18 +1,8 @@
-import { escapeHtmlText as escapeHtml } from '@/content/escapeHtml'
+import { escapeHtmlText as escaped } from '@/content/escapeHtml'
 import { noteLinkRel } from '@/content/noteLink'
 import { noteTags } from '@/content/noteTags'
 import { clamp } from '@/lib/clamp'
-import {
-  childOf,
-  childrenOf,
-  decodeEntities,
-  numberIn,
-  propertyOf,
-  recordIn,
-  type SiyuanNode,
-  textIn,
-  typeOf,
-} from './nodes'
+import { childOf, childrenOf, decode, numberIn, propertyOf, recordIn, type SiyuanNode, textIn, typeOf } from './nodes'
 
 export interface StoredFile {
   id: string
@@ -23,9 +13,7 @@ export interface StoredFile {
 }
 
 export interface DocumentContext {
-  /** undefined: the archive doesn't contain the file. */
   findFile(path: string): StoredFile | undefined
-  /** The new URL of a block or document. undefined: the archive doesn't contain it. */
   findLink(blockId: string): string | undefined
   /** The new id of a block that links refer to. */
   findAnchor(blockId: string): string | undefined
@@ -93,7 +81,7 @@ const tag = /<(\/?)([a-z][a-z0-9]*)((?:\s(?:[^"'<>]|"[^"]*"|'[^']*')*)?)>/gi
 /** Converts a document to HTML for `convertText`. Unknown nodes are kept as text. */
 export function documentToHtml(root: SiyuanNode, context: DocumentContext): string {
   const cover = /url\(\s*["']?(assets\/[^"')]+)/.exec(propertyOf(root, 'title-img'))?.[1]
-  return (cover ? `<p>${renderPicture(cover, '')}</p>` : '') + renderMemo(root) + renderBlocks(childrenOf(root))
+  return (cover ? `<p>${imgHtml(cover, '')}</p>` : '') + renderMemo(root) + renderBlocks(childrenOf(root))
 
   function renderBlocks(nodes: readonly SiyuanNode[]): string {
     return nodes.map((node) => renderBlock(node) + renderMemo(node)).join('')
@@ -134,7 +122,7 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
       case 'NodeCodeBlock':
         return renderCodeBlock(node)
       case 'NodeMathBlock': {
-        const latex = escapeHtml(textIn(childOf(node, 'NodeMathBlockContent'), 'Data').trim())
+        const latex = escaped(textIn(childOf(node, 'NodeMathBlockContent'), 'Data').trim())
         return latex && `<div data-math-block="true" data-latex="${latex}"${blockIdAttribute(node)}>${latex}</div>`
       }
       case 'NodeTable':
@@ -150,7 +138,7 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
         return renderEmbed(type, node)
       case 'NodeBlockQueryEmbed':
         context.reportSimplified(type)
-        return renderCode(decodeEntities(textIn(childOf(node, 'NodeBlockQueryEmbedScript'), 'Data')), 'sql')
+        return renderCode(decode(textIn(childOf(node, 'NodeBlockQueryEmbedScript'), 'Data')), 'sql')
       case 'NodeAttributeView':
         context.reportSimplified(type)
         return context.renderDatabase(textIn(node, 'AttributeViewID'))
@@ -188,8 +176,8 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
   function renderCallout(node: SiyuanNode): string {
     const type = textIn(node, 'CalloutType').toLowerCase()
     const kind = ['tip', 'note', 'important', 'warning', 'caution'].includes(type) ? type : 'note'
-    const title = decodeEntities(textIn(node, 'CalloutTitle')).trim()
-    const head = `[!${kind.toUpperCase()}]${title && title.toLowerCase() !== type ? ` ${escapeHtml(title)}` : ''}`
+    const title = decode(textIn(node, 'CalloutTitle')).trim()
+    const head = `[!${kind.toUpperCase()}]${title && title.toLowerCase() !== type ? ` ${escaped(title)}` : ''}`
     return `<blockquote${blockIdAttribute(node)}><p>${head}</p>${renderBlocks(childrenOf(node))}</blockquote>`
   }
 
@@ -197,12 +185,12 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
     const info = textIn(childOf(node, 'NodeCodeBlockFenceInfoMarker'), 'CodeBlockInfo')
     const language = Buffer.from(info, 'base64').toString().trim().split(/\s/)[0] ?? ''
     const text = textIn(childOf(node, 'NodeCodeBlockCode'), 'Data')
-    return renderCode(diagramLanguages.has(language) ? decodeEntities(text) : text, language, blockIdAttribute(node))
+    return renderCode(diagramLanguages.has(language) ? decode(text) : text, language, blockIdAttribute(node))
   }
 
   function renderCode(text: string, language: string, id = ''): string {
-    const name = /^[\w+#.-]+$/.test(language) ? ` class="language-${escapeHtml(language)}"` : ''
-    return `<pre${id}><code${name}>${escapeHtml(text.replaceAll('\u200b', '').replace(/\n$/, ''))}</code></pre>`
+    const name = /^[\w+#.-]+$/.test(language) ? ` class="language-${escaped(language)}"` : ''
+    return `<pre${id}><code${name}>${escaped(text.replaceAll('\u200b', '').replace(/\n$/, ''))}</code></pre>`
   }
 
   function renderTable(node: SiyuanNode): string {
@@ -246,32 +234,30 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
     const address = file?.address ?? source.replace(/^\/\//, 'https://')
     const player = players.find(([pattern]) => pattern.test(address))?.[1]
     if (type === 'NodeVideo' && (file || /^https?:/i.test(address))) {
-      return renderVideo(address, 'file', 'file', blockIdAttribute(node), file)
+      return videoHtml(address, 'file', 'file', blockIdAttribute(node), file)
     }
-    if (type === 'NodeIFrame' && player) return renderVideo(address, 'iframe', player, blockIdAttribute(node))
+    if (type === 'NodeIFrame' && player) return videoHtml(address, 'iframe', player, blockIdAttribute(node))
     context.reportSimplified(type)
     const name = file?.name ?? (nameOf(source) || type.slice(4))
-    return `<p${blockIdAttribute(node)}>${type === 'NodeWidget' ? escapeHtml(name) : renderFileLink(address, name)}</p>`
+    return `<p${blockIdAttribute(node)}>${type === 'NodeWidget' ? escaped(name) : renderFileLink(address, name)}</p>`
   }
 
   function renderFileLink(address: string, name: string): string {
-    return /^(?:https?:|\/api\/)/i.test(address)
-      ? `<a href="${escapeHtml(address)}">${escapeHtml(name)}</a>`
-      : escapeHtml(name)
+    return /^(?:https?:|\/api\/)/i.test(address) ? `<a href="${escaped(address)}">${escaped(name)}</a>` : escaped(name)
   }
 
-  function renderPicture(path: string, description: string, node?: SiyuanNode): string {
+  function imgHtml(path: string, description: string, node?: SiyuanNode): string {
     const file = isLocal(path) ? context.findFile(path) : undefined
     const address = file?.address ?? path.replace(/^\/\//, 'https://')
     const label = description || file?.name || nameOf(path)
-    if (!file && !/^(?:https?:|data:image\/)/i.test(address)) return escapeHtml(label)
+    if (!file && !/^(?:https?:|data:image\/)/i.test(address)) return escaped(label)
     const width = Number.parseInt(
       /(?:^|;)\s*width:\s*(\d+)px/.exec(node ? propertyOf(node, 'style') : '')?.[1] ?? '',
       10,
     )
     const title = node && textIn(childOf(node, 'NodeLinkTitle'), 'Data')
-    const attributes = `${title ? ` title="${escapeHtml(decodeEntities(title))}"` : ''}${width > 0 ? ` width="${width}"` : ''}`
-    return `<img src="${escapeHtml(address)}" alt="${escapeHtml(description)}"${attributes}>`
+    const attributes = `${title ? ` title="${escaped(decode(title))}"` : ''}${width > 0 ? ` width="${width}"` : ''}`
+    return `<img src="${escaped(address)}" alt="${escaped(description)}"${attributes}>`
   }
 
   function renderInlineNodes(nodes: readonly SiyuanNode[]): string {
@@ -292,21 +278,17 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
       case 'NodeTextMark':
         return renderTextMark(node)
       case 'NodeImage': {
-        const path = decodeEntities(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
-        return renderPicture(
-          path,
-          removeZeroWidthSpaces(decodeEntities(textIn(childOf(node, 'NodeLinkText'), 'Data'))),
-          node,
-        )
+        const path = decode(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
+        return imgHtml(path, stripZeroWidth(decode(textIn(childOf(node, 'NodeLinkText'), 'Data'))), node)
       }
       case 'NodeEmoji':
         return renderInlineNodes(childrenOf(node))
       case 'NodeEmojiUnicode':
       case 'NodeHTMLEntity':
-        return escapeHtml(decodeEntities(data))
+        return escaped(decode(data))
       case 'NodeEmojiImg': {
         const file = context.findFile(findSource(data).replace(/^\//, ''))
-        return file ? `<img src="${file.address}" alt="${escapeHtml(file.name)}" width="20">` : ''
+        return file ? `<img src="${file.address}" alt="${escaped(file.name)}" width="20">` : ''
       }
       case 'NodeInlineHTML':
         return /^<br\b/i.test(data) ? '<br>' : ''
@@ -315,12 +297,12 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
       case 'NodeSoftBreak':
         return '<br>'
       case 'NodeCodeSpan':
-        return `<code>${escapeHtml(decodeEntities(textIn(childOf(node, 'NodeCodeSpanContent'), 'Data')))}</code>`
+        return `<code>${escaped(decode(textIn(childOf(node, 'NodeCodeSpanContent'), 'Data')))}</code>`
       case 'NodeInlineMath':
         return renderFormula(textIn(childOf(node, 'NodeInlineMathContent'), 'Data'))
       case 'NodeLink': {
-        const href = decodeEntities(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
-        return renderLink(href, renderInlineNodes(childrenOf(node).filter((child) => typeOf(child) !== 'NodeLinkDest')))
+        const href = decode(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
+        return linkTo(href, renderInlineNodes(childrenOf(node).filter((child) => typeOf(child) !== 'NodeLinkDest')))
       }
       case 'NodeBlockRef': {
         const text = renderInlineNodes(childrenOf(node).filter((child) => typeOf(child) !== 'NodeBlockRefID'))
@@ -337,43 +319,39 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
 
   function renderTextMark(node: SiyuanNode): string {
     const types = new Set(textIn(node, 'TextMarkType').split(/\s+/))
-    if (types.has('inline-math')) return renderFormula(decodeEntities(textIn(node, 'TextMarkInlineMathContent')))
-    const text = removeZeroWidthSpaces(decodeEntities(textIn(node, 'TextMarkTextContent')))
+    if (types.has('inline-math')) return renderFormula(decode(textIn(node, 'TextMarkInlineMathContent')))
+    const text = stripZeroWidth(decode(textIn(node, 'TextMarkTextContent')))
     let html = toHtmlLines(types.has('tag') ? `#${text.replace(/^#|#$/g, '')}` : text)
     if (!html) return ''
     for (const [word, tag] of markTags) if (types.has(word)) html = `<${tag}>${html}</${tag}>`
     const style = keepSupportedStyles(propertyOf(node, 'style'))
-    if (style) html = `<span style="${escapeHtml(style)}">${html}</span>`
+    if (style) html = `<span style="${escaped(style)}">${html}</span>`
     if (types.has('a'))
-      html = renderLink(
-        decodeEntities(textIn(node, 'TextMarkAHref')),
-        html,
-        decodeEntities(textIn(node, 'TextMarkATitle')),
-      )
+      html = linkTo(decode(textIn(node, 'TextMarkAHref')), html, decode(textIn(node, 'TextMarkATitle')))
     if (types.has('block-ref')) html = renderReference(textIn(node, 'TextMarkBlockRefID'), html)
     if (types.has('file-annotation-ref')) {
       context.reportSimplified('NodeFileAnnotationRef')
-      html = renderLink(textIn(node, 'TextMarkFileAnnotationRefID').replace(/\/[^/.]+$/, ''), html)
+      html = linkTo(textIn(node, 'TextMarkFileAnnotationRefID').replace(/\/[^/.]+$/, ''), html)
     }
     if (types.has('inline-memo')) {
       context.reportSimplified('inline-memo')
-      const memo = decodeEntities(textIn(node, 'TextMarkInlineMemoContent')).trim()
+      const memo = decode(textIn(node, 'TextMarkInlineMemoContent')).trim()
       if (memo) html += ` (${toHtmlLines(memo)})`
     }
     return html
   }
 
   function renderFormula(latex: string): string {
-    const source = escapeHtml(latex.trim())
+    const source = escaped(latex.trim())
     return source && `<span data-math-inline="true" data-latex="${source}">${source}</span>`
   }
 
-  function renderLink(address: string, html: string, title = ''): string {
+  function linkTo(address: string, html: string, title = ''): string {
     const blockId = /^siyuan:\/\/blocks\/([\w-]+)/.exec(address)?.[1]
     if (blockId) return renderReference(blockId, html)
     const target = isLocal(address) ? context.findFile(address)?.address : address
     if (!target || !/^(?:https?:|mailto:|\/api\/)/i.test(target)) return html
-    return `<a href="${escapeHtml(target)}"${title && ` title="${escapeHtml(title)}"`}>${html}</a>`
+    return `<a href="${escaped(target)}"${title && ` title="${escaped(title)}"`}>${html}</a>`
   }
 
   /** An alias link, which keeps its text. Search and lists don't know the text of links that show their target's title. */
@@ -383,32 +361,26 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
   }
 }
 
-function renderVideo(
-  address: string,
-  kind: 'file' | 'iframe',
-  platform: string,
-  id: string,
-  file?: StoredFile,
-): string {
+function videoHtml(address: string, kind: 'file' | 'iframe', platform: string, id: string, file?: StoredFile): string {
   const fileAttributes = file
-    ? ` data-attachment-id="${file.id}" data-filename="${escapeHtml(file.name)}" data-mime-type="${escapeHtml(file.mimeType)}" data-size="${file.size}"`
+    ? ` data-attachment-id="${file.id}" data-filename="${escaped(file.name)}" data-mime-type="${escaped(file.mimeType)}" data-size="${file.size}"`
     : ''
-  const source = escapeHtml(address)
+  const source = escaped(address)
   return `<div data-video-platform="${platform}" data-kind="${kind}" data-src="${source}" data-original-url="${source}"${fileAttributes}${id}></div>`
 }
 
 /** Nodes that only represent Markdown syntax. */
 const isSyntaxNode = (type: string) => /(?:Marker|Brace|Bracket|Paren|Bang|Space|IAL)$/.test(type)
 
-const removeZeroWidthSpaces = (text: string) => text.replaceAll('\u200b', '')
+const stripZeroWidth = (text: string) => text.replaceAll('\u200b', '')
 
-const toHtmlLines = (text: string) => escapeHtml(removeZeroWidthSpaces(text)).replace(/\r?\n/g, '<br>')
+const toHtmlLines = (text: string) => escaped(stripZeroWidth(text)).replace(/\r?\n/g, '<br>')
 
 export function toParagraphs(text: string): string {
   return text
     .split('\n')
     .filter((line) => line.trim())
-    .map((line) => `<p>${escapeHtml(line)}</p>`)
+    .map((line) => `<p>${escaped(line)}</p>`)
     .join('')
 }
 
@@ -416,11 +388,11 @@ export function toParagraphs(text: string): string {
 export function extractText(node: SiyuanNode): string {
   const type = typeOf(node)
   if (isSyntaxNode(type)) return ''
-  const own = type === 'NodeTextMark' ? decodeEntities(textIn(node, 'TextMarkTextContent')) : textIn(node, 'Data')
+  const own = type === 'NodeTextMark' ? decode(textIn(node, 'TextMarkTextContent')) : textIn(node, 'Data')
   const isLine =
     type === 'NodeParagraph' || type === 'NodeHeading' || type === 'NodeCodeBlock' || type === 'NodeTableRow'
   return (
-    removeZeroWidthSpaces(own) +
+    stripZeroWidth(own) +
     childrenOf(node)
       .map(extractText)
       .join(type === 'NodeTableRow' ? ' ' : '') +
@@ -428,7 +400,7 @@ export function extractText(node: SiyuanNode): string {
   )
 }
 
-const findSource = (html: string) => decodeEntities(/\ssrc\s*=\s*"([^"]*)"/i.exec(html)?.[1] ?? '').trim()
+const findSource = (html: string) => decode(/\ssrc\s*=\s*"([^"]*)"/i.exec(html)?.[1] ?? '').trim()
 
 const isLocal = (path: string) => /^\/?(?:assets|emojis)\//.test(path)
 

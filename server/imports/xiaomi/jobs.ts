@@ -45,10 +45,7 @@ const retentionTime = 60 * 60_000
 const importFolderName = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
 const refusedNote = { en: 'The cloud refused access to this note.', zh: '小米云拒绝提供这篇笔记' }
 
-/**
- * Imports from the cloud, one job per user. The latest job is stored: after a restart it counts as failed, and can be
- * retried. The cookie is only in memory, while its job runs.
- */
+/** One job per user, stored so that it can be retried after a restart. The cookie is only in memory while it runs. */
 export function createCloudJobs(context: ImportContext) {
   const { db } = context.services
   const jobs = new Map<string, ActiveJob>()

@@ -6,10 +6,7 @@ import { type ExternalResponse, readBody, requestExternal } from '../../network/
 import { parseJson } from '../../requests/json'
 import { type Json, listOf, textOf } from '../looseJson'
 
-/*
- * Client for the undocumented API of the cloud's website. Unexpected responses are errors, never empty lists, since the API
- * may change at any time.
- */
+/* The API is undocumented and may change at any time: unexpected responses are errors, never empty lists. */
 
 const site = 'https://i.mi.com'
 const maxPages = 500

@@ -1,7 +1,7 @@
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { sliceText } from '@/lib/sliceText'
 import { parseJson } from '../../requests/json'
-import { type ListItem, renderNestedList } from '../nestedList'
+import { type ListItem, renderList } from '../nestedList'
 
 /** Returns the new URL of a file. undefined: it could not be downloaded. */
 type FindFileUrl = (fileId: string) => string | undefined
@@ -25,7 +25,7 @@ export function cloudTextToHtml(content: string, findFileUrl: FindFileUrl, mindM
   let items: ListItem[] = []
   let isQuoted = false
   function endList(): void {
-    html += renderNestedList(items)
+    html += renderList(items)
     items = []
   }
   for (const sourceLine of content.replace(/^\s*<new-format\s*\/>/, '').split(/\r?\n/)) {
@@ -52,7 +52,7 @@ export function cloudTextToHtml(content: string, findFileUrl: FindFileUrl, mindM
 
 /** The title for a note without one: the first 50 characters of its text. */
 export function titleFromContent(content: string): string {
-  return sliceText(decodeEntities(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, '')).trim(), 0, 50)
+  return sliceText(decode(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, '')).trim(), 0, 50)
 }
 
 function listItemOf(line: string, findFileUrl: FindFileUrl): ListItem | undefined {
@@ -75,10 +75,7 @@ function blockOf(line: string, findFileUrl: FindFileUrl): string {
   return `<${tagName}${alignment ? ` style="text-align: ${alignment}"` : ''}>${inline(line, findFileUrl)}</${tagName}>`
 }
 
-/**
- * Converts the markup within a line. Removes unknown tags, but keeps their content. Unknown tags without attributes that
- * have no counterpart are text, such as <ann@example.com>.
- */
+/** Keeps the content of unknown tags. Those without attributes and counterpart are text, such as <ann@example.com>. */
 function inline(text: string, findFileUrl: FindFileUrl): string {
   const open: string[] = []
   let html = ''
@@ -88,7 +85,7 @@ function inline(text: string, findFileUrl: FindFileUrl): string {
     const [, end = '', tag = '', attributes = ''] = /^<(\/?)([a-z][\w-]*)([^<>]*)>$/i.exec(part) ?? []
     const isText = !knownTags.has(tag) && !attributes && !(end ? openedTags : closedTags).has(tag)
     if (!tag || isText) {
-      html += escapeHtml(decodeEntities(part))
+      html += escapeHtml(decode(part))
       continue
     }
     const htmlTag = Object.hasOwn(htmlTags, tag) ? htmlTags[tag] : undefined
@@ -136,11 +133,10 @@ function picture(source: string, caption: string, findFileUrl: FindFileUrl): str
 const paragraph = (html: string) => `<p>${html}</p>`
 
 function attributeOf(attributes: string, name: string): string {
-  return decodeEntities(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
+  return decode(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
 }
 
-const decodeEntities = (text: string) =>
-  text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => entities[name] ?? '')
+const decode = (text: string) => text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => entities[name] ?? '')
 
 interface MindNode {
   label?: unknown
@@ -162,7 +158,7 @@ function mindMapToHtml(text: string): string {
       }
     }
     for (const root of [inner.data ?? inner].flat()) if (root) add(root as MindNode, 1)
-    return items.some(({ html }) => html) ? renderNestedList(items) : ''
+    return items.some(({ html }) => html) ? renderList(items) : ''
   } catch {
     // The caller keeps the source as text.
     return ''

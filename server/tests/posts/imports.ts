@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { zipStream } from '../../files/zip'
-import { createRecord, formWith, type Posts, textFile } from './post'
+import { formWith, type Posts, post, textFile } from './post'
 
 async function zipFileWith(name: string, content: object): Promise<File> {
   return new File(await zipStream([{ name, bytes: JSON.stringify(content) }]).toArray(), 'all.zip')
@@ -12,17 +12,17 @@ const noteImport = (path: string) => () => ({
   path,
   body: { notes },
   other: { notes: otherNotes },
-  createsRowIn: 'notes',
+  adds: 'notes',
 })
 
 export const importPosts: Posts = {
   'POST /settings/import-batches/package': async ({ ann }) => {
-    await createRecord(ann, '/notes', { title: 'Beds' })
+    await post(ann, '/notes', { title: 'Beds' })
     const file = await (await ann.fetch('/api/settings/import-batches/package')).blob()
     return {
       path: '/settings/import-batches/package',
       body: formWith(new File([file], 'all.zip')),
-      createsRowIn: 'import_batches',
+      adds: 'import_batches',
     }
   },
   'POST /settings/import-batches/:id/undo': 'what was taken back stays so',
@@ -30,7 +30,7 @@ export const importPosts: Posts = {
   'POST /export/import/siyuan-package': async () => {
     const paragraph = { Type: 'NodeParagraph', Children: [{ Type: 'NodeText', Data: 'Roses' }] }
     const file = await zipFileWith('box/20250101000000-abcdefg.sy', { Type: 'NodeDocument', Children: [paragraph] })
-    return { path: '/export/import/siyuan-package', body: formWith(file), createsRowIn: 'notes' }
+    return { path: '/export/import/siyuan-package', body: formWith(file), adds: 'notes' }
   },
   'POST /attachments/import-wechat-favorites-package': async () => {
     const messages = [{ id: 'favorite_1_1_text_0', content: 'Roses' }]
@@ -39,7 +39,7 @@ export const importPosts: Posts = {
     return {
       path: '/attachments/import-wechat-favorites-package',
       body: formWith(file, { config }),
-      createsRowIn: "notes WHERE contentText LIKE '%Roses%'",
+      adds: "notes WHERE contentText LIKE '%Roses%'",
     }
   },
   'POST /export/import': noteImport('/export/import'),
@@ -51,22 +51,22 @@ export const importPosts: Posts = {
   'POST /micloud/verify': 'a question',
   'POST /micloud/notes': 'a question',
   'POST /micloud/import-jobs': () => {
-    return { path: '/micloud/import-jobs', body: { cookie: 'userId=1', noteIds: ['1'] }, createsRowIn: 'cloud_jobs' }
+    return { path: '/micloud/import-jobs', body: { cookie: 'userId=1', noteIds: ['1'] }, adds: 'cloud_jobs' }
   },
   'POST /micloud/import-jobs/:id/cancel': 'what was ended stays so',
   'POST /micloud/import-jobs/:id/retry-failed': 'one job at a time',
   'POST /folder-sync/import-file': async ({ ann }) => {
-    const { id: targetNotebookId } = await createRecord(ann, '/notebooks', { name: 'Garden' })
+    const { id: targetNotebookId } = await post(ann, '/notebooks', { name: 'Garden' })
     const file = (filename: string) => {
       const [sourcePathHash, sha256] = [randomUUID(), randomUUID()]
       return { targetNotebookId, filename, sourcePathHash, sha256, contentText: 'Roses' }
     }
-    return { path: '/folder-sync/import-file', body: file('beds.md'), other: file('trees.md'), createsRowIn: 'notes' }
+    return { path: '/folder-sync/import-file', body: file('beds.md'), other: file('trees.md'), adds: 'notes' }
   },
   'POST /folder-sync/import-attachment': async ({ ann }) => {
-    const { id: targetNotebookId } = await createRecord(ann, '/notebooks', { name: 'Garden' })
+    const { id: targetNotebookId } = await post(ann, '/notebooks', { name: 'Garden' })
     const source = { targetNotebookId, filename: 'words.txt', sourcePathHash: randomUUID(), sha256: randomUUID() }
-    return { path: '/folder-sync/import-attachment', body: formWith(textFile(), source), createsRowIn: 'attachments' }
+    return { path: '/folder-sync/import-attachment', body: formWith(textFile(), source), adds: 'attachments' }
   },
   'POST /folder-sync/check-dedup': 'a question',
   'POST /folder-sync/source-deleted': 'what is gone stays so',
@@ -74,11 +74,11 @@ export const importPosts: Posts = {
   'POST /attachments/remote-image-localization/scan': 'a question',
   'POST /attachments/remote-image-localization/jobs': async ({ ann }) => {
     const content = '![](https://pictures.test/rose.png)'
-    const { id } = await createRecord(ann, '/notes', { title: 'Beds', content, contentFormat: 'markdown' })
+    const { id } = await post(ann, '/notes', { title: 'Beds', content, contentFormat: 'markdown' })
     return {
       path: '/attachments/remote-image-localization/jobs',
       body: { noteIds: [id] },
-      createsRowIn: 'image_jobs',
+      adds: 'image_jobs',
     }
   },
   'POST /attachments/remote-image-localization/jobs/:id/cancel': 'what was ended stays so',
@@ -93,6 +93,6 @@ export const importPosts: Posts = {
   'POST /ai/import-to-knowledge': () => ({
     path: '/ai/import-to-knowledge',
     body: formWith(textFile()),
-    createsRowIn: 'notes',
+    adds: 'notes',
   }),
 }

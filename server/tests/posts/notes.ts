@@ -1,32 +1,29 @@
 import type { Note } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { createRecord, formWith, type Posts, picture, textFile } from './post'
+import { formWith, type Posts, picture, post, textFile } from './post'
 
-const noteFields = { title: 'Beds', content: '# One\n\nRoses\n\n# Two\n\nTulips', contentFormat: 'markdown' }
+const fields = { title: 'Beds', content: '# One\n\nRoses\n\n# Two\n\nTulips', contentFormat: 'markdown' }
 
 export const notePosts: Posts = {
   'POST /notebooks': () => ({
     path: '/notebooks',
     body: { name: 'Garden' },
     other: { name: 'Pond' },
-    createsRowIn: 'notebooks',
+    adds: 'notebooks',
   }),
   'POST /notes': () => ({
     path: '/notes',
-    body: noteFields,
-    other: { ...noteFields, title: 'Trees' },
-    createsRowIn: 'notes',
+    body: fields,
+    other: { ...fields, title: 'Trees' },
+    adds: 'notes',
   }),
   'POST /knowledge-tree/nodes': () => {
     const node = { path: '/knowledge-tree/nodes', body: { title: 'Beds', nodeType: 'markdown' } }
-    return { ...node, other: { title: 'Trees', nodeType: 'markdown' }, createsRowIn: 'notes' }
+    return { ...node, other: { title: 'Trees', nodeType: 'markdown' }, adds: 'notes' }
   },
   'POST /note-transfers': async ({ ann }) => {
-    const [note, moved] = [
-      await createRecord<Note>(ann, '/notes', noteFields),
-      await createRecord<Note>(ann, '/notes', noteFields),
-    ]
-    const { id: team } = await createRecord(ann, '/workspaces', { name: 'Team' })
+    const [note, moved] = [await post<Note>(ann, '/notes', fields), await post<Note>(ann, '/notes', fields)]
+    const { id: team } = await post(ann, '/workspaces', { name: 'Team' })
     const path = '/note-transfers'
     const transferOf = ({ id, version }: Note, mode: string, place: object) => ({
       sourceNoteIds: [id],
@@ -36,8 +33,8 @@ export const notePosts: Posts = {
     })
     const inTeam = { targetWorkspaceId: team }
     const folders = [
-      await createRecord(ann, '/notebooks', { name: 'Copies', workspaceId: team }),
-      await createRecord(ann, '/notebooks', { name: 'More copies', workspaceId: team }),
+      await post(ann, '/notebooks', { name: 'Copies', workspaceId: team }),
+      await post(ann, '/notebooks', { name: 'More copies', workspaceId: team }),
     ]
     const [firstTarget, secondTarget] = folders.map(({ id }) => ({ ...inTeam, targetNotebookId: id }))
     return [
@@ -45,19 +42,19 @@ export const notePosts: Posts = {
         path,
         body: transferOf(note, 'copy', firstTarget!),
         other: transferOf(note, 'copy', secondTarget!),
-        createsRowIn: 'notes',
+        adds: 'notes',
       },
-      { path, body: transferOf(moved, 'move', firstTarget!), createsRowIn: 'notes WHERE workspaceId IS NOT NULL' },
+      { path, body: transferOf(moved, 'move', firstTarget!), adds: 'notes WHERE workspaceId IS NOT NULL' },
     ]
   },
   'POST /knowledge-tree/nodes/:id/unlock': 'a key, of which there may be many',
   'POST /note-transfers/preview': 'a question',
   'POST /notes/:id/split': async ({ ann }) => {
-    const { id, version } = await createRecord<Note>(ann, '/notes', noteFields)
+    const { id, version } = await post<Note>(ann, '/notes', fields)
     return {
       path: `/notes/${id}/split`,
       body: { version, headingLevel: 1, sectionIndexes: [1] },
-      createsRowIn: 'notes',
+      adds: 'notes',
     }
   },
   'POST /notes/:id/split/:operationId/undo': 'what was taken back stays so',
@@ -67,13 +64,13 @@ export const notePosts: Posts = {
   'POST /blocks/:noteId/patch': 'names its operation',
   'POST /blocks/:noteId/:blockId/anchor': 'a mark, which stands there or not',
   'POST /shares/note/:id/versions/:versionId/restore': async ({ ann }) => {
-    const { id, version } = await createRecord<Note>(ann, '/notes', noteFields)
+    const { id, version } = await post<Note>(ann, '/notes', fields)
     await ann.ask(`/notes/${id}`, { method: 'PUT', body: { content: 'Weeds', version } })
     const { body } = await ann.ask<{ versions: NoteVersion[] }>(`/shares/note/${id}/versions`)
     const path = `/shares/note/${id}/versions/${body.versions.at(-1)?.id}/restore`
-    return { path, body: {}, createsRowIn: `note_versions WHERE noteId = '${id}' AND changeType = 'restore'` }
+    return { path, body: {}, adds: `note_versions WHERE noteId = '${id}' AND changeType = 'restore'` }
   },
-  'POST /tags': () => ({ path: '/tags', body: { name: 'red' }, other: { name: 'blue' }, createsRowIn: 'tags' }),
+  'POST /tags': () => ({ path: '/tags', body: { name: 'red' }, other: { name: 'blue' }, adds: 'tags' }),
   'POST /tags/note/:noteId/tag/:tagId': 'a tag, which is on the note or not',
   'POST /journals/today': 'one for each day',
   'POST /journals/workspace/:id/resolve': 'one for each day',
@@ -84,32 +81,32 @@ export const notePosts: Posts = {
     path: '/mindmaps',
     body: { title: 'Beds' },
     other: { title: 'Trees' },
-    createsRowIn: 'mindmaps',
+    adds: 'mindmaps',
   }),
   'POST /mindmap-folders': () => {
     return {
       path: '/mindmap-folders',
       body: { name: 'Beds' },
       other: { name: 'Trees' },
-      createsRowIn: 'mindmap_folders',
+      adds: 'mindmap_folders',
     }
   },
   'POST /diary': () => {
-    return { path: '/diary', body: { contentText: 'Rain' }, other: { contentText: 'Sun' }, createsRowIn: 'moments' }
+    return { path: '/diary', body: { contentText: 'Rain' }, other: { contentText: 'Sun' }, adds: 'moments' }
   },
   'POST /diary/attachments': () => ({
     path: '/diary/attachments',
     body: formWith(picture()),
-    createsRowIn: 'attachments',
+    adds: 'attachments',
   }),
   'POST /attachments': async ({ ann }) => {
-    const { id: noteId } = await createRecord(ann, '/notes', noteFields)
-    return { path: '/attachments', body: formWith(textFile(), { noteId }), createsRowIn: 'attachments' }
+    const { id: noteId } = await post(ann, '/notes', fields)
+    return { path: '/attachments', body: formWith(textFile(), { noteId }), adds: 'attachments' }
   },
   'POST /attachment-folders': () => {
     const path = '/attachment-folders'
-    return { path, body: { name: 'Beds' }, other: { name: 'Trees' }, createsRowIn: 'attachment_folders' }
+    return { path, body: { name: 'Beds' }, other: { name: 'Trees' }, adds: 'attachment_folders' }
   },
-  'POST /files/upload': () => ({ path: '/files/upload', body: formWith(textFile()), createsRowIn: 'attachments' }),
+  'POST /files/upload': () => ({ path: '/files/upload', body: formWith(textFile()), adds: 'attachments' }),
   'POST /files/batch-delete': 'names the files',
 }

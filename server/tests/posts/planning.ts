@@ -1,25 +1,22 @@
 import type { CalendarFeed } from '@/api/routes/habits'
-import { createRecord, formWith, type Posts, picture } from './post'
+import { formWith, type Posts, picture, post } from './post'
 
 const preferences = '/user-preferences'
 
 export const planningPosts: Posts = {
-  'POST /tasks': () => ({ path: '/tasks', body: { title: 'Dig' }, other: { title: 'Sow' }, createsRowIn: 'tasks' }),
+  'POST /tasks': () => ({ path: '/tasks', body: { title: 'Dig' }, other: { title: 'Sow' }, adds: 'tasks' }),
   'POST /tasks/batch': 'names the tasks, and what they become',
   'POST /tasks/:id/ai-breakdown': 'a question to a model',
   'POST /task-projects': () => ({
     path: '/task-projects',
     body: { name: 'Beds' },
     other: { name: 'Trees' },
-    createsRowIn: 'task_projects',
+    adds: 'task_projects',
   }),
   'POST /task-dependencies': async ({ ann }) => {
-    const [first, second] = [
-      await createRecord(ann, '/tasks', { title: 'Dig' }),
-      await createRecord(ann, '/tasks', { title: 'Sow' }),
-    ]
+    const [first, second] = [await post(ann, '/tasks', { title: 'Dig' }), await post(ann, '/tasks', { title: 'Sow' })]
     const body = { predecessorTaskId: first.id, successorTaskId: second.id }
-    return { path: '/task-dependencies', body, createsRowIn: 'task_dependencies' }
+    return { path: '/task-dependencies', body, adds: 'task_dependencies' }
   },
   'POST /task-templates': () => {
     const items = [{ title: 'Dig' }]
@@ -27,30 +24,30 @@ export const planningPosts: Posts = {
       { name: 'Spring', items },
       { name: 'Autumn', items },
     ]
-    return { path: '/task-templates', body, other, createsRowIn: 'task_templates' }
+    return { path: '/task-templates', body, other, adds: 'task_templates' }
   },
   'POST /task-templates/:id/apply': async ({ ann }) => {
-    const { id } = await createRecord(ann, '/task-templates', { name: 'Spring', items: [{ title: 'Dig' }] })
+    const { id } = await post(ann, '/task-templates', { name: 'Spring', items: [{ title: 'Dig' }] })
     const [body, other] = [{ baseDate: '2026-12-23' }, { baseDate: '2026-12-24' }]
-    return { path: `/task-templates/${id}/apply`, body, other, createsRowIn: 'tasks' }
+    return { path: `/task-templates/${id}/apply`, body, other, adds: 'tasks' }
   },
   'POST /task-reminders/:taskId': async ({ ann }) => {
-    const { id } = await createRecord(ann, '/tasks', { title: 'Dig', dueAt: '2026-12-23T09:00' })
+    const { id } = await post(ann, '/tasks', { title: 'Dig', dueAt: '2026-12-23T09:00' })
     const [body, other] = [{ offsetMinutes: 10 }, { offsetMinutes: 20 }]
-    return { path: `/task-reminders/${id}`, body, other, createsRowIn: 'task_reminders' }
+    return { path: `/task-reminders/${id}`, body, other, adds: 'task_reminders' }
   },
   'POST /task-attachments': () => ({
     path: '/task-attachments',
     body: formWith(picture()),
-    createsRowIn: 'attachments',
+    adds: 'attachments',
   }),
   'POST /task-calendar/feed': 'one for each account',
   'POST /task-calendar/feed/rotate-token': async ({ ann }) => {
-    await createRecord(ann, '/task-calendar/feed')
+    await post(ann, '/task-calendar/feed')
     return { path: '/task-calendar/feed/rotate-token', body: {} }
   },
   'POST /task-calendar/export-targets': async ({ ann }) => {
-    const { feed } = await createRecord<{ feed: CalendarFeed }>(ann, '/task-calendar/feed')
+    const { feed } = await post<{ feed: CalendarFeed }>(ann, '/task-calendar/feed')
     const [endpoint, publicBaseUrl] = ['https://files.test', 'https://calendar.test']
     const keys = { accessKeyId: 'ann', secretAccessKey: 'tulip' }
     const body = { feedId: feed.id, name: 'Mine', endpoint, publicBaseUrl, bucket: 'calendar', ...keys }
@@ -58,7 +55,7 @@ export const planningPosts: Posts = {
       path: '/task-calendar/export-targets',
       body,
       other: { ...body, name: 'Ours' },
-      createsRowIn: 'task_calendar_copies',
+      adds: 'task_calendar_copies',
     }
   },
   'POST /task-calendar/export-targets/:id/test': 'a question',
@@ -68,30 +65,30 @@ export const planningPosts: Posts = {
       path: `${preferences}/task-inbox/capture`,
       body: { title: 'Dig' },
       other: { title: 'Sow' },
-      createsRowIn: 'tasks',
+      adds: 'tasks',
     }
   },
   [`POST ${preferences}/task-metadata/labels`]: () => {
     const path = `${preferences}/task-metadata/labels`
-    return { path, body: { name: 'red' }, other: { name: 'blue' }, createsRowIn: 'task_labels' }
+    return { path, body: { name: 'red' }, other: { name: 'blue' }, adds: 'task_labels' }
   },
   [`POST ${preferences}/task-metadata/views`]: () => {
     const [body, other] = [
       { name: 'Mine', filters: {} },
       { name: 'Ours', filters: {} },
     ]
-    return { path: `${preferences}/task-metadata/views`, body, other, createsRowIn: 'task_views' }
+    return { path: `${preferences}/task-metadata/views`, body, other, adds: 'task_views' }
   },
   [`POST ${preferences}/task-time-blocks`]: async ({ ann }) => {
-    const { id: taskId } = await createRecord(ann, '/tasks', { title: 'Dig' })
+    const { id: taskId } = await post(ann, '/tasks', { title: 'Dig' })
     const from = (hour: string) => ({ taskId, startAt: `2026-12-23T${hour}:00:00Z`, endAt: '2026-12-23T12:00:00Z' })
     return {
       path: `${preferences}/task-time-blocks`,
       body: from('09'),
       other: from('10'),
-      createsRowIn: 'task_time_blocks',
+      adds: 'task_time_blocks',
     }
   },
-  'POST /habits': () => ({ path: '/habits', body: { title: 'Read' }, other: { title: 'Run' }, createsRowIn: 'habits' }),
+  'POST /habits': () => ({ path: '/habits', body: { title: 'Read' }, other: { title: 'Run' }, adds: 'habits' }),
   'POST /habits/:id/checkins': 'one for each day',
 }

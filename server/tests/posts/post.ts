@@ -8,7 +8,7 @@ export interface PostCase {
   other?: object
   headers?: Record<string, string>
   /** The table (an SQL `FROM` clause) that contains one more row afterwards. By default, the answer is checked. */
-  createsRowIn?: string
+  adds?: string
 }
 
 export interface TestPeople {
@@ -23,7 +23,7 @@ export type Post = (people: TestPeople) => Promise<PostCase | PostCase[]> | Post
 /** Requests by route pattern. A text explains why repeating the request is harmless. */
 export type Posts = Readonly<Record<string, Post | string>>
 
-export const createRecord = async <T = { id: string }>(visitor: TestClient, path: string, body: object = {}) =>
+export const post = async <T = { id: string }>(visitor: TestClient, path: string, body: object = {}) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 export function formWith(file: File, fields: Record<string, string> = {}): FormData {

@@ -2,15 +2,15 @@ import { formWith, type Posts, textFile } from './post'
 
 const profile = { name: 'Mine', provider: 'custom', apiUrl: 'https://model.test/v1', model: 'small' }
 const tokenFields = { name: 'Reader', scopes: ['notes:read'], resourceMode: 'unrestricted', expiresInDays: 30 }
-const credentials = (username: string) => ({ username, password: 'secret-password' })
+const account = (username: string) => ({ username, password: 'secret-password' })
 
 export const settingPosts: Posts = {
   'POST /auth/login': ({ server }) => {
-    return { visitor: server.visitor(), path: '/auth/login', body: credentials('ann'), createsRowIn: 'sessions' }
+    return { visitor: server.visitor(), path: '/auth/login', body: account('ann'), adds: 'sessions' }
   },
   'POST /auth/register': ({ server }) => {
-    const [body, other] = [credentials('carl'), credentials('cora')]
-    return { visitor: server.visitor(), path: '/auth/register', body, other, createsRowIn: 'users' }
+    const [body, other] = [account('carl'), account('cora')]
+    return { visitor: server.visitor(), path: '/auth/register', body, other, adds: 'users' }
   },
   'POST /auth/logout': 'an end',
   'POST /auth/sudo': 'a key, of which there may be many',
@@ -25,9 +25,9 @@ export const settingPosts: Posts = {
     return {
       visitor: admin,
       path: '/users',
-      body: credentials('dora'),
-      other: credentials('dave'),
-      createsRowIn: 'users',
+      body: account('dora'),
+      other: account('dave'),
+      adds: 'users',
     }
   },
   'POST /users/:id/reset-password': 'one password',
@@ -35,11 +35,11 @@ export const settingPosts: Posts = {
     path: '/tokens',
     body: tokenFields,
     other: { ...tokenFields, name: 'Other reader' },
-    createsRowIn: 'access_tokens',
+    adds: 'access_tokens',
   }),
   'POST /fonts/upload': () => {
     const font = new File([Buffer.from('\0\x01\0\0 and more')], 'mine.ttf')
-    return { path: '/fonts/upload', body: formWith(font), createsRowIn: 'fonts' }
+    return { path: '/fonts/upload', body: formWith(font), adds: 'fonts' }
   },
   'POST /email/smtp/test': 'a trial',
   'POST /backups': ({ admin }) => ({ visitor: admin, path: '/backups', body: { type: 'db-only' } }),
@@ -63,7 +63,7 @@ export const settingPosts: Posts = {
     path: '/user-preferences/ai-profiles',
     body: profile,
     other: { ...profile, name: 'Other' },
-    createsRowIn: 'ai_profiles',
+    adds: 'ai_profiles',
   }),
   'POST /user-preferences/ai-profiles/discover-models': 'a question',
   'POST /user-preferences/ai-reliable/ask': 'a question to a model',
@@ -82,13 +82,13 @@ export const settingPosts: Posts = {
     path: '/ai/conversations',
     body: { title: 'Roses' },
     other: { title: 'Tulips' },
-    createsRowIn: 'ai_conversations',
+    adds: 'ai_conversations',
   }),
   'POST /ai/prompts': () => ({
     path: '/ai/prompts',
     body: { name: 'Shorter', prompt: 'Say it shorter.' },
     other: { name: 'Longer', prompt: 'Say more.' },
-    createsRowIn: 'ai_prompts',
+    adds: 'ai_prompts',
   }),
   'POST /ai/prompts/:id/touch': 'counts how often somebody uses it',
 }

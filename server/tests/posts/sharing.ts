@@ -1,86 +1,86 @@
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NoteShare } from '@/api/routes/sharing'
-import { createRecord, type Posts } from './post'
+import { type Posts, post } from './post'
 
 const publication = { accessMode: 'public', permission: 'write', allowComment: true, allowEdit: true }
 
 export const sharingPosts: Posts = {
   'POST /shares': async ({ ann }) => {
-    const { id: noteId } = await createRecord(ann, '/notes', { title: 'Beds' })
+    const { id: noteId } = await post(ann, '/notes', { title: 'Beds' })
     const [body, other] = [
       { noteId, permission: 'view' },
       { noteId, permission: 'edit' },
     ]
-    return { path: '/shares', body, other, createsRowIn: 'note_shares' }
+    return { path: '/shares', body, other, adds: 'note_shares' }
   },
   'POST /shares/note/:id/comments': async ({ ann }) => {
-    const { id } = await createRecord(ann, '/notes', { title: 'Beds' })
+    const { id } = await post(ann, '/notes', { title: 'Beds' })
     const [body, other] = [{ content: 'Roses?' }, { content: 'Tulips?' }]
-    return { path: `/shares/note/${id}/comments`, body, other, createsRowIn: 'note_comments' }
+    return { path: `/shares/note/${id}/comments`, body, other, adds: 'note_comments' }
   },
   'POST /shared/:token/verify': 'a key, of which there may be many',
   'POST /shared/:token/comments': async ({ ann, server }) => {
-    const { id: noteId } = await createRecord(ann, '/notes', { title: 'Beds' })
-    const { shareToken } = await createRecord<NoteShare>(ann, '/shares', { noteId, permission: 'comment' })
+    const { id: noteId } = await post(ann, '/notes', { title: 'Beds' })
+    const { shareToken } = await post<NoteShare>(ann, '/shares', { noteId, permission: 'comment' })
     const [visitor, headers] = [server.visitor(), { 'X-Share-Session': 'session-of-a-guest' }]
     await visitor.ask(`/shared/${shareToken}/content`, { headers })
-    const commentBody = (content: string) => ({ content, guestName: 'Jo' })
+    const comment = (content: string) => ({ content, guestName: 'Jo' })
     const path = `/shared/${shareToken}/comments`
     return {
       visitor,
       path,
       headers,
-      body: commentBody('Roses?'),
-      other: commentBody('Tulips?'),
-      createsRowIn: 'note_comments',
+      body: comment('Roses?'),
+      other: comment('Tulips?'),
+      adds: 'note_comments',
     }
   },
   'POST /shared/notebook-public/:token/verify': 'a key, of which there may be many',
   'POST /shared/notebook-public/:token/notes/:noteId/comments': async ({ ann, server }) => {
-    const { id: notebookId } = await createRecord(ann, '/notebooks', { name: 'Garden' })
-    const { id: noteId } = await createRecord(ann, '/notes', { title: 'Beds', notebookId })
+    const { id: notebookId } = await post(ann, '/notebooks', { name: 'Garden' })
+    const { id: noteId } = await post(ann, '/notes', { title: 'Beds', notebookId })
     const putPublication = { method: 'PUT', body: publication }
     const { token } = (await ann.ask<NotebookPublication>(`/notebooks/${notebookId}/publication`, putPublication)).body
-    const commentBody = (content: string) => ({ content, nickname: 'Jo' })
+    const comment = (content: string) => ({ content, nickname: 'Jo' })
     const path = `/shared/notebook-public/${token}/notes/${noteId}/comments`
     return {
       visitor: server.visitor(),
       path,
-      body: commentBody('Roses?'),
-      other: commentBody('Tulips?'),
-      createsRowIn: 'publication_comments',
+      body: comment('Roses?'),
+      other: comment('Tulips?'),
+      adds: 'publication_comments',
     }
   },
   'POST /shared/notebook-public/:token/join': 'somebody is a member, or not',
   'POST /notebooks/share/:token/join': async ({ ann, ben }) => {
-    const { id } = await createRecord(ann, '/notebooks', { name: 'Garden' })
-    const { token } = await createRecord<{ token: string }>(ann, `/notebooks/${id}/share-link`, {
+    const { id } = await post(ann, '/notebooks', { name: 'Garden' })
+    const { token } = await post<{ token: string }>(ann, `/notebooks/${id}/share-link`, {
       role: 'viewer',
       maxUses: 1,
     })
-    return { visitor: ben, path: `/notebooks/share/${token}/join`, body: {}, createsRowIn: 'node_grants' }
+    return { visitor: ben, path: `/notebooks/share/${token}/join`, body: {}, adds: 'node_grants' }
   },
   'POST /notebooks/:id/members': 'a role, of which somebody has one',
   'POST /notebooks/:id/transfer-owner': 'one owner',
   'POST /notebooks/:id/share-link': async ({ ann }) => {
-    const { id } = await createRecord(ann, '/notebooks', { name: 'Garden' })
-    return { path: `/notebooks/${id}/share-link`, body: { role: 'viewer' }, createsRowIn: 'notebook_invitations' }
+    const { id } = await post(ann, '/notebooks', { name: 'Garden' })
+    return { path: `/notebooks/${id}/share-link`, body: { role: 'viewer' }, adds: 'notebook_invitations' }
   },
   'POST /workspaces': () => {
-    return { path: '/workspaces', body: { name: 'Team' }, other: { name: 'Friends' }, createsRowIn: 'workspaces' }
+    return { path: '/workspaces', body: { name: 'Team' }, other: { name: 'Friends' }, adds: 'workspaces' }
   },
   'POST /workspaces/join': async ({ ann, ben }) => {
-    const { id } = await createRecord(ann, '/workspaces', { name: 'Team' })
-    const { code } = await createRecord<{ code: string }>(ann, `/workspaces/${id}/invites`, {
+    const { id } = await post(ann, '/workspaces', { name: 'Team' })
+    const { code } = await post<{ code: string }>(ann, `/workspaces/${id}/invites`, {
       role: 'viewer',
       maxUses: 1,
     })
-    return { visitor: ben, path: '/workspaces/join', body: { code }, createsRowIn: 'workspace_members' }
+    return { visitor: ben, path: '/workspaces/join', body: { code }, adds: 'workspace_members' }
   },
   'POST /workspaces/:id/leave': 'somebody is a member, or not',
   'POST /workspaces/:id/invites': async ({ ann }) => {
-    const { id } = await createRecord(ann, '/workspaces', { name: 'Team' })
+    const { id } = await post(ann, '/workspaces', { name: 'Team' })
     const [body, other] = [{ role: 'viewer' }, { role: 'editor' }]
-    return { path: `/workspaces/${id}/invites`, body, other, createsRowIn: 'workspace_invites' }
+    return { path: `/workspaces/${id}/invites`, body, other, adds: 'workspace_invites' }
   },
 }

@@ -13,7 +13,7 @@ export const mapSaves: Saves = {
         mine: { title: 'Kitchen garden', writer: 'mine' },
         theirs: { title: 'Garden plans', writer: 'theirs' },
         read: async () => (await ann.ask<MindMap>(`/mindmaps/${map.id}`)).body,
-        expected: { title: 'Kitchen garden plans' },
+        merged: { title: 'Kitchen garden plans' },
       }
     },
   },

@@ -20,7 +20,7 @@ export const momentSaves: Saves = {
           const photo = await ann.fetch(`/api/attachments/${cat.id}`)
           return { ...saved, isPhotoThere: photo.ok }
         },
-        expected: {
+        merged: {
           contentText: 'We saw a brown dog at sea',
           mood: 'happy',
           images: [hill.id, cat.id],

@@ -41,7 +41,7 @@ export const noteSaves: Saves = {
         mine: { ...base, name: 'Trees' },
         theirs: { ...base, icon: '🌳', parentId },
         read: async () => (await ann.ask<Notebook[]>('/notebooks')).body.find((folder) => folder.id === id),
-        expected: { name: 'Trees', icon: '🌳', parentId },
+        merged: { name: 'Trees', icon: '🌳', parentId },
       }
     },
   },
@@ -56,7 +56,7 @@ export const noteSaves: Saves = {
         mine: { ...base, name: 'blue' },
         theirs: { ...base, color: '#0000ff' },
         read: async () => (await ann.ask<Tag[]>('/tags')).body.find(({ id }) => id === tag.id),
-        expected: { name: 'blue', color: '#0000ff' },
+        merged: { name: 'blue', color: '#0000ff' },
       }
     },
   },

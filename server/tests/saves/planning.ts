@@ -15,7 +15,7 @@ export const planningSaves: Saves = {
         mine: { ...base, title: 'Read a good book' },
         theirs: { title: 'Read a book aloud', color: '#0000ff' },
         read: async () => (await ann.ask<Habit[]>('/habits')).body.find(({ id }) => id === habit.id),
-        expected: { title: 'Read a good book aloud', color: '#0000ff' },
+        merged: { title: 'Read a good book aloud', color: '#0000ff' },
       }
     },
   },
@@ -33,7 +33,7 @@ export const planningSaves: Saves = {
         mine: { ...checkin, note: 'two chapters aloud' },
         theirs: { ...checkin, status: 'success' },
         read: async () => (await ann.ask<object[]>(path)).body[0],
-        expected: { status: 'success', note: 'two chapters aloud' },
+        merged: { status: 'success', note: 'two chapters aloud' },
       }
     },
   },
@@ -52,7 +52,7 @@ export const planningSaves: Saves = {
         mine: { ...base, taskIds: [kept, removed, mine], focusTaskIds: [mine] },
         theirs: { ...base, taskIds: [theirs, kept] },
         read: async () => (await ann.ask<DayPlan>(`${path}?date=${date}`)).body,
-        expected: { taskIds: [theirs, kept, mine], focusTaskIds: [mine] },
+        merged: { taskIds: [theirs, kept, mine], focusTaskIds: [mine] },
       }
     },
   },
@@ -73,7 +73,7 @@ export const planningSaves: Saves = {
           (await ann.ask<{ blocks: TimeBlock[] }>(`${path}?from=${at('00:00')}&to=${at('23:00')}`)).body.blocks.find(
             ({ id }) => id === block.id,
           ),
-        expected: { startAt: at('14:00'), endAt: at('16:00') },
+        merged: { startAt: at('14:00'), endAt: at('16:00') },
       }
     },
   },

@@ -9,7 +9,7 @@ interface TwoForms {
   theirs: object
   read(): Promise<unknown>
   /** Fields expected in the result of `read` after both were saved, in either order. */
-  expected: object
+  merged: object
 }
 
 export interface Save {
@@ -38,7 +38,7 @@ export function listOrder(
         mine: order(c, a, b, d),
         theirs: order(b, c, d, a),
         read: async () => (await list(ann)).filter(({ id }) => [a, b, c, d].includes(id)).map(({ title }) => title),
-        expected: ['c', 'b', 'd', 'a'],
+        merged: ['c', 'b', 'd', 'a'],
       }
     },
   }

@@ -43,7 +43,7 @@ export const settingSaves: Saves = {
         mine: { ...messageBody('a-9'), replaceFrom: 'a-1' },
         theirs: messageBody('u-2'),
         read: () => readAs(ann, `${path}?conversationId=${conversationId}`),
-        expected: { messages: [{ id: 'u-1' }, { id: 'a-9' }, { id: 'u-2' }] },
+        merged: { messages: [{ id: 'u-1' }, { id: 'a-9' }, { id: 'u-2' }] },
       }
     },
   },
@@ -59,7 +59,7 @@ export const settingSaves: Saves = {
         mine: { name: 'Kind letter', prompt: 'Write a kind letter' },
         theirs: { ...base, prompt: 'Write a letter in French' },
         read: async () => (await ann.ask<{ items: AiPrompt[] }>('/ai/prompts')).body.items[0],
-        expected: { name: 'Kind letter', prompt: 'Write a kind letter in French' },
+        merged: { name: 'Kind letter', prompt: 'Write a kind letter in French' },
       }
     },
   },
@@ -67,20 +67,20 @@ export const settingSaves: Saves = {
     clientFunction: 'buildEmbeddingSettingsUpdate',
     async setUp({ ann }) {
       const path = '/ai/settings'
-      const settings = {
+      const form = {
         ai_embedding_profile_id: '',
         ai_embedding_url: '',
         ai_embedding_model: '',
         ai_embedding_key: '',
       }
-      const { body } = await ann.ask<AiSettings>(path, { method: 'PUT', body: settings })
+      const { body } = await ann.ask<AiSettings>(path, { method: 'PUT', body: form })
       return {
         path,
-        base: { ...settings, connection: body.connection },
-        mine: { ...settings, ai_embedding_model: 'small' },
-        theirs: { ...settings, ai_embedding_url: 'https://one.example/v1', ai_embedding_key: 'sk-theirs' },
+        base: { ...form, connection: body.connection },
+        mine: { ...form, ai_embedding_model: 'small' },
+        theirs: { ...form, ai_embedding_url: 'https://one.example/v1', ai_embedding_key: 'sk-theirs' },
         read: () => readAs<AiSettings>(ann, path),
-        expected: {
+        merged: {
           ai_embedding_model: 'small',
           ai_embedding_url: 'https://one.example/v1',
           ai_embedding_key_set: true,
@@ -102,7 +102,7 @@ export const settingSaves: Saves = {
         theirs: { ...form, apiKey: 'sk-theirs' },
         read: async () =>
           (await readAs<{ profiles: AiProfile[] }>(ann, path)).profiles.find((profile) => profile.id === id),
-        expected: { name: 'At work', model: 'large', apiKeySet: true },
+        merged: { name: 'At work', model: 'large', apiKeySet: true },
       }
     },
   },
@@ -119,7 +119,7 @@ export const settingSaves: Saves = {
         mine: { ...base, enableNoteTabs: true },
         theirs: { ...base, codeBlockTheme: 'monokai' },
         read: () => readAs(ann, '/user-preferences'),
-        expected: { enableNoteTabs: true, codeBlockTheme: 'monokai' },
+        merged: { enableNoteTabs: true, codeBlockTheme: 'monokai' },
       }
     },
   },
@@ -136,7 +136,7 @@ export const settingSaves: Saves = {
         mine: { ...base, site_title: 'Garden' },
         theirs: { ...base, site_favicon: picture },
         read: () => readAs<SiteSettings>(admin, '/settings'),
-        expected: { site_title: 'Garden', site_favicon: picture },
+        merged: { site_title: 'Garden', site_favicon: picture },
       }
     },
   },
@@ -154,7 +154,7 @@ export const settingSaves: Saves = {
         mine: { currentPassword, ...base, newEmail: 'ben@example.com' },
         theirs: { currentPassword, ...base, newDisplayName: 'Ben' },
         read: () => readAs(ben, '/me'),
-        expected: { email: 'ben@example.com', displayName: 'Ben' },
+        merged: { email: 'ben@example.com', displayName: 'Ben' },
       }
     },
   },
@@ -171,7 +171,7 @@ export const settingSaves: Saves = {
         mine: { ...base, displayName: 'Mira', role: 'admin' },
         theirs: { ...base, personalExportEnabled: false },
         read: async () => (await readAs<{ id: string }[]>(admin, '/users')).find((user) => user.id === id),
-        expected: { displayName: 'Mira', role: 'admin', personalExportEnabled: false },
+        merged: { displayName: 'Mira', role: 'admin', personalExportEnabled: false },
       }
     },
   },
@@ -195,7 +195,7 @@ export const settingSaves: Saves = {
         mine: { ...base, keepCount: 90 },
         theirs: { ...base, mode: 'daily', dailyAt: '04:30' },
         read: () => readAs<BackupStatus>(admin, '/backups/status'),
-        expected: {
+        merged: {
           autoBackupRunning: true,
           autoBackupKeepCount: 90,
           autoBackupMode: 'daily',
@@ -208,17 +208,17 @@ export const settingSaves: Saves = {
   'PUT /backups/webdav': {
     clientFunction: 'WebDavBackupPanel',
     async setUp({ admin }) {
-      const settings = { enabled: false, endpoint: 'https://dav.example.com', username: 'ada', remotePath: 'a' }
-      await admin.ask('/backups/webdav', { method: 'PUT', body: { ...settings, password: 'old' } })
+      const form = { enabled: false, endpoint: 'https://dav.example.com', username: 'ada', remotePath: 'a' }
+      await admin.ask('/backups/webdav', { method: 'PUT', body: { ...form, password: 'old' } })
       const { connection } = await readAs<WebDavConfig>(admin, '/backups/webdav')
       return {
         visitor: admin,
         path: '/backups/webdav',
-        base: { ...settings, connection },
-        mine: { ...settings, endpoint: 'https://new.example.com', username: 'eve', password: 'new' },
-        theirs: { ...settings, enabled: true, remotePath: 'b' },
+        base: { ...form, connection },
+        mine: { ...form, endpoint: 'https://new.example.com', username: 'eve', password: 'new' },
+        theirs: { ...form, enabled: true, remotePath: 'b' },
         read: () => readAs<WebDavConfig>(admin, '/backups/webdav'),
-        expected: {
+        merged: {
           endpoint: 'https://new.example.com',
           username: 'eve',
           passwordSet: true,
@@ -231,7 +231,7 @@ export const settingSaves: Saves = {
   'PUT /email/smtp': {
     clientFunction: 'SmtpSettingsPanel',
     async setUp({ admin }) {
-      const settings = {
+      const form = {
         enabled: false,
         host: 'old.example.com',
         port: 465,
@@ -239,16 +239,16 @@ export const settingSaves: Saves = {
         username: 'ada',
         fromName: '',
       }
-      await admin.ask('/email/smtp', { method: 'PUT', body: { ...settings, password: 'old' } })
+      await admin.ask('/email/smtp', { method: 'PUT', body: { ...form, password: 'old' } })
       const { connection } = await readAs<SmtpSettings>(admin, '/email/smtp')
       return {
         visitor: admin,
         path: '/email/smtp',
-        base: { ...settings, connection },
-        mine: { ...settings, host: 'new.example.com', port: 587, secure: false, password: 'new' },
-        theirs: { ...settings, enabled: true, fromName: 'Garden' },
+        base: { ...form, connection },
+        mine: { ...form, host: 'new.example.com', port: 587, secure: false, password: 'new' },
+        theirs: { ...form, enabled: true, fromName: 'Garden' },
         read: () => readAs<SmtpSettings>(admin, '/email/smtp'),
-        expected: {
+        merged: {
           host: 'new.example.com',
           port: 587,
           secure: false,
@@ -263,17 +263,17 @@ export const settingSaves: Saves = {
     clientFunction: 'AttachmentStorageSection',
     async setUp({ admin }) {
       const path = '/attachments/_storage/config'
-      const settings = { enabled: false, endpoint: 'https://s3.example.com', region: 'auto', bucket: 'old', prefix: '' }
-      await admin.ask(path, { method: 'PUT', body: { ...settings, secretAccessKey: 'old' } })
+      const form = { enabled: false, endpoint: 'https://s3.example.com', region: 'auto', bucket: 'old', prefix: '' }
+      await admin.ask(path, { method: 'PUT', body: { ...form, secretAccessKey: 'old' } })
       const { connection } = await readAs<AttachmentStorageConfig>(admin, path)
       return {
         visitor: admin,
         path,
-        base: { ...settings, connection },
-        mine: { ...settings, bucket: 'new', secretAccessKey: 'new' },
-        theirs: { ...settings, prefix: 'notes' },
+        base: { ...form, connection },
+        mine: { ...form, bucket: 'new', secretAccessKey: 'new' },
+        theirs: { ...form, prefix: 'notes' },
         read: () => readAs<AttachmentStorageConfig>(admin, path),
-        expected: { bucket: 'new', secretAccessKeySet: true, prefix: 'notes' },
+        merged: { bucket: 'new', secretAccessKeySet: true, prefix: 'notes' },
       }
     },
   },
@@ -288,7 +288,7 @@ export const settingSaves: Saves = {
         mine: { ...base, name: 'Yard', description: 'The Beds' },
         theirs: { ...base, description: 'Beds and trees' },
         read: () => readAs(ann, path),
-        expected: { name: 'Yard', description: 'The Beds and trees', icon: '🌱' },
+        merged: { name: 'Yard', description: 'The Beds and trees', icon: '🌱' },
       }
     },
   },
@@ -303,7 +303,7 @@ export const settingSaves: Saves = {
         mine: { ...base, tasks: false },
         theirs: { ...base, files: false },
         read: () => readAs(ann, path),
-        expected: { tasks: false, files: false, notes: true },
+        merged: { tasks: false, files: false, notes: true },
       }
     },
   },

@@ -31,7 +31,7 @@ export const sharingSaves: Saves = {
         mine: { ...base, maxViews: 5 },
         theirs: { ...base, permission: 'view', expiresAt: tomorrow, password: 'tulip' },
         read: async () => (await ann.ask(`/shares/${link.id}`)).body,
-        expected: { permission: 'view', expiresAt: tomorrow, maxViews: 5, hasPassword: true },
+        merged: { permission: 'view', expiresAt: tomorrow, maxViews: 5, hasPassword: true },
       }
     },
   },
@@ -50,7 +50,7 @@ export const sharingSaves: Saves = {
         mine: { ...base, allowReshare: true },
         theirs: { ...base, ...stricter, secret: 'tulip' },
         read: async () => (await ann.ask(path)).body,
-        expected: { accessMode: 'password', hasSecret: true, permission: 'read', allowDownload: 0, allowReshare: 1 },
+        merged: { accessMode: 'password', hasSecret: true, permission: 'read', allowDownload: 0, allowReshare: 1 },
       }
     },
   },
@@ -67,7 +67,7 @@ export const sharingSaves: Saves = {
         mine: { ...base, maxUses: 5 },
         theirs: { ...base, role: 'viewer', expiresAt: tomorrow },
         read: async () => (await ann.ask(path)).body,
-        expected: { role: 'viewer', expiresAt: tomorrow, maxUses: 5 },
+        merged: { role: 'viewer', expiresAt: tomorrow, maxUses: 5 },
       }
     },
   },
@@ -84,7 +84,7 @@ export const sharingSaves: Saves = {
         mine: { ...base, permission: 'comment' },
         theirs: { ...base, allowDownload: false, allowReshare: false },
         read: async () => (await ann.ask<NotebookPermissionOverrides>(rules)).body.direct[0],
-        expected: { permission: 'comment', allowDownload: 0, allowReshare: 0 },
+        merged: { permission: 'comment', allowDownload: 0, allowReshare: 0 },
       }
     },
   },
@@ -110,7 +110,7 @@ export const sharingSaves: Saves = {
         mine: { ...base, notebookResources: [{ ...beds, ...withSubfolders }, { ...letters, ...withSubfolders }, pots] },
         theirs: { ...base, notebookResources: [{ ...beds, ...readOnly }] },
         read,
-        expected: { notebookResources: [{ ...beds, ...withSubfolders, ...readOnly }, pots] },
+        merged: { notebookResources: [{ ...beds, ...withSubfolders, ...readOnly }, pots] },
       }
     },
   },

@@ -52,7 +52,7 @@ export const taskSaves: Saves = {
           estimatedMinutes: 20,
         },
         read: async () => (await ann.ask(`/tasks/${task.id}`)).body,
-        expected: {
+        merged: {
           title: 'Please call Ann today',
           description: 'Kindly ask for the key\nIt is raining',
           priority: 3,
@@ -85,7 +85,7 @@ export const taskSaves: Saves = {
         mine: { ...base, name: 'Roses' },
         theirs: { ...base, color: '#ef4444' },
         read: async () => (await ann.ask<TaskProject[]>('/task-projects')).body.find(({ id }) => id === project.id),
-        expected: { name: 'Roses', color: '#ef4444' },
+        merged: { name: 'Roses', color: '#ef4444' },
       }
     },
   },
@@ -100,7 +100,7 @@ export const taskSaves: Saves = {
         mine: { ...base, name: 'Birthday' },
         theirs: { ...base, description: 'For twenty', items: [{ title: 'Cakes' }] },
         read: async () => (await ann.ask<TaskTemplate[]>('/task-templates')).body.find(({ id }) => id === template.id),
-        expected: { name: 'Birthday', description: 'For twenty', items: [{ title: 'Cakes' }] },
+        merged: { name: 'Birthday', description: 'For twenty', items: [{ title: 'Cakes' }] },
       }
     },
   },
@@ -119,7 +119,7 @@ export const taskSaves: Saves = {
         mine: { ...base, enabled: false },
         theirs: { ...base, snoozedUntil, offsetMinutes: 60 },
         read: async () => (await ann.ask<TaskReminder[]>(path)).body[0],
-        expected: { enabled: 0, snoozedUntil, offsetMinutes: 60 },
+        merged: { enabled: 0, snoozedUntil, offsetMinutes: 60 },
       }
     },
   },
@@ -135,7 +135,7 @@ export const taskSaves: Saves = {
         mine: { ...base, name: 'house' },
         theirs: { ...base, color: '#ef4444' },
         read: async () => (await ann.ask<TaskMetadata>(metadataPath)).body.labels.find((label) => label.id === id),
-        expected: { name: 'house', color: '#ef4444' },
+        merged: { name: 'house', color: '#ef4444' },
       }
     },
   },
@@ -152,7 +152,7 @@ export const taskSaves: Saves = {
         mine: { labelIds: [mine] },
         theirs: { labelIds: [old, theirs] },
         read: async () => (await ann.ask<TaskMetadata>(metadataPath)).body.assignments[task.id]?.toSorted(),
-        expected: [mine, theirs].toSorted(),
+        merged: [mine, theirs].toSorted(),
       }
     },
   },
@@ -172,7 +172,7 @@ export const taskSaves: Saves = {
           const { priorities, ...rest } = body.views.find(({ id }) => id === view.id)?.filters ?? {}
           return { ...rest, priorities: priorities?.toSorted() }
         },
-        expected: { ...filters, priorities: [1, 2, 3], due: 'week', projectId: null },
+        merged: { ...filters, priorities: [1, 2, 3], due: 'week', projectId: null },
       }
     },
   },
@@ -189,7 +189,7 @@ export const taskSaves: Saves = {
         mine: { ...base, includeCompleted: true },
         theirs: { ...base, enabled: false, defaultAlarmMinutes: 30 },
         read: async () => (await ann.ask<{ feed: CalendarFeed }>(path)).body.feed,
-        expected: { enabled: false, includeCompleted: true, includeDescription: false, defaultAlarmMinutes: 30 },
+        merged: { enabled: false, includeCompleted: true, includeDescription: false, defaultAlarmMinutes: 30 },
       }
     },
   },
@@ -211,7 +211,7 @@ export const taskSaves: Saves = {
           const { targets } = (await ann.ask<{ targets: CalendarExportTarget[] }>(targetsPath)).body
           return targets.find(({ id }) => id === target.id)
         },
-        expected: { ...storage, bucket: 'new', name: 'Desk', pathPrefix: 'calendar' },
+        merged: { ...storage, bucket: 'new', name: 'Desk', pathPrefix: 'calendar' },
       }
     },
   },

@@ -29,7 +29,6 @@ import '../texts'
 
 interface ChatMessageItemProps {
   message: AiChatMessage
-  /** An answer is being received, so messages can't be changed. */
   isAnswering: boolean
   onOpenReference(reference: AiReference): void
   onOpenNote?(noteId: string): void

@@ -272,7 +272,6 @@ function formatLastIndexedAt(time: string | null | undefined, neverText: string)
   return formatDayAndTime(time) || time
 }
 
-/** The collapsed state, which is stored on the device. */
 function useCollapsed() {
   const [isCollapsed, setCollapsed] = useState(() => readLocalStorage(collapsedKey) === '1')
   useEffect(() => void writeLocalStorage(collapsedKey, isCollapsed ? '1' : '0'), [isCollapsed])

@@ -38,7 +38,7 @@ import { aiFailureText } from '../failure'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
 import { ChatMessageItem, isAttachment } from './ChatMessageItem'
 import { ConversationList } from './ConversationList'
-import { downloadReferencedFile } from './downloadReferencedFile'
+import { downloadSource } from './downloadReferencedFile'
 import { KnowledgeToolsSection } from './KnowledgeToolsSection'
 import type { QuestionDrafts } from './questionDrafts'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
@@ -253,7 +253,7 @@ function Messages({ chat, onNavigateToNote, emptyState }: MessagesProps) {
   const openReference = useCallback(
     (reference: AiReference) => {
       if (!isAttachment(reference)) return openNote(reference.id)
-      downloadReferencedFile(reference).catch((error) => toast.error(aiFailureText(error)))
+      downloadSource(reference).catch((error) => toast.error(aiFailureText(error)))
     },
     [openNote],
   )

@@ -4,12 +4,7 @@ import type { AiReference } from '@/api/records'
 import { downloadAttachment } from '@/files/download'
 
 /** Downloads a file that an answer refers to. Requests a signed URL first, because the file's note isn't open. */
-export async function downloadReferencedFile({
-  id,
-  title,
-  attachmentId = '',
-  attachmentFilename,
-}: AiReference): Promise<void> {
+export async function downloadSource({ id, title, attachmentId = '', attachmentFilename }: AiReference): Promise<void> {
   await loadSignedAttachmentUrls(id)
   const url = resolveAttachmentUrl(`/api/attachments/${encodeURIComponent(attachmentId)}`)
   await downloadAttachment(url, attachmentFilename || title)

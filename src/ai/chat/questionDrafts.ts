@@ -43,11 +43,10 @@ export function createQuestionDrafts() {
       const records = [...new Set([newConversationKey, conversationId])]
         .flatMap((one) => [...store.listOrphaned(one), ...store.list(one).filter(({ page }) => page === pageId)])
         .sort((a, b) => a.savedAt - b.savedAt)
-      const isCurrentRecord = (record: UnsentRecord<QuestionDraft>) =>
-        record.id === conversationId && record.page === pageId
+      const isCurrent = (record: UnsentRecord<QuestionDraft>) => record.id === conversationId && record.page === pageId
       draft = records.map(({ content: draft }) => draft).reduce(mergeDrafts, unstoredDraft)
-      if ((unstoredDraft.text.trim() || !records.every(isCurrentRecord)) && store.save(conversationId, draft)) {
-        for (const record of records) if (!isCurrentRecord(record)) store.delete(record.id, record)
+      if ((unstoredDraft.text.trim() || !records.every(isCurrent)) && store.save(conversationId, draft)) {
+        for (const record of records) if (!isCurrent(record)) store.delete(record.id, record)
       }
       updateText()
     },

@@ -3,10 +3,7 @@ import { statusOf } from '@/lib/errors'
 import { isOtherPageOpen, openUnsentStore } from '@/offline'
 import { type AiChatMessage, toStoredMessage } from './messages'
 
-/*
- * Stores answers on this device until the server has them, so that no text is lost when the page is reloaded or the server
- * is unavailable.
- */
+/* Keeps answers on this device until the server has them, so that a reload or a lost connection loses no text. */
 
 const store = openUnsentStore<{ conversationId?: string; answer: AiChatMessage }>('ai-answers')
 const storeInterval = 500
@@ -14,7 +11,6 @@ const storeInterval = 500
 export const storeAnswerLocally = (answer: AiChatMessage, conversationId: string | undefined) =>
   store.save(answer.id, { conversationId, answer })
 
-/** Stores a streamed answer at intervals. */
 export function createUnsentAnswerSaver(conversationId: string | undefined): (answer: AiChatMessage) => void {
   let lastStoredAt = 0
   return (answer) => {

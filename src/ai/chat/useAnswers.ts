@@ -33,7 +33,7 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
   const activeRequest = useRef<AbortController>(null)
   const isPreparing = useRef(false)
   useEffect(() => () => activeRequest.current?.abort(), [])
-  const { latestState, isChatClosed, showConversation, updateMessages } = conversationState
+  const { latestState: latest, isChatClosed, showConversation, updateMessages } = conversationState
 
   const startAnswering = (): AbortController | null => {
     if (activeRequest.current) return null
@@ -118,14 +118,12 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
   /** Whether an answer may be replaced. Asks first if other devices have added messages after it. */
   const mayReplace = async (answerId: string): Promise<boolean> => {
     if (!(await loadRemoteMessages())) return false
-    const { messages } = latestState.current
+    const { messages } = latest.current
     const answerIndex = messages.findIndex(({ id }) => id === answerId)
     if (answerIndex < 0) toast.info(t('aiConversation.gone'))
     if (findQuestionIndex(messages, answerId) < 0) return false
     const isLast = messages.length === answerIndex + 1
-    return (
-      (isLast || (await confirmMessageDeletion('regenerate', 'laterGo'))) && messages === latestState.current.messages
-    )
+    return (isLast || (await confirmMessageDeletion('regenerate', 'laterGo'))) && messages === latest.current.messages
   }
 
   return {
@@ -150,7 +148,7 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
       const storeUnlessStopped = (write: () => Promise<unknown>) => Promise.race([store(write), whenStopped])
       // Waits until the conversation is loaded.
       await conversationState.whenLoaded.current
-      let id = latestState.current.activeId
+      let id = latest.current.activeId
       if (!id) {
         const isAdded = await storeUnlessStopped(async () => {
           id = await conversationState.createConversation()
@@ -163,7 +161,7 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
       const createdAt = new Date().toISOString()
       const questionMessage: AiChatMessage = { id: questionId, role: 'user', content: question, createdAt }
       const answer = newAnswer(createdAt)
-      const before = latestState.current.messages.filter(({ id }) => id !== questionId)
+      const before = latest.current.messages.filter(({ id }) => id !== questionId)
       conversationState.clearError()
       showConversation(id, [...before, questionMessage, answer])
       const storeQuestion = async () => {
@@ -185,10 +183,10 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
       if (activeRequest.current || isPreparing.current) return
       isPreparing.current = true
       // The answer may be stored on this device.
-      await sendUnsentAnswers(latestState.current.activeId).catch(() => {})
+      await sendUnsentAnswers(latest.current.activeId).catch(() => {})
       const isUpToDate = await loadRemoteMessages()
       isPreparing.current = false
-      const { activeId: id, messages } = latestState.current
+      const { activeId: id, messages } = latest.current
       const questionMessage = messages.at(-1)
       const controller = isUpToDate && questionMessage?.id === questionId ? startAnswering() : null
       if (!questionMessage || !controller) return
@@ -203,7 +201,7 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
       isPreparing.current = true
       const isReady = await mayReplace(answerId)
       isPreparing.current = false
-      const { activeId: id, messages: oldMessages } = latestState.current
+      const { activeId: id, messages: oldMessages } = latest.current
       const questionIndex = findQuestionIndex(oldMessages, answerId)
       const questionMessage = oldMessages[questionIndex]
       const controller = isReady && questionMessage ? startAnswering() : null

@@ -10,7 +10,6 @@ import { sendUnsentAnswers } from './unsentAnswers'
 export type Conversations = ReturnType<typeof useConversations>
 
 export function useConversations() {
-  /** `null` until loaded. */
   const [conversations, setConversations] = useState<readonly AiConversation[] | null>(null)
   const [activeId, setActiveId] = useState<string>()
   const [messages, setMessages] = useState<readonly AiChatMessage[]>([])
@@ -27,7 +26,6 @@ export function useConversations() {
     setMessages(next)
   }, [])
 
-  /** Changes messages only while their conversation is open. */
   const updateMessages = useCallback(
     (id: string | undefined, change: (messages: readonly AiChatMessage[]) => readonly AiChatMessage[]) => {
       if (latestState.current.activeId === id) showConversation(id, change(latestState.current.messages))
@@ -125,7 +123,6 @@ export function useConversations() {
     loadError,
     isChatClosed,
     latestState,
-    /** Resolves when the open conversation is loaded. */
     whenLoaded,
     showConversation,
     updateMessages,

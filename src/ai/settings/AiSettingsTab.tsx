@@ -12,7 +12,7 @@ import { aiFailureText } from '../failure'
 import { countWaitingJobs, setAiStatus, useAiStatus } from '../useAiStatus'
 import { AiProfileEditor } from './AiProfileEditor'
 import { EmbeddingSettingsSection } from './EmbeddingSettingsSection'
-import { LabeledValue } from './Parts'
+import { Stat } from './Parts'
 import '../texts'
 
 export function AiSettingsTab() {
@@ -81,18 +81,15 @@ function StatusPanel() {
         />
       </div>
       <div className="mt-3 grid grid-cols-2 gap-2 max-sm:grid-cols-1">
-        <LabeledValue label={t('aiSettings.chatModel')}>
+        <Stat label={t('aiSettings.chatModel')}>
           {hasNoStatus
             ? placeholder
             : `${status?.provider || t('aiSettings.noProvider')} / ${status?.model || t('aiSettings.noModel')}`}
-        </LabeledValue>
-        <LabeledValue label={t('aiSettings.embeddingModel')}>
+        </Stat>
+        <Stat label={t('aiSettings.embeddingModel')}>
           {hasNoStatus ? placeholder : status?.embeddingModel || t('aiSettings.noEmbedding')}
-        </LabeledValue>
-        <LabeledValue
-          label={t('aiSettings.index')}
-          tone={hasNoStatus ? 'plain' : status?.index.stale ? 'warning' : 'success'}
-        >
+        </Stat>
+        <Stat label={t('aiSettings.index')} tone={hasNoStatus ? 'plain' : status?.index.stale ? 'warning' : 'success'}>
           {hasNoStatus
             ? placeholder
             : status?.index.stale && countWaitingJobs(status) + status.index.failed > 0
@@ -101,10 +98,10 @@ function StatusPanel() {
                   indexed: status?.index.indexedNotes ?? 0,
                   total: status?.index.totalNotes ?? 0,
                 })}
-        </LabeledValue>
-        <LabeledValue label={t('aiSettings.engine')} tone={hasNoStatus ? 'plain' : engine.tone}>
+        </Stat>
+        <Stat label={t('aiSettings.engine')} tone={hasNoStatus ? 'plain' : engine.tone}>
           {hasNoStatus ? placeholder : t(`aiSettings.${engine.key}`, engine.values)}
-        </LabeledValue>
+        </Stat>
       </div>
       {isSwitching ? (
         <p role="status" className="mt-2 flex items-center gap-2 text-accent-strong text-sm">

@@ -13,7 +13,7 @@ import {
   hasStoredKey,
   mergeEmbeddingModelSuggestions,
 } from './embedding'
-import { KeyInput, LabeledValue, MessageLine } from './Parts'
+import { KeyInput, MessageLine, Stat } from './Parts'
 import { openaiUrl } from './providerPresets'
 import { type EmbeddingSettings, useEmbeddingSettings } from './useEmbeddingSettings'
 import '../texts'
@@ -274,13 +274,11 @@ function IndexStatus({ settings }: { settings: EmbeddingSettings }) {
   return (
     <div>
       <div className="grid grid-cols-[1fr_1fr_2fr] gap-2 max-sm:grid-cols-2">
-        <LabeledValue label={t('aiEmbedding.notes')}>
-          {index ? `${index.indexedNotes}/${index.totalNotes}` : '—'}
-        </LabeledValue>
-        <LabeledValue label={t('aiEmbedding.attachments')}>
+        <Stat label={t('aiEmbedding.notes')}>{index ? `${index.indexedNotes}/${index.totalNotes}` : '—'}</Stat>
+        <Stat label={t('aiEmbedding.attachments')}>
           {index ? `${index.indexedAttachments}/${index.totalAttachments}` : '—'}
-        </LabeledValue>
-        <LabeledValue
+        </Stat>
+        <Stat
           label={t('aiEmbedding.jobs')}
           role="group"
           title={t('aiEmbedding.jobsHelp')}
@@ -290,7 +288,7 @@ function IndexStatus({ settings }: { settings: EmbeddingSettings }) {
           className="max-sm:col-span-2"
         >
           {index ? t('aiEmbedding.jobCounts', { ...index }) : t('aiEmbedding.statusLoading')}
-        </LabeledValue>
+        </Stat>
       </div>
       <p id={hintId} data-embedding-index-task-help className="mt-1.5 text-tertiary text-xs">
         {t(isBlocked ? 'aiEmbedding.jobsBlocked' : 'aiEmbedding.jobsHelp')}

@@ -64,7 +64,7 @@ interface LabeledValueProps {
   children: ReactNode
 }
 
-export function LabeledValue({
+export function Stat({
   label,
   tone = 'plain',
   className,

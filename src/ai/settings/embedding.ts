@@ -2,8 +2,6 @@ import type { AiModel, EmbeddingProbe } from '@/api/records'
 import type { AiSettings, AiSettingsChange } from '@/api/routes/ai'
 import { hasSameOrigin } from './providerPresets'
 
-/* The form for the embedding model, and its conversion to settings. */
-
 export type EmbeddingSource = EmbeddingProbe['source']
 
 export interface EmbeddingSettingsForm {

@@ -53,15 +53,14 @@ export function useEmbeddingSettings() {
   const load = useCallback(async () => {
     try {
       const [settings, list] = await Promise.all([api.getAISettings(), aiProfilesApi.list()])
-      const loadedProfiles = list.profiles ?? []
-      setProfiles(loadedProfiles)
-      const loadedForm = readEmbeddingForm(settings)
-      setStored(loadedForm)
+      const nextProfiles = list.profiles ?? []
+      setProfiles(nextProfiles)
+      const nextForm = readEmbeddingForm(settings)
+      setStored(nextForm)
       if (!isEdited.current) {
         setModels([])
         setTestResult(null)
-        const isMissing =
-          loadedForm.source === 'profile' && !loadedProfiles.some(({ id }) => id === loadedForm.profileId)
+        const isMissing = nextForm.source === 'profile' && !nextProfiles.some(({ id }) => id === nextForm.profileId)
         setMessage(isMissing ? { kind: 'warning', text: t('aiEmbedding.profileMissingWarning') } : null)
       }
       setLoading(false)

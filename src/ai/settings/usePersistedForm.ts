@@ -8,10 +8,7 @@ interface FormDraft<Form, Base> {
 /** Typed API keys. They stay in memory, because they must not be stored on the device. */
 const typedKeys = new Map<string, string>()
 
-/**
- * A form whose unsaved values are stored on the device until it is saved or discarded, except the API key (`keyField`).
- * `opened`: the saved values when editing began.
- */
+/** Keeps unsaved values on this device, except the API key (`keyField`). `opened`: the saved values at first. */
 export function usePersistedForm<Form extends object, Base>(name: string, id: string, keyField: keyof Form) {
   const [draft, storeDraft] = usePersistedDraft<FormDraft<Form, Base>>(name, id)
   const draftId = `${getOfflineScope()} ${name} ${id}`

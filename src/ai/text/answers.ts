@@ -1,7 +1,5 @@
 import { normalizeFormulaDelimiters } from '@/content/bracketFormulas'
 
-/* Removes reasoning from the answers of a model. */
-
 const reasoningTags = 'think|reasoning|思考|推理'
 const answerLabel = '(?:最终答案|最终标题|标题|答案|Final|Answer|Result)\\s*[:：]'
 const closedBlock = new RegExp(`<\\s*(${reasoningTags})(?:\\s[^>]*)?>[\\s\\S]*?<\\s*/\\s*\\1\\s*>`, 'gi')
@@ -36,15 +34,14 @@ const answerLabelAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerLabel}\\s*`, 'gi
  * text. Formulas are converted to the syntax of notes. Use this for texts that are shown or inserted.
  */
 export function removeReasoningBlocks(reply: string | null | undefined): string {
-  const text = normalizeLineBreaks(reply)
+  const text = normalizeLines(reply)
     .replace(leadingBlocks, '')
     .replace(/^(?:[ \t]*\n)+/, '')
     .replace(/\s+$/, '')
   return normalizeFormulaDelimiters(text)
 }
 
-const normalizeLineBreaks = (reply: string | null | undefined) =>
-  (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
+const normalizeLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
 
 /** For short answers such as titles and tags: also removes lines about the task itself. */
 export function stripReasoning(reply: string | null | undefined): string {
@@ -64,7 +61,7 @@ function isReasoningLine(line: string): boolean {
 }
 
 function removeAllBlocks(reply: string | null | undefined): string {
-  return normalizeLineBreaks(reply)
+  return normalizeLines(reply)
     .replace(closedBlock, '')
     .replace(unclosedBlock, '')
     .replace(strayEndTag, '')
@@ -90,7 +87,6 @@ export function parseTitle(reply: string | null | undefined): string {
   return line.replace(/^["'“”‘’「」《]+|["'“”‘’「」》]+$/g, '').trim()
 }
 
-/** Reads tags from a JSON list or a separated list. */
 export function parseTagList(reply: string | null | undefined, max = 8): string[] {
   const text = stripReasoning(reply)
   const pieces =

@@ -19,10 +19,7 @@ export interface AssistContext {
 /** Tokens per request, tried in this order, because the limit of the model is unknown. */
 export const tokenLimits = [6000, 3000, 1500]
 
-/**
- * Returns the selected text. Without a selection, it is the whole note, or for "continue" the text before the caret. At the
- * start of the note, where the caret is after opening it, "continue" uses the whole note as well.
- */
+/** Without a selection: the text before the caret for "continue", otherwise (or if that is empty) the whole note. */
 export function selectAssistContext(action: AssistAction, input: AssistSource, maxTokens: number): AssistContext {
   const { selectedText, fullText } = input
   if (selectedText) return { source: 'selection', ...takeBeginning(selectedText, maxTokens) }

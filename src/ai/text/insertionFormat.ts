@@ -24,7 +24,6 @@ const isTableRow = (before: string, after: string) => /^\s*(?:>\s*)*\|/.test(bef
 
 const isList = (answer: string) => listItem.test(answer) && answer.includes('\n')
 
-/** Whether an answer fits into a table row, which can only contain one line. */
 export function fitsIntoTableRow(before: string, answer: string, after: string): boolean {
   const isBlock = blockStart.test(answer) || isList(answer) || laterBlock.test(answer)
   return !isTableRow(before, after) || (after.includes('|') && !isBlock)
@@ -35,27 +34,20 @@ export function fitsIntoTableRow(before: string, answer: string, after: string):
  * blocks are placed on separate lines, as well as answers before the first word of a line.
  */
 export function formatForInsertion(before: string, answer: string, after = ''): string {
-  const separatorBefore = blockStart.test(answer) || listItem.test(answer) ? '\n\n' : getSpaceBetween(before, answer)
-  const isBeforeFirstWord = !getLineText(before) && after.trim() !== '' && !isTableRow(before, after)
-  return keepInContainer(
-    before,
-    answer,
-    after,
-    separatorBefore,
-    isBeforeFirstWord ? '\n\n' : getSeparatorBefore(answer, after),
-  )
+  const prefix = blockStart.test(answer) || listItem.test(answer) ? '\n\n' : getSpaceBetween(before, answer)
+  const isAtStart = !getLineText(before) && after.trim() !== '' && !isTableRow(before, after)
+  return embed(before, answer, after, prefix, isAtStart ? '\n\n' : getSeparatorBefore(answer, after))
 }
 
 /** The text of a line without quote marks, list marker and checkbox. */
 const getLineText = (line: string) => line.replace(containerMarkers, '').replace(taskBox, '').trim()
 
-/** Formats an answer that replaces text within a line. */
 export function formatForReplacement(before: string, original: string, answer: string, after: string): string {
   const space = getSeparatorBefore(answer, after)
-  const separatorAfter = space === ' ' ? '' : space
+  const suffix = space === ' ' ? '' : space
   // Text of several lines contains the marks of its quote, list or table, and so does the answer.
-  if (original.includes('\n')) return (blockStart.test(answer) && before.trim() ? '\n\n' : '') + answer + separatorAfter
-  return keepInContainer(before, answer, after, blockStart.test(answer) || isList(answer) ? '\n\n' : '', separatorAfter)
+  if (original.includes('\n')) return (blockStart.test(answer) && before.trim() ? '\n\n' : '') + answer + suffix
+  return embed(before, answer, after, blockStart.test(answer) || isList(answer) ? '\n\n' : '', suffix)
 }
 
 /** The separator between an answer and the following text, which must not be on the same line as a closing fence. */
@@ -66,34 +58,25 @@ function getSeparatorBefore(answer: string, after: string): string {
 }
 
 /** Keeps all lines of an answer in the same cell, quote or list item. */
-function keepInContainer(
-  before: string,
-  answer: string,
-  after: string,
-  separatorBefore: string,
-  separatorAfter: string,
-): string {
+function embed(before: string, answer: string, after: string, prefix: string, suffix: string): string {
   if (isTableRow(before, after)) {
     const line = answer.trim().replace(/\s*\n\s*/g, ' ')
-    return separatorBefore.replaceAll('\n', '') + line.replace(/(?<!\\)\|/g, '\\|') + separatorAfter
+    return prefix.replaceAll('\n', '') + line.replace(/(?<!\\)\|/g, '\\|') + suffix
   }
   const [markers = ''] = containerMarkers.exec(before) ?? []
-  const continuationPrefix = markers.replace(/[^>\s]/g, ' ')
+  const hangIndent = markers.replace(/[^>\s]/g, ' ')
   const text = before.slice(markers.length)
   const hasTextBefore = text.replace(taskBox, '').trim() !== ''
   const itemMarker = listItem.test(answer) ? lastListMarker.exec(markers) : null
   if (itemMarker && !(hasTextBefore && after.trim())) {
     const first = answer.replace(listItem, '')
     const next = hasTextBefore ? `\n${answer}` : taskBox.test(text) ? first.replace(taskBox, '') : first
-    return (
-      prefixLaterLines(next, continuationPrefix.slice(0, itemMarker.index)) +
-      prefixLaterLines(separatorAfter, continuationPrefix)
-    )
+    return indent(next, hangIndent.slice(0, itemMarker.index)) + indent(suffix, hangIndent)
   }
-  return prefixLaterLines((hasTextBefore ? separatorBefore : '') + answer + separatorAfter, continuationPrefix)
+  return indent((hasTextBefore ? prefix : '') + answer + suffix, hangIndent)
 }
 
-function prefixLaterLines(text: string, prefix: string): string {
+function indent(text: string, prefix: string): string {
   const [first = '', ...rest] = text.split('\n')
   const lines = rest.map((line, index) => (line || index === rest.length - 1 ? prefix + line : prefix.trimEnd()))
   return [first, ...lines].join('\n')

@@ -45,7 +45,7 @@ export function mergeAnswer(
   const omitted = new Set([...findPlaceholders(sent)].filter((mark) => !answeredPlaceholders.has(mark)))
   return {
     ...original,
-    content: mergeBlocks(original.content ?? [], sent.content ?? [], answer.content ?? [], omitted),
+    content: mergeNodes(original.content ?? [], sent.content ?? [], answer.content ?? [], omitted),
   }
 }
 
@@ -53,10 +53,10 @@ const findPlaceholders = (node: RichTextNode) => new Set(JSON.stringify(node).ma
 
 type Nodes = readonly RichTextNode[]
 
-/** `left` contains placeholders omitted by the model, which are kept in their lines. */
+/** `omitted`: placeholders that the model left out. They are kept in their lines. */
 type MergeNodes = (original: Nodes, sent: Nodes, answer: Nodes, omitted: ReadonlySet<string>) => RichTextNode[]
 
-const mergeBlocks: MergeNodes = (original, sent, answer, omitted) => {
+const mergeNodes: MergeNodes = (original, sent, answer, omitted) => {
   if (isSameJson(sent, answer)) return [...original]
   const originals = new Map<RichTextNode | undefined, RichTextNode>()
   /** Empty paragraphs, which Markdown doesn't support, by the preceding block. */
@@ -73,9 +73,8 @@ const mergeBlocks: MergeNodes = (original, sent, answer, omitted) => {
     const block = originals.get(old)
     if (next) merged.push(old && block ? mergeBlock(block, old, next, omitted) : next)
     else if (old && isProse(old)) {
-      const placeholders = [...findPlaceholders(old)].filter((mark) => omitted.has(mark))
-      if (placeholders.length > 0)
-        merged.push({ type: 'paragraph', content: [{ type: 'text', text: placeholders.join('') }] })
+      const missing = [...findPlaceholders(old)].filter((mark) => omitted.has(mark))
+      if (missing.length > 0) merged.push({ type: 'paragraph', content: [{ type: 'text', text: missing.join('') }] })
     }
     if (old) merged.push(...(lostInMarkdown.get(old) ?? []))
   }
@@ -98,7 +97,7 @@ function mergeBlock(
     attrs: { ...attrs, ...getSupportedAttributes(original, type), ...Object.fromEntries(answeredAttributes) },
   }
   if (!answer.content || type === 'codeBlock') return node
-  const mergeContent = areBothProse ? mergeInlineNodes : mergeBlocks
+  const mergeContent = areBothProse ? mergeInlineNodes : mergeNodes
   return { ...node, content: mergeContent(original.content ?? [], sent.content ?? [], answer.content, omitted) }
 }
 
@@ -215,7 +214,7 @@ const mergeInlineNodes: MergeNodes = (original, sent, answer, omitted) => {
     return marks.map((mark) => (mark.type === 'link' ? (links.get(mark.attrs?.href) ?? mark) : mark))
   }
 
-  function getUnsupportedMarks(word: Word | undefined): RichTextMark[][] | undefined {
+  function getExtraMarks(word: Word | undefined): RichTextMark[][] | undefined {
     return word?.parts.map(({ marks = [] }) => marks.filter((mark) => !isMarkdownMark(mark)))
   }
 
@@ -233,9 +232,7 @@ const mergeInlineNodes: MergeNodes = (original, sent, answer, omitted) => {
     for (const [word, counterpart] of same ?? []) {
       last = originals.get(word)
       const isUntouched = isSameJson(word.parts.map(getMarkdownFormat), counterpart.parts.map(getMarkdownFormat))
-      parts.push(
-        ...(last && isUntouched ? last.parts : addMarks(counterpart, sharedMarks(getUnsupportedMarks(last) ?? []))),
-      )
+      parts.push(...(last && isUntouched ? last.parts : addMarks(counterpart, sharedMarks(getExtraMarks(last) ?? []))))
       parts.push(...(lostInMarkdown.get(word) ?? []).flatMap(({ parts }) => parts))
     }
     parts.push(...removed.filter(({ key }) => omitted.has(key)).flatMap(({ parts }) => parts))
@@ -243,7 +240,7 @@ const mergeInlineNodes: MergeNodes = (original, sent, answer, omitted) => {
     // New words get the formatting of the replaced words, or otherwise that common to both neighbors.
     const replaced = removed.filter(({ key }) => key !== ' ').map((word) => originals.get(word))
     const formatSources = replaced.length > 0 ? replaced : [last, originals.get(changed[at + 1]?.same?.[0]?.[0])]
-    const marks = sharedMarks(formatSources.flatMap((word) => getUnsupportedMarks(word) ?? [[]]))
+    const marks = sharedMarks(formatSources.flatMap((word) => getExtraMarks(word) ?? [[]]))
     parts.push(...added.flatMap((word) => addMarks(word, marks)))
     parts.push(...removed.flatMap((word) => lostInMarkdown.get(word) ?? []).flatMap(({ parts }) => parts))
   }
@@ -277,9 +274,9 @@ function splitWords(nodes: Nodes): Word[] {
       offset = 0
     }
     const [first] = parts
-    const isInlineObject = first !== undefined && !isText(first)
+    const isObject = first !== undefined && !isText(first)
     words.push({
-      key: isInlineObject ? `${first.type} ${leafText(first.type, first.attrs)}` : word.trim() || ' ',
+      key: isObject ? `${first.type} ${leafText(first.type, first.attrs)}` : word.trim() || ' ',
       parts,
     })
   }

@@ -115,7 +115,7 @@ function insertPlaceholders(
   const nodesByPlaceholder: Map<string, RichTextNode> = new Map()
   let count = 0
 
-  function replaceWithPlaceholder(node: RichTextNode): RichTextNode {
+  function toPlaceholder(node: RichTextNode): RichTextNode {
     let placeholder: string
     do placeholder = `⟦${++count}⟧`
     while (text.includes(placeholder))
@@ -124,12 +124,10 @@ function insertPlaceholders(
   }
 
   function walk(node: RichTextNode): RichTextNode {
-    const isTextBlock = nodeKindOf(node.type)?.holds === 'text'
+    const holdsText = nodeKindOf(node.type)?.holds === 'text'
     const content = node.content?.map((child) => {
       if (isReadable(child)) return walk(child)
-      return isTextBlock
-        ? replaceWithPlaceholder(child)
-        : { type: 'paragraph', content: [replaceWithPlaceholder(child)] }
+      return holdsText ? toPlaceholder(child) : { type: 'paragraph', content: [toPlaceholder(child)] }
     })
     return content ? { ...node, content } : node
   }
@@ -139,13 +137,11 @@ function insertPlaceholders(
 
 function isReadable(node: RichTextNode): boolean {
   if (node.marks?.some(({ type, attrs }) => type === 'link' && isAttachmentUrl(attrs?.href))) return false
-  if (node.type === 'table')
-    return hasNoMergedCells(node) && !/^\s*</.test(toMarkdown({ type: 'doc', content: [node] }))
+  if (node.type === 'table') return hasNoSpans(node) && !/^\s*</.test(toMarkdown({ type: 'doc', content: [node] }))
   return readable.has(node.type) || (nodeKindOf(node.type)?.holds ?? 'nothing') !== 'nothing'
 }
 
-/** Whether a table has no merged cells. */
-function hasNoMergedCells({ content = [] }: RichTextNode): boolean {
+function hasNoSpans({ content = [] }: RichTextNode): boolean {
   return content.every(({ content }) =>
     content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1),
   )
@@ -153,16 +149,11 @@ function hasNoMergedCells({ content = [] }: RichTextNode): boolean {
 
 const isAttachmentUrl = (href: unknown) => typeof href === 'string' && href.includes('/api/attachments/')
 
-/**
- * Converts the answer to content that replaces the original (`instead`) or is inserted after it (`blocksAfter`). A replacement only
- * changes what the model has changed.
- */
+/** `instead` replaces the passage, changing only what the model has changed; `behind` inserts the answer after it. */
 function readAnswer(schema: Schema, passage: Passage, answer: string, mode: 'instead' | 'behind'): Slice {
-  const parsedAnswer = readMarkdown(answer, schema)
+  const parsed = readMarkdown(answer, schema)
   const isReplacement = mode === 'instead'
-  const merged = isReplacement
-    ? mergeAnswer(passage.original, readMarkdown(passage.text, schema), parsedAnswer)
-    : parsedAnswer
+  const merged = isReplacement ? mergeAnswer(passage.original, readMarkdown(passage.text, schema), parsed) : parsed
   const withAutoTitles = restoreAutoTitles(merged, passage.original)
   const content = restorePlaceholders(withAutoTitles.content ?? [], passage.nodesByPlaceholder, isReplacement)
   const fragment = Fragment.from(content.map((node) => schema.nodeFromJSON(node)))
@@ -193,7 +184,7 @@ function restorePlaceholders(
     return type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
   }
 
-  function restoreInTextBlock(node: RichTextNode): RichTextNode[] {
+  function restore(node: RichTextNode): RichTextNode[] {
     const blocksAfter: RichTextNode[] = []
     const content = (node.content ?? []).flatMap((child) => {
       const marks = child.text?.match(placeholderPattern)
@@ -212,9 +203,7 @@ function restorePlaceholders(
 
   function walk(node: RichTextNode): RichTextNode[] {
     if (node.type === 'codeBlock' || !node.content) return [node]
-    return nodeKindOf(node.type)?.holds === 'text'
-      ? restoreInTextBlock(node)
-      : [{ ...node, content: node.content.flatMap(walk) }]
+    return nodeKindOf(node.type)?.holds === 'text' ? restore(node) : [{ ...node, content: node.content.flatMap(walk) }]
   }
 
   const content = blocks.flatMap(walk)

@@ -63,7 +63,6 @@ interface AssistPromptPlan {
   chunks?: TextChunk[]
 }
 
-/** Actions that need the complete text. */
 export const wholeTextActions: ReadonlySet<AssistAction> = new Set([
   'rewrite',
   'polish',
@@ -126,7 +125,6 @@ function createShortenedPlan(
   return { promptText, strategy, truncated: true, notice: t(`aiPrompts.${notice}`) }
 }
 
-/** A short digest of a note for suggesting titles and tags. */
 function buildTitleTagDigest(title: string | undefined, text: string, budget: number): string {
   const content = normalizeWhitespace(text)
   const opening = takeLeadingParagraphs(content, Math.floor(budget / 2))

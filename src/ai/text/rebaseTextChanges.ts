@@ -9,10 +9,7 @@ export interface ChangeRange {
   to: number
 }
 
-/**
- * Whether later changes are separated from those of the answer by at least one unchanged word. All ranges refer to the
- * original text.
- */
+/** Whether an unchanged word separates the answer's changes from later ones. Ranges refer to the original text. */
 export function areChangesIndependent(
   answerChanges: readonly ChangeRange[],
   laterChanges: readonly ChangeRange[],

@@ -2,7 +2,6 @@ import { sliceText } from '@/lib/sliceText'
 
 export const DEFAULT_CHUNK_TOKENS = 1800
 
-/** Estimates the number of tokens for Chinese and Latin text. Models count differently. */
 export function estimateTokens(text: string): number {
   if (!text) return 0
   const chinese = text.match(/[\u3400-\u4dbf\u4e00-\u9fff]/g)?.length ?? 0
@@ -42,16 +41,14 @@ export function takeLeadingParagraphs(text: string, budget: number): string {
   return truncateToTokenBudget(splitParagraphs(normalizeWhitespace(text)).slice(0, 6).join('\n\n'), budget)
 }
 
-export const extractMarkdownHeadings = (text: string, max = 12) =>
-  getTextAfterMarker(text.split('\n'), /^#{1,4}\s+/, max)
+export const extractMarkdownHeadings = (text: string, max = 12) => textAfterMarker(text.split('\n'), /^#{1,4}\s+/, max)
 
 export function extractMarkdownListItems(text: string, max = 10): string[] {
   const lines = text.split('\n').map((line) => line.trim())
-  return getTextAfterMarker(lines, /^(?:[-*+]|\d+[.)、])\s+/, max)
+  return textAfterMarker(lines, /^(?:[-*+]|\d+[.)、])\s+/, max)
 }
 
-/** The text after a mark in each matching line. */
-function getTextAfterMarker(lines: readonly string[], marker: RegExp, max: number): string[] {
+function textAfterMarker(lines: readonly string[], marker: RegExp, max: number): string[] {
   return lines
     .filter((line) => marker.test(line))
     .map((line) => line.replace(marker, '').trim())

@@ -1,8 +1,8 @@
 import type { SuccessResponse, User } from '../records'
 import { getRegisterConfig, type RegisterConfig } from '../registration'
-import { evenIfEmpty, getJson, getList, route, sendJson, withQuery } from '../routeHelpers'
+import { getJson, getList, keepEmpty, route, sendJson, withQuery } from '../routeHelpers'
 import { tokenKey } from '../session'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 
 export type WorkspaceRole = 'owner' | 'admin' | 'editor' | 'commenter' | 'viewer'
 
@@ -154,7 +154,7 @@ export const accountRoutes = {
   createWorkspace: (workspace: WorkspaceChange & Pick<Workspace, 'name'>) =>
     sendJson<Workspace>('POST', '/workspaces', workspace),
   updateWorkspace: (id: string, changes: WorkspaceChange, base: UpdateMergeBase<WorkspaceChange>) =>
-    sendJson<Workspace>('PUT', route`/workspaces/${id}`, withMergeBase(changes, base)),
+    sendJson<Workspace>('PUT', route`/workspaces/${id}`, withBase(changes, base)),
   deleteWorkspace: (id: string) => sendJson<SuccessResponse>('DELETE', route`/workspaces/${id}`),
   leaveWorkspace: (id: string) => sendJson<SuccessResponse>('POST', route`/workspaces/${id}/leave`),
   getWorkspaceMembers: (id: string) => getList<WorkspaceMember>(route`/workspaces/${id}/members`),
@@ -162,7 +162,7 @@ export const accountRoutes = {
     sendJson<SuccessResponse>(
       'PUT',
       route`/workspaces/${id}/members/${userId}`,
-      withMergeBase({ role }, { role: previousRole }),
+      withBase({ role }, { role: previousRole }),
     ),
   removeWorkspaceMember: (id: string, userId: string) =>
     sendJson<SuccessResponse>('DELETE', route`/workspaces/${id}/members/${userId}`),
@@ -184,14 +184,14 @@ export const accountRoutes = {
     id: string,
     switches: Partial<WorkspaceFeatures>,
     base: UpdateMergeBase<WorkspaceFeatures>,
-  ) => sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, withMergeBase(switches, base)),
+  ) => sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, withBase(switches, base)),
 
   searchUsers: (q?: string) => getList<User>(withQuery('/users/search', { q })),
   adminListUsers: ({ q, role, status }: { q?: string; role?: User['role']; status?: 'active' | 'disabled' } = {}) =>
     getList<ManagedUser>(withQuery('/users', { q, role, status })),
   adminCreateUser: (user: NewUser, sudoToken?: string) => sendJson<ManagedUser>('POST', '/users', user, sudoToken),
   adminUpdateUser: (id: string, changes: UserChange, base: UpdateMergeBase<UserChange>, sudoToken?: string) =>
-    sendJson<ManagedUser>('PATCH', route`/users/${id}`, withMergeBase(changes, base), sudoToken),
+    sendJson<ManagedUser>('PATCH', route`/users/${id}`, withBase(changes, base), sudoToken),
   adminResetUserPassword: (id: string, newPassword: string, sudoToken?: string) =>
     sendJson<SuccessResponse>('POST', route`/users/${id}/reset-password`, { newPassword }, sudoToken),
   /** `transferTo`: id of the user who receives the data. */
@@ -205,11 +205,11 @@ export const accountRoutes = {
   adminGetUserDataSummary: (id: string) => getJson<UserDataSummary>(route`/users/${id}/data-summary`),
   getRegisterConfig,
   updateRegisterConfig: (allowRegistration: boolean) =>
-    sendJson<RegisterConfig>('PUT', '/auth/register/config', withMergeBase({ allowRegistration }, 'one value')),
+    sendJson<RegisterConfig>('PUT', '/auth/register/config', withBase({ allowRegistration }, 'one value')),
 
   updateSecurity: (changes: AccountChange, base: UpdateMergeBase<AccountChange> = 'one value') =>
     storeNewToken(
-      sendJson<SuccessResponse & { token?: string }>('POST', '/auth/change-password', withMergeBase(changes, base)),
+      sendJson<SuccessResponse & { token?: string }>('POST', '/auth/change-password', withBase(changes, base)),
     ),
   factoryReset: (confirmText: string, sudoToken: string) =>
     storeNewToken(
@@ -236,11 +236,10 @@ export const accountRoutes = {
     /** The response is the only place where the token's text appears. */
     create: (token: NewAccessToken) => sendJson<{ name: string; token: string }>('POST', '/tokens', token),
     revoke: (id: string) => sendJson<SuccessResponse>('DELETE', route`/tokens/${id}`),
-    usage: (days = 7) => getJson<TokenUsageReport>(withQuery('/tokens/usage', { days: evenIfEmpty(days) })),
+    usage: (days = 7) => getJson<TokenUsageReport>(withQuery('/tokens/usage', { days: keepEmpty(days) })),
   },
 }
 
-/** Stores the new token that replaces the current one. */
 async function storeNewToken<T extends { token?: string }>(request: Promise<T>): Promise<T> {
   const answer = await request
   if (answer?.token) {

@@ -3,10 +3,10 @@ import { callServer } from '../callServer'
 import { saveBlobToDevice } from '../downloadLink'
 import type { SuccessResponse } from '../records'
 import {
-  evenIfEmpty,
   getJson,
   getList,
   ifDefined,
+  keepEmpty,
   postEachTime,
   readErrorResponse,
   route,
@@ -15,7 +15,7 @@ import {
   withQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 import { waitForJob } from '../waitForJob'
 import { parsePackageFilename } from './transfer'
 
@@ -270,7 +270,7 @@ export const adminRoutes = {
       sendJson<SuccessResponse & { message?: string }>(
         'POST',
         '/backups/auto',
-        withMergeBase({ enabled, intervalHours, ...otherSettings }, base),
+        withBase({ enabled, intervalHours, ...otherSettings }, base),
         sudoToken,
       ),
     remove: (filename: string, sudoToken: string) =>
@@ -286,7 +286,6 @@ export const adminRoutes = {
         ),
       ),
     getDir: () => getJson<{ backupDir: string }>('/backups/dir'),
-    /** A dry run only checks the directory. */
     setDir: (path: string, dryRun: boolean, sudoToken?: string) =>
       sendJson<BackupDirCheck>(
         'POST',
@@ -314,7 +313,7 @@ export const adminRoutes = {
         settings: WebDavSettings,
         base: UpdateMergeBase<WebDavSettings & ConnectionFingerprint>,
         sudoToken: string,
-      ) => sendJson<WebDavConfig>('PUT', '/backups/webdav', withMergeBase(settings, base), sudoToken),
+      ) => sendJson<WebDavConfig>('PUT', '/backups/webdav', withBase(settings, base), sudoToken),
       /** Tests the given settings, also before they are saved. */
       test: async (settings: WebDavSettings, sudoToken: string) =>
         waitForJob(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
@@ -332,7 +331,7 @@ export const adminRoutes = {
       settings: SmtpSettingsChange,
       base: UpdateMergeBase<SmtpSettingsChange & ConnectionFingerprint>,
       sudoToken: string,
-    ) => sendJson<SmtpSettings>('PUT', '/email/smtp', withMergeBase(settings, base), sudoToken),
+    ) => sendJson<SmtpSettings>('PUT', '/email/smtp', withBase(settings, base), sudoToken),
     testSmtp: async (to: string, sudoToken: string) =>
       waitForJob(
         await sendJson<SuccessResponse & { error?: string; lastResponse?: string }>(
@@ -351,26 +350,20 @@ export const adminRoutes = {
       settings: AttachmentStorageChange,
       base: UpdateMergeBase<AttachmentStorageChange & ConnectionFingerprint>,
       sudoToken: string,
-    ) =>
-      sendJson<AttachmentStorageConfig>(
-        'PUT',
-        '/attachments/_storage/config',
-        withMergeBase(settings, base),
-        sudoToken,
-      ),
+    ) => sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', withBase(settings, base), sudoToken),
     /** Restores the setting from the server's environment, or local files. */
     deleteStorageConfig: (sudoToken: string) =>
       sendJson<AttachmentStorageConfig>('DELETE', '/attachments/_storage/config', undefined, sudoToken),
     testStorageConfig: (sudoToken: string) =>
       sendJson<{ ok: boolean; error?: string }>('POST', '/attachments/_storage/test', undefined, sudoToken),
     checkRemoteStorage: (limit = 50) =>
-      getJson<RemoteStorageCheck>(withQuery('/attachments/_storage/remote-check', { limit: evenIfEmpty(limit) })),
+      getJson<RemoteStorageCheck>(withQuery('/attachments/_storage/remote-check', { limit: keepEmpty(limit) })),
     scanOrphans: (graceHours = 24) =>
-      getJson<OrphanScan>(withQuery('/attachments/_orphans/scan', { graceHours: evenIfEmpty(graceHours) })),
+      getJson<OrphanScan>(withQuery('/attachments/_orphans/scan', { graceHours: keepEmpty(graceHours) })),
     scanHealth: async (graceHours = 24) =>
       waitForJob(
         await getJson<AttachmentHealthReport>(
-          withQuery('/attachments/_health/report', { graceHours: evenIfEmpty(graceHours) }),
+          withQuery('/attachments/_health/report', { graceHours: keepEmpty(graceHours) }),
         ),
       ),
     /** Fails with ANOTHER_FILE if the content isn't that of the missing file, unless `force` is set. */

@@ -6,8 +6,8 @@ import { ApiError } from '../request'
 import {
   type DirectJsonOptions,
   directJson,
-  evenIfEmpty,
   getJson,
+  keepEmpty,
   requestFailed,
   route,
   sendForm,
@@ -15,7 +15,7 @@ import {
   withQuery,
   workspaceQuery,
 } from '../routeHelpers'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 import { waitForJob } from '../waitForJob'
 
 export interface AiSettings {
@@ -104,7 +104,7 @@ export const aiRoutes = {
   updateAISettings: (
     settings: AiSettingsChange,
     base: UpdateMergeBase<AiSettingsChange & Pick<AiSettings, 'connection'>>,
-  ) => sendJson<AiSettings>('PUT', '/ai/settings', withMergeBase(settings, base)),
+  ) => sendJson<AiSettings>('PUT', '/ai/settings', withBase(settings, base)),
   /** No time limit, like all requests below that wait for an AI provider. */
   testAIConnection: () =>
     directJson<SuccessResponse & { message?: string; error?: string }>('/ai/test', {
@@ -113,7 +113,7 @@ export const aiRoutes = {
     }),
   getAIModels: () => getJson<{ models: AiModel[] }>('/ai/models'),
   getKnowledgeStats: () =>
-    requestWithMessage<KnowledgeStats>('api.failed.knowledgeStats', withQuery('/ai/knowledge-stats', workspaceQuery())),
+    aiRequest<KnowledgeStats>('api.failed.knowledgeStats', withQuery('/ai/knowledge-stats', workspaceQuery())),
 
   notebookSummary: (notebookId: string, includeChildren = true) =>
     directJson<{ summary: string }>(withQuery('/ai/notebook-summary', workspaceQuery()), {
@@ -129,24 +129,20 @@ export const aiRoutes = {
     }),
 
   getAiChatHistory: (limit = 100, conversationId?: string) =>
-    requestWithMessage<{ messages: StoredChatMessage[] }>(
+    aiRequest<{ messages: StoredChatMessage[] }>(
       'api.failed.loadChat',
-      withQuery('/ai/chat-history', { limit: evenIfEmpty(limit), conversationId }),
+      withQuery('/ai/chat-history', { limit: keepEmpty(limit), conversationId }),
     ),
   /** Adds or replaces a message. `replaceFrom`: also deletes that message and all after it, in one transaction. */
   appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string; base?: ChatBase }) =>
-    requestWithMessage<SuccessResponse>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
+    aiRequest<SuccessResponse>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
   deleteAiChatMessage: (id: string, conversationId?: string) =>
-    requestWithMessage<SuccessResponse>(
-      'api.failed.saveChat',
-      withQuery(route`/ai/chat-history/${id}`, { conversationId }),
-      {
-        method: 'DELETE',
-      },
-    ),
+    aiRequest<SuccessResponse>('api.failed.saveChat', withQuery(route`/ai/chat-history/${id}`, { conversationId }), {
+      method: 'DELETE',
+    }),
   /** Without an id, clears the chat outside all conversations. */
   clearAiChatHistory: (conversationId?: string) =>
-    requestWithMessage<SuccessResponse>('api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
+    aiRequest<SuccessResponse>('api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
       method: 'DELETE',
     }),
 
@@ -158,7 +154,7 @@ export const aiRoutes = {
       sendJson<{ conversation: AiConversation }>(
         'PATCH',
         route`/ai/conversations/${id}`,
-        withMergeBase(changes, 'one value'),
+        withBase(changes, 'one value'),
       ),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/ai/conversations/${id}`),
   },
@@ -168,7 +164,7 @@ export const aiRoutes = {
     create: (prompt: AiPromptText) => sendJson<AiPrompt>('POST', '/ai/prompts', prompt),
     /** `writer`: id of the form, so that text from an unconfirmed request isn't merged twice. */
     update: (id: string, changes: AiPromptText, base: UpdateMergeBase<AiPromptText>, writer: string) =>
-      sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, withMergeBase<object>({ ...changes, writer }, base)),
+      sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, withBase<object>({ ...changes, writer }, base)),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/ai/prompts/${id}`),
     /** Increases `usageCount`. */
     touch: (id: string) => sendJson<SuccessResponse>('POST', route`/ai/prompts/${id}/touch`),
@@ -211,11 +207,7 @@ export const aiRoutes = {
 }
 
 /** Replaces the server's error message by the given text. */
-async function requestWithMessage<T>(
-  key: TextKey,
-  path: string,
-  options?: Omit<DirectJsonOptions, 'failure'>,
-): Promise<T> {
+async function aiRequest<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>): Promise<T> {
   try {
     return await directJson<T>(path, { ...(options as DirectJsonOptions), failure: () => t(key) })
   } catch (error) {

@@ -1,7 +1,7 @@
 import { callServer } from '../callServer'
 import { folderUnlockHeaders } from '../folderUnlock'
 import type { Note } from '../records'
-import { evenIfEmpty, getJson, getJsonWithFolderUnlock, route, sendJson, withQuery } from '../routeHelpers'
+import { getJson, getJsonWithFolderUnlock, keepEmpty, route, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { NoteBacklink } from './notes'
 
@@ -35,7 +35,7 @@ const resolveTimeout = 10_000
 export const blockRoutes = {
   getNoteBlocks: (noteId: string, limit = 500) =>
     getJsonWithFolderUnlock<{ blocks: NoteBlockSummary[] }>(
-      withQuery(route`/blocks/note/${noteId}`, { limit: evenIfEmpty(limit) }),
+      withQuery(route`/blocks/note/${noteId}`, { limit: keepEmpty(limit) }),
     ),
   /** Ids of blocks that are linked or embedded. They must survive a conversion of the note. */
   getLinkedBlocks: (noteId: string) => getJson<{ blockIds: string[] }>(route`/blocks/note/${noteId}/linked`),
@@ -44,7 +44,7 @@ export const blockRoutes = {
   /** Adds a marker to the block and returns the note. Fails with 404 if the block has changed since it was listed. */
   anchorBlock: (noteId: string, blockId: string) => sendJson<Note>('POST', route`/blocks/${noteId}/${blockId}/anchor`),
   resolveNoteLink: (link: string) =>
-    getJsonWithFolderUnlock<NoteLinkResolution>(withQuery('/blocks/resolve', { link: evenIfEmpty(link) })),
+    getJsonWithFolderUnlock<NoteLinkResolution>(withQuery('/blocks/resolve', { link: keepEmpty(link) })),
   getBlockBacklinks: (noteId: string, blockId: string) =>
     getJson<{ backlinks: NoteBacklink[] }>(route`/blocks/${noteId}/${blockId}/backlinks`),
   getKnowledgeGraph: (noteId?: string) =>
@@ -58,10 +58,7 @@ interface LinkedBlock {
   redirect?: { redirected?: unknown }
 }
 
-/**
- * Resolves a link when it is clicked: with a short time limit and without a forced sign-out. null if the server doesn't
- * know.
- */
+/** For clicks: with a short time limit and without a forced sign-out. null if the server doesn't know the link. */
 export function findLinkedBlock(link: string): Promise<LinkedBlock | null> {
   const address = getBaseUrl() + withQuery('/blocks/resolve', { link })
   const call = { timeout: resolveTimeout, headers: folderUnlockHeaders() }

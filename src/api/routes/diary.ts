@@ -4,7 +4,7 @@ import type { NotePermission, SuccessResponse } from '../records'
 import { getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { getCurrentWorkspace } from '../session'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 import { uploadTimeout } from '../upload'
 import { nextWriteStamp } from '../writeStamps'
 import type { DayRange } from './habits'
@@ -84,7 +84,7 @@ export const diaryRoutes = {
       sendJson<DiaryPost>(
         'PUT',
         route`/diary/${id}`,
-        withMergeBase<object>({ ...changes, writer, step: nextWriteStamp() }, base),
+        withBase<object>({ ...changes, writer, step: nextWriteStamp() }, base),
       ),
     ),
   getDiaryStats: (filters: DiaryFilters = {}, workspaceId = getCurrentWorkspace()) => {

@@ -14,7 +14,7 @@ import {
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { apiServices } from '../services'
-import { withMergeBase } from '../updateBody'
+import { withBase } from '../updateBody'
 import { longUploadTimeout } from '../upload'
 
 type AccessUrls = Attachment['accessUrls']
@@ -161,7 +161,7 @@ export const fileRoutes = {
       sendJson<{ filename: string; unchanged?: boolean }>(
         'PATCH',
         route`/files/${id}`,
-        withMergeBase({ filename }, 'one value'),
+        withBase({ filename }, 'one value'),
       ),
     upload: (file: File, options: { noteId?: string; notebookId?: string; folderId?: string } = {}) =>
       registerUrlsOf(
@@ -183,7 +183,7 @@ export const fileRoutes = {
     create: (name: string, parentId?: string | null) =>
       sendJson<AttachmentFolder>('POST', '/attachment-folders', { name, parentId }),
     rename: (id: string, name: string) =>
-      sendJson<SuccessResponse>('PATCH', route`/attachment-folders/${id}`, withMergeBase({ name }, 'one value')),
+      sendJson<SuccessResponse>('PATCH', route`/attachment-folders/${id}`, withBase({ name }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/attachment-folders/${id}`),
   },
 }

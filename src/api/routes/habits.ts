@@ -1,17 +1,12 @@
 import type { SuccessResponse } from '../records'
 import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 
 /*
- * To add a field to habits, also change:
- *
- * - `server/data/migrations.ts`: the column
- * - `server/routes/habits.ts`: `fields`, POST and PUT
- * - `src/tasks/offline/changes.ts`: `buildLocalHabit`, for changes without the server
- *
- * A text that users edit also needs a write stamp (`withSteps` in `src/tasks/offline/members.ts`,
- * `withoutMergeMetadata` in `src/tasks/model/fields.ts`), and is listed if the server refuses it (`listRefused`).
- * `HabitRow.tsx` shows habits, and `habitNoteDrafts.ts` is an example for drafts of a text field.
+ * To add a field to habits, also change `server/data/migrations.ts`, `server/routes/habits.ts` (`fields`, POST, PUT)
+ * and `buildLocalHabit` in `src/tasks/offline/changes.ts`. A text that users edit also needs a write stamp
+ * (`withSteps`, `withoutMergeMetadata`) and is listed if the server refuses it (`listRefused`); `habitNoteDrafts.ts` is
+ * an example for drafts.
  */
 
 export type CheckinStatus = 'success' | 'partial' | 'failure'
@@ -128,9 +123,9 @@ export const habitRoutes = {
   createHabit: (habit: HabitChange & Pick<Habit, 'title'>) =>
     sendJson<Habit>('POST', withQuery('/habits', workspaceQuery()), habit),
   updateHabit: (id: string, changes: HabitChange, base: UpdateMergeBase<HabitChange>) =>
-    sendJson<Habit>('PUT', route`/habits/${id}`, withMergeBase(changes, base)),
+    sendJson<Habit>('PUT', route`/habits/${id}`, withBase(changes, base)),
   archiveHabit: (id: string, archived = true) =>
-    sendJson<Habit>('PATCH', route`/habits/${id}/archive`, withMergeBase({ archived }, 'one value')),
+    sendJson<Habit>('PATCH', route`/habits/${id}/archive`, withBase({ archived }, 'one value')),
   deleteHabit: (id: string) => sendJson<SuccessResponse>('DELETE', route`/habits/${id}`),
   getHabitCheckins: (id: string, { from, to }: DayRange = {}) =>
     getList<HabitCheckin>(withQuery(route`/habits/${id}/checkins`, { from, to })),
@@ -145,7 +140,7 @@ export const habitRoutes = {
     ),
   /** Replaces an earlier check-in of the same day. */
   checkInHabit: (id: string, checkin: NewCheckin, base: UpdateMergeBase<NewCheckin>) =>
-    sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, withMergeBase(checkin, base)),
+    sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, withBase(checkin, base)),
   getHabitStats: (includeArchived = false, checkinDate?: string) =>
     getJson<HabitStats>(withQuery('/habits/stats', habitsQuery(includeArchived, checkinDate))),
 
@@ -153,7 +148,7 @@ export const habitRoutes = {
     get: () => getJson<{ feed: CalendarFeed | null }>('/task-calendar/feed'),
     create: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed'),
     update: (changes: CalendarFeedChange, base: UpdateMergeBase<CalendarFeedChange>) =>
-      sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', withMergeBase(changes, base)),
+      sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', withBase(changes, base)),
     /** Replaces the token. The old subscription URL stops working. */
     rotateToken: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed/rotate-token'),
   },
@@ -171,7 +166,7 @@ export const habitRoutes = {
       sendJson<{ target: CalendarExportTarget }>(
         'PUT',
         route`/task-calendar/export-targets/${id}`,
-        withMergeBase<object>({ ...changes, ...(secretAccessKey && { secretAccessKey }) }, base),
+        withBase<object>({ ...changes, ...(secretAccessKey && { secretAccessKey }) }, base),
       ),
     delete: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-calendar/export-targets/${id}`),
     test: (id: string) =>

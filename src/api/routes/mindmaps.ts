@@ -1,6 +1,6 @@
 import type { MindMap, MindMapFolder, SuccessResponse } from '../records'
 import { alwaysWorkspaceQuery, getJson, getList, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 
 interface MindMapChange extends Partial<Pick<MindMap, 'title' | 'data' | 'version'>> {
   /** Write stamp of the title (`nextWriteStamp`). */
@@ -22,16 +22,16 @@ export const mindMapRoutes = {
   createMindMap: ({ workspaceId, ...map }: NewMindMap) =>
     sendJson<MindMap>('POST', withQuery('/mindmaps', workspaceQuery(workspaceId)), map),
   updateMindMap: (id: string, changes: MindMapChange, base: UpdateMergeBase<MindMapChange>) =>
-    sendJson<MindMap>('PUT', route`/mindmaps/${id}`, withMergeBase(changes, base)),
+    sendJson<MindMap>('PUT', route`/mindmaps/${id}`, withBase(changes, base)),
   deleteMindMap: (id: string) => sendJson<SuccessResponse>('DELETE', route`/mindmaps/${id}`),
   toggleStarMindMap: (id: string) => sendJson<{ starred: boolean }>('PATCH', route`/mindmaps/${id}/star`),
   getMindMapFolders: () => getList<MindMapFolder>(withQuery('/mindmap-folders', alwaysWorkspaceQuery())),
   createMindMapFolder: (folder: Pick<MindMapFolder, 'name'>) =>
     sendJson<MindMapFolder>('POST', withQuery('/mindmap-folders', alwaysWorkspaceQuery()), folder),
   updateMindMapFolder: (id: string, changes: Pick<MindMapFolder, 'name'>) =>
-    sendJson<MindMapFolder>('PATCH', route`/mindmap-folders/${id}`, withMergeBase(changes, 'one value')),
+    sendJson<MindMapFolder>('PATCH', route`/mindmap-folders/${id}`, withBase(changes, 'one value')),
   deleteMindMapFolder: (id: string) => sendJson<SuccessResponse>('DELETE', route`/mindmap-folders/${id}`),
   /** null removes the map from its folder. */
   moveMindMap: (id: string, folderId: string | null) =>
-    sendJson<SuccessResponse>('PATCH', route`/mindmaps/${id}/move`, withMergeBase({ folderId }, 'one value')),
+    sendJson<SuccessResponse>('PATCH', route`/mindmaps/${id}/move`, withBase({ folderId }, 'one value')),
 }

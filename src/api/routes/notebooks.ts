@@ -15,7 +15,7 @@ import {
 import { apiServices, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { getListedNotebooks } from '../spaceListing'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 
 type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
 type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
@@ -38,16 +38,13 @@ export interface Reordered extends SuccessResponse {
 /** The last request that changed an order. The next one waits for it, since it may have to be repeated. */
 let lastOrderRequest: Promise<unknown> = Promise.resolve()
 
-/**
- * Saves the order of a list. `before`: the order that the user saw, as merge base. If the response is lost, the request
- * is repeated, which is safe for an order.
- */
+/** `before`: the order that the user saw, as merge base. A lost request is repeated, which is safe for an order. */
 export function sendOrder(
   path: string,
   items: readonly SortPosition[],
   before: readonly { id: string }[],
 ): Promise<Reordered> {
-  const body = withMergeBase({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
+  const body = withBase({ items }, { items: before.map(({ id }, sortOrder) => ({ id, sortOrder })) })
   const request = { method: 'PUT', body: JSON.stringify(body), isRetriedByCaller: true }
   const send = () =>
     retryUntilConfirmed(
@@ -76,12 +73,12 @@ export const notebookRoutes = {
     ),
   createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),
   updateNotebook: (id: string, changes: NotebookChange, base: UpdateMergeBase<NotebookChange>) =>
-    sendJson<Notebook>('PUT', route`/notebooks/${id}`, withMergeBase(changes, base)),
+    sendJson<Notebook>('PUT', route`/notebooks/${id}`, withBase(changes, base)),
   /** `trashedNoteIds`: the notes that went to the trash with it. */
   deleteNotebook: (id: string) =>
     sendJson<SuccessResponse & { trashedNoteIds: string[] }>('DELETE', route`/notebooks/${id}`),
   moveNotebook: (id: string, move: NotebookMove) =>
-    sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, withMergeBase(move, 'one value')),
+    sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, withBase(move, 'one value')),
   reorderNotebooks: (items: readonly SortPosition[]) =>
-    sendJson<SuccessResponse>('PUT', '/notebooks/reorder/batch', withMergeBase({ items }, 'one value')),
+    sendJson<SuccessResponse>('PUT', '/notebooks/reorder/batch', withBase({ items }, 'one value')),
 }

@@ -6,10 +6,10 @@ import type { Note, NoteListItem, SearchHit, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
 import {
   cacheNoteAnswer,
-  evenIfEmpty,
   getJson,
   getJsonWithFolderUnlock,
   getList,
+  keepEmpty,
   readCurrentSpaceListing,
   readNetworkFirst,
   route,
@@ -20,7 +20,7 @@ import {
 } from '../routeHelpers'
 import { apiServices, type LocalNote, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
-import { withMergeBase } from '../updateBody'
+import { withBase } from '../updateBody'
 import { type SortPosition, sendOrder } from './notebooks'
 
 /** Milliseconds until a new note opens without a response of the server. */
@@ -113,9 +113,7 @@ export const noteRoutes = {
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
-  /**
-   * The client sets the id: a repeated request creates no second note. `queueTimeout`: milliseconds until it is queued.
-   */
+  /** The client sets the id, so that a repeated request creates no second note. `queueTimeout`: in milliseconds. */
   createNote: (note: NewNote, queueTimeout?: number) =>
     apiRequest<Note>('/notes', {
       method: 'POST',
@@ -129,7 +127,7 @@ export const noteRoutes = {
         'PUT',
         route`/notes/${id}`,
         // Distinguishes a move from the outdated `notebookId` that older versions of this page send.
-        withMergeBase(
+        withBase(
           { ...withoutLongPlainText(changes), ...(changes.notebookId !== undefined && { isMoved: 1 }) },
           'version',
         ),
@@ -140,7 +138,7 @@ export const noteRoutes = {
     sendOrder('/notes/reorder/batch', items, before),
   getBacklinks: (id: string, limit = 50) =>
     getJsonWithFolderUnlock<{ backlinks: NoteBacklink[] }>(
-      withQuery(route`/notes/${id}/backlinks`, { limit: evenIfEmpty(limit) }),
+      withQuery(route`/notes/${id}/backlinks`, { limit: keepEmpty(limit) }),
     ),
   getTrashSummary: () =>
     getJsonWithFolderUnlock<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
@@ -151,7 +149,7 @@ export const noteRoutes = {
     }),
 
   search: (query: string) =>
-    getJsonWithFolderUnlock<SearchHit[]>(withQuery('/search', { q: evenIfEmpty(query), ...workspaceQuery() })),
+    getJsonWithFolderUnlock<SearchHit[]>(withQuery('/search', { q: keepEmpty(query), ...workspaceQuery() })),
   /** Quick search for pickers. `noteId`: search in the workspace of this note. */
   searchNotes: async (query: string, limit = 10, noteId?: string): Promise<NotePickerItem[]> => {
     const q = query.trim()

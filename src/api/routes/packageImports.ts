@@ -150,15 +150,11 @@ export const packageImportRoutes = {
       const call = { method: 'POST', body, headers: folderUnlockHeaders(), credentials: 'include' as const }
       const sendRequest = () =>
         callServer(getBaseUrl() + path, call, async (response) => {
-          const responseBody = (await response.json().catch(() => ({}))) as PackageImportPreview
+          const json = (await response.json().catch(() => ({}))) as PackageImportPreview
           if (!response.ok) {
-            throw apiErrorFrom(
-              response.status,
-              { ...responseBody, error: messageOfImport(responseBody) },
-              httpFailure(response.status),
-            )
+            throw apiErrorFrom(response.status, { ...json, error: messageOfImport(json) }, httpFailure(response.status))
           }
-          return responseBody
+          return json
         })
       const answer = await (dryRun ? sendRequest() : retryUntilConfirmed(sendRequest))
       const result = await waitForJob<PackageImportPreview>(answer, { onProgress })
@@ -177,10 +173,10 @@ export const packageImportRoutes = {
     /** The error's `conflicts` lists what has changed since the import. */
     undo: (id: string) =>
       callServer(getBaseUrl() + route`/settings/import-batches/${id}/undo`, { method: 'POST' }, async (response) => {
-        const responseBody = (await response.json().catch(() => ({}))) as ImportBatch & { conflicts?: string[] }
-        if (response.ok) return responseBody as ImportBatch
-        throw Object.assign(apiErrorFrom(response.status, responseBody, httpFailure(response.status)), {
-          conflicts: responseBody.conflicts,
+        const json = (await response.json().catch(() => ({}))) as ImportBatch & { conflicts?: string[] }
+        if (response.ok) return json as ImportBatch
+        throw Object.assign(apiErrorFrom(response.status, json, httpFailure(response.status)), {
+          conflicts: json.conflicts,
         })
       }),
   },

@@ -37,16 +37,12 @@ export function createMiCloudImportJob(
 }
 
 async function requestJob(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob> {
-  const job = await sendJobRequest(path, failure, body)
+  const job = await request(path, failure, body)
   if (!job) throw new Error(`${t(`miCloudJobs.${failure}`)}200`)
   return job
 }
 
-async function sendJobRequest(
-  path: string,
-  failure: TextIn<'miCloudJobs'>,
-  body?: object,
-): Promise<MiCloudImportJob | null> {
+async function request(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
   const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
   return callServer(getBaseUrl() + path, { ...call }, async (response) => {
     const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
@@ -56,7 +52,7 @@ async function sendJobRequest(
   })
 }
 
-export const getActiveMiCloudImportJob = () => sendJobRequest(`${base}/active`, 'read')
+export const getActiveMiCloudImportJob = () => request(`${base}/active`, 'read')
 
 export const cancelMiCloudImportJob = (id: string) => requestJob(route`/micloud/import-jobs/${id}/cancel`, 'cancel', {})
 
@@ -66,10 +62,7 @@ export function retryFailedMiCloudImport(id: string, cookie: string): Promise<Mi
 
 type OnJob = (job: MiCloudImportJob) => void
 
-/**
- * Reports every state of the job until it has ended. If the connection is lost for good, throws an error which says
- * that the job continues.
- */
+/** Reports each state of the job until it ends. If the connection is lost, the error says that the job continues. */
 export async function followMiCloudImportJob(
   first: MiCloudImportJob,
   onJob: OnJob,

@@ -5,20 +5,14 @@ import type { ContentFormat, Flag, SuccessResponse } from '../records'
 import { apiErrorFrom } from '../request'
 import { guestTimeout, route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { type JsonRequestArguments, type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type JsonRequestArguments, type UpdateMergeBase, withBase } from '../updateBody'
 import type { NotebookMember } from './sharing'
 
-/*
- * Permissions and publication of notebooks, and the public pages. Public pages work without the application, so these
- * requests are never queued and never sign anyone out.
- */
+/* Public pages work without the application: their requests are never queued and never sign anyone out. */
 
 export type PublicationPermission = 'read' | 'comment' | 'write'
 
-/**
- * Who can open a public notebook: everyone (it is listed), users with the link, or users with the link and a code or
- * password.
- */
+/** 'public' notebooks are listed. All others need the link, with 'code' and 'password' also a secret. */
 export type PublicationMode = 'public' | 'link' | 'code' | 'password'
 
 export interface NotebookPermissionSummary {
@@ -198,11 +192,7 @@ export const publicationApi = {
     settings: PublicationSettings,
     base: UpdateMergeBase<PublicationSettings & Pick<NotebookPublication, 'passwordMark'>>,
   ) =>
-    asUser<NotebookPublication>(
-      route`/notebooks/${notebookId}/publication`,
-      'PUT',
-      withMergeBase<object>(settings, base),
-    ),
+    asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', withBase<object>(settings, base)),
   revokePublication: (notebookId: string) =>
     asUser<SuccessResponse>(route`/notebooks/${notebookId}/publication`, 'DELETE'),
   getManagedComments: (notebookId: string) =>
@@ -211,7 +201,7 @@ export const publicationApi = {
     asUser<SuccessResponse>(
       route`/notebooks/${notebookId}/publication/comments/${commentId}`,
       'PATCH',
-      withMergeBase(change, 'one value'),
+      withBase(change, 'one value'),
     ),
   deleteManagedComment: (notebookId: string, commentId: string) =>
     asUser<SuccessResponse>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'DELETE'),
@@ -226,7 +216,7 @@ export const publicationApi = {
     asUser<SuccessResponse>(
       route`/notebooks/${notebookId}/permission-overrides/${userId}`,
       'PUT',
-      withMergeBase(rule, base),
+      withBase(rule, base),
     ),
   /** Sends the rule that was shown: if another user has made it stricter since, it isn't removed. */
   removePermissionOverride: (
@@ -265,7 +255,6 @@ export const publicationApi = {
 const asUser = <T>(path: string, ...[method = 'GET', body]: JsonRequestArguments) =>
   request<T>(path, { method, body, failure })
 
-/** Sends a request without the user's token, only with the access token of the public page. */
 function asGuest<T>(path: string, accessToken?: string, method = 'GET', body?: object): Promise<T> {
   return request<T>(path, { method, body, token: accessToken || null, failure })
 }

@@ -4,18 +4,18 @@ import type { ContentFormat, Flag, Note, Notebook, SuccessResponse } from '../re
 import { ApiError } from '../request'
 import {
   cacheNoteAnswer,
-  evenIfEmpty,
   getJson,
   getJsonWithFolderUnlock,
   getList,
   guestRequest,
+  keepEmpty,
   postEachTime,
   requestFailed,
   route,
   sendJson,
   withQuery,
 } from '../routeHelpers'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 
 type NotebookRole = 'viewer' | 'editor' | 'owner'
 
@@ -224,7 +224,7 @@ export const sharingRoutes = {
     userId: string,
     changes: Pick<NotebookMember, 'role'>,
     base: UpdateMergeBase<Pick<NotebookMember, 'role'>>,
-  ) => sendJson<SuccessResponse>('PATCH', route`/notebooks/${id}/members/${userId}`, withMergeBase(changes, base)),
+  ) => sendJson<SuccessResponse>('PATCH', route`/notebooks/${id}/members/${userId}`, withBase(changes, base)),
   /**
    * Sends the role that was shown: if another user has restricted it since, removing the member could give them the
    * higher role of a folder above.
@@ -238,7 +238,7 @@ export const sharingRoutes = {
     id: string,
     changes: NotebookShareLinkChange,
     base: UpdateMergeBase<NotebookShareLinkForm>,
-  ) => sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, withMergeBase<object>(changes, base)),
+  ) => sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, withBase<object>(changes, base)),
   deleteNotebookShareLink: (id: string) => sendJson<SuccessResponse>('DELETE', route`/notebooks/${id}/share-link`),
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
   joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
@@ -265,13 +265,13 @@ export const sharingRoutes = {
     id: string,
     changes: UpdateNoteShareRequest,
     base: UpdateMergeBase<NoteShareSettings & Pick<NoteShare, 'passwordMark'>>,
-  ) => sendJson<NoteShare>('PUT', route`/shares/${id}`, withMergeBase<object>(changes, base)),
+  ) => sendJson<NoteShare>('PUT', route`/shares/${id}`, withBase<object>(changes, base)),
   deleteShare: (id: string) => sendJson<SuccessResponse>('DELETE', route`/shares/${id}`),
   getSharedNoteIds: () => getList<string>('/shares/status/batch'),
 
   getNoteVersions: (noteId: string, limit = 20, offset = 0) =>
     getJson<NoteVersionPage>(
-      withQuery(route`/shares/note/${noteId}/versions`, { limit: evenIfEmpty(limit), offset: evenIfEmpty(offset) }),
+      withQuery(route`/shares/note/${noteId}/versions`, { limit: keepEmpty(limit), offset: keepEmpty(offset) }),
     ),
   getNoteVersion: async (noteId: string, versionId: string) => {
     const version = await getJson<NoteVersion>(route`/shares/note/${noteId}/versions/${versionId}`)
@@ -291,7 +291,7 @@ export const sharingRoutes = {
     sendJson<NoteComment>(
       'PATCH',
       route`/shares/note/${noteId}/comments/${commentId}/resolve`,
-      withMergeBase({ isResolved }, 'one value'),
+      withBase({ isResolved }, 'one value'),
     ),
 
   // Requests of share pages. `accessToken`: from `verifySharePassword`.
@@ -312,7 +312,7 @@ export const sharingRoutes = {
   updateSharedContent: (token: string, content: SharedNoteUpdate, accessToken?: string) =>
     guestRequest<SharedNoteSaveResult>(route`/shared/${token}/content`, {
       method: 'PUT',
-      body: withMergeBase(content, 'version'),
+      body: withBase(content, 'version'),
       accessToken,
       failure: requestFailed,
     }),

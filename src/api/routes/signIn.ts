@@ -13,10 +13,7 @@ export interface SignInAnswer {
   body: SignInBody | null
 }
 
-/**
- * After a password or code: `token` and `user`, or the `ticket` for the second factor. For `fetchSignedInUser`: the
- * user's fields.
- */
+/** `token` and `user`, or the `ticket` for the second factor. From `fetchSignedInUser`: the user's fields. */
 export interface SignInBody extends Partial<User> {
   token?: string
   user?: User

@@ -8,11 +8,10 @@ import type {
   User,
   UserPreferences,
 } from '../records'
-import { evenIfEmpty, fetchPublic, getJson, getList, route, sendForm, sendJson, withQuery } from '../routeHelpers'
+import { fetchPublic, getJson, getList, keepEmpty, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 
-/** Settings that are public, also before signing in. */
 type PublicSiteSettings = Pick<
   SiteSettings,
   | 'site_title'
@@ -86,7 +85,7 @@ export const siteRoutes = {
   },
   getSiteSettings: () => getJson<SiteSettings>('/settings'),
   updateSiteSettings: (settings: SiteSettingsChange, base: UpdateMergeBase<SiteSettingsChange>) =>
-    sendJson<SiteSettings>('PUT', '/settings', withMergeBase(settings, base)),
+    sendJson<SiteSettings>('PUT', '/settings', withBase(settings, base)),
 
   getFonts: () => getList<EditorFont>('/fonts'),
   getFontsPublic: async (): Promise<EditorFont[]> => {
@@ -105,17 +104,17 @@ export const siteRoutes = {
   getMe: () => getJson<User>('/me'),
   getUserPreferences: () => getJson<StoredPreferences>('/user-preferences'),
   updateUserPreferences: (preferences: PreferencesChange, base: UpdateMergeBase<PreferencesChange>) =>
-    sendJson<StoredPreferences>('PUT', '/user-preferences', withMergeBase(preferences, base)),
+    sendJson<StoredPreferences>('PUT', '/user-preferences', withBase(preferences, base)),
   /** Returns icons by note id. Notes without one are left out. */
   getNoteIcons: (noteIds: readonly string[]) =>
     getJson<{ icons: Record<string, string> }>(
-      withQuery('/user-preferences/note-icons', { ids: evenIfEmpty(noteIds.join(',')) }),
+      withQuery('/user-preferences/note-icons', { ids: keepEmpty(noteIds.join(',')) }),
     ),
   setNoteIcon: (noteId: string, icon: string | null) =>
     sendJson<{ icon: string | null }>(
       'PUT',
       route`/user-preferences/note-icons/${noteId}`,
-      withMergeBase({ icon }, 'one value'),
+      withBase({ icon }, 'one value'),
     ),
 }
 

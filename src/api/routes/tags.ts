@@ -3,7 +3,7 @@ import type { NoteListItem, SuccessResponse, Tag } from '../records'
 import { getList, readNetworkFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
 import { apiServices, type OnLateResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 
 type TagChange = Partial<Pick<Tag, 'name' | 'color'>>
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
@@ -26,7 +26,7 @@ export const tagRoutes = {
   createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>> & { noteId?: string }) =>
     sendJson<Tag>('POST', '/tags', withWorkspace(tag)),
   updateTag: (id: string, changes: TagChange, base: UpdateMergeBase<TagChange>) =>
-    sendJson<Tag>('PUT', route`/tags/${id}`, withMergeBase(changes, base)),
+    sendJson<Tag>('PUT', route`/tags/${id}`, withBase(changes, base)),
   deleteTag: (id: string) => sendJson<SuccessResponse>('DELETE', route`/tags/${id}`),
   addTagToNote: (noteId: string, tagId: string) =>
     sendJson<SuccessResponse>('POST', route`/tags/note/${noteId}/tag/${tagId}`),

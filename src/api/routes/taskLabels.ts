@@ -1,5 +1,5 @@
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 import type { TaskPriority, TaskStatus } from './tasks'
 
 export interface TaskLabel {
@@ -47,15 +47,15 @@ export const taskLabelRoutes = {
     createLabel: (label: LabelForm) =>
       sendJson<{ label: TaskLabel }>('POST', `${basePath}/labels`, { ...label, ...alwaysWorkspaceQuery() }),
     updateLabel: (id: string, label: LabelForm, base: UpdateMergeBase<LabelForm>) =>
-      sendJson('PUT', basePath + route`/labels/${id}`, withMergeBase(label, base)),
+      sendJson('PUT', basePath + route`/labels/${id}`, withBase(label, base)),
     deleteLabel: (id: string) => sendJson('DELETE', basePath + route`/labels/${id}`),
     /** Replaces the labels of a task. `base`: the labels that the user saw. */
     setLabels: (taskId: string, labelIds: readonly string[], base: readonly string[]) =>
-      sendJson('PUT', basePath + route`/tasks/${taskId}/labels`, withMergeBase({ labelIds }, { labelIds: base })),
+      sendJson('PUT', basePath + route`/tasks/${taskId}/labels`, withBase({ labelIds }, { labelIds: base })),
     createView: (view: Pick<TaskSavedView, 'name' | 'filters'>) =>
       sendJson<{ view: TaskSavedView }>('POST', `${basePath}/views`, { ...view, ...alwaysWorkspaceQuery() }),
     updateView: (id: string, filters: TaskSmartFilter, base: TaskSmartFilter) =>
-      sendJson('PUT', basePath + route`/views/${id}`, withMergeBase({ filters }, { filters: base })),
+      sendJson('PUT', basePath + route`/views/${id}`, withBase({ filters }, { filters: base })),
     deleteView: (id: string) => sendJson('DELETE', basePath + route`/views/${id}`),
   },
 }

@@ -1,6 +1,6 @@
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery } from '../routeHelpers'
 import { getCurrentWorkspace } from '../session'
-import { type UpdateBody, type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateBody, type UpdateMergeBase, withBase } from '../updateBody'
 import type { Task } from './tasks'
 
 /*
@@ -19,10 +19,7 @@ export interface DayPlan {
 }
 
 export interface DayPlanChange extends Omit<DayPlan, 'updatedAt'> {
-  /**
-   * The write stamp (`nextWriteStamp`), and an id that tells it from other unsent changes
-   * (`server/requests/lastSentMergeBase.ts`).
-   */
+  /** Write stamp (`nextWriteStamp`), and the id of this edit (`server/requests/lastSentMergeBase.ts`). */
   step: string
   writer: string
 }
@@ -62,7 +59,7 @@ export const planChanges = {
   saveDay: (plan: DayPlanChange, base: UpdateMergeBase<DayPlanChange>): PlanChange => ({
     method: 'PUT',
     path: dayPlans,
-    body: { ...withMergeBase(plan, base) },
+    body: { ...withBase(plan, base) },
   }),
   capture: (body: Record<string, unknown>): PlanChange => ({ method: 'POST', path: capturePath, body }),
   /** Removes a task from the inbox, not the task itself. */
@@ -74,18 +71,14 @@ export const readPlans = <T>(path: string) => getJson<T>(path)
 export const sendPlanChange = <T>({ method, path, body }: PlanChange) =>
   method === 'PUT' ? sendJson<T>(method, path, body as UpdateBody | undefined) : sendJson<T>(method, path, body)
 
-type BlockTimes = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
+type BlockTime = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
 
-export function createTimeBlock(block: BlockTimes & Pick<TimeBlock, 'taskId'>): Promise<PlannedBlock> {
+export function createTimeBlock(block: BlockTime & Pick<TimeBlock, 'taskId'>): Promise<PlannedBlock> {
   return sendJson('POST', blocks, block)
 }
 
-export function updateTimeBlock(
-  id: string,
-  times: BlockTimes,
-  base: UpdateMergeBase<BlockTimes>,
-): Promise<PlannedBlock> {
-  return sendJson('PUT', blocks + route`/${id}`, withMergeBase(times, base))
+export function updateTimeBlock(id: string, times: BlockTime, base: UpdateMergeBase<BlockTime>): Promise<PlannedBlock> {
+  return sendJson('PUT', blocks + route`/${id}`, withBase(times, base))
 }
 
 export const deleteTimeBlock = (id: string) => sendJson('DELETE', blocks + route`/${id}`)

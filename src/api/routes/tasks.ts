@@ -4,10 +4,10 @@ import type { Flag, SuccessResponse } from '../records'
 import { apiRequest } from '../request'
 import {
   directJson,
-  evenIfEmpty,
   getJson,
   getList,
   ifDefined,
+  keepEmpty,
   route,
   sendForm,
   sendJson,
@@ -15,7 +15,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type UpdateMergeBase, withBase } from '../updateBody'
 import { longUploadTimeout } from '../upload'
 import { type SortPosition, sendOrder } from './notebooks'
 
@@ -72,18 +72,12 @@ export interface Task {
 export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & TaskMergeMetadata
 
 export interface TaskMergeMetadata {
-  /**
-   * Id of the edited field, so that text from an unconfirmed request isn't merged twice
-   * (`server/requests/lastSentMergeBase.ts`).
-   */
+  /** Id of the edited field: unconfirmed text isn't merged twice (`server/requests/lastSentMergeBase.ts`). */
   writer?: string
   /** Write stamps (`nextWriteStamp`). */
   titleStep?: string
   descriptionStep?: string
-  /**
-   * Older versions use these names for the merge base and writer of a description. Devices may still have such unsent
-   * changes.
-   */
+  /** Names of older versions for merge base and writer, which unsent changes on devices may still have. */
   descriptionBase?: string
   descriptionWriter?: string
 }
@@ -215,7 +209,7 @@ export const taskRoutes = {
   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
   updateTask: (id: string, changes: TaskChange, base: UpdateMergeBase<TaskChange>) =>
-    sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, withMergeBase(changes, base)),
+    sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, withBase(changes, base)),
   reorderTasks: (items: readonly SortPosition[], previousOrder: readonly { id: string }[]) =>
     sendOrder('/tasks/reorder/batch', items, previousOrder),
   /** `isCompleted`: the new state. Without it, the state is toggled. */
@@ -223,7 +217,7 @@ export const taskRoutes = {
     sendJson<TaskUpdateResult>(
       'PATCH',
       route`/tasks/${id}/toggle`,
-      isCompleted === undefined ? undefined : withMergeBase({ isCompleted }, 'one value'),
+      isCompleted === undefined ? undefined : withBase({ isCompleted }, 'one value'),
     ),
   /** No time limit, since AI providers are slow. */
   aiBreakdownTask: (id: string, lang: string) =>
@@ -232,10 +226,7 @@ export const taskRoutes = {
       body: { lang },
       failure: (status) => t('api.failed.request', { status }),
     }),
-  /**
-   * Deletes a task with its subtasks. `age`: milliseconds since the user chose it. If others have edited the task
-   * since, it stays, and the request fails with `TASK_WRITTEN`.
-   */
+  /** `age`: milliseconds since the user chose it. If others have edited the task since, fails with `TASK_WRITTEN`. */
   deleteTask: (id: string, age?: number) =>
     // Completes even if the page is closed.
     apiRequest<SuccessResponse>(withQuery(route`/tasks/${id}`, { age: ifDefined(age) }), {
@@ -250,14 +241,14 @@ export const taskRoutes = {
   createTaskProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
     sendJson<TaskProject>('POST', withQuery('/task-projects', workspaceQuery()), project),
   updateTaskProject: (id: string, changes: TaskProjectChange, base: UpdateMergeBase<TaskProjectChange>) =>
-    sendJson<TaskProject>('PUT', route`/task-projects/${id}`, withMergeBase(changes, base)),
+    sendJson<TaskProject>('PUT', route`/task-projects/${id}`, withBase(changes, base)),
   deleteTaskProject: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-projects/${id}`),
 
   getTaskTemplates: () => getList<TaskTemplate>(withQuery('/task-templates', workspaceQuery())),
   createTaskTemplate: (template: Omit<TaskTemplate, 'id'>) =>
     sendJson<TaskTemplate>('POST', withQuery('/task-templates', workspaceQuery()), template),
   updateTaskTemplate: (id: string, changes: TaskTemplateChange, base: UpdateMergeBase<TaskTemplateChange>) =>
-    sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, withMergeBase(changes, base)),
+    sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, withBase(changes, base)),
   deleteTaskTemplate: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-templates/${id}`),
   applyTaskTemplate: (id: string, options: { projectId: string | null; baseDate: string | null }) =>
     sendJson<SuccessResponse>('POST', route`/task-templates/${id}/apply`, options),
@@ -271,13 +262,13 @@ export const taskRoutes = {
   /** `since`: milliseconds since the epoch. */
   getRecentReminders: (since: number) =>
     getJson<{ reminders: ReminderNotice[]; now?: number }>(
-      withQuery('/task-reminders/recent', { since: evenIfEmpty(since) }),
+      withQuery('/task-reminders/recent', { since: keepEmpty(since) }),
     ),
   getTaskReminders: (taskId: string) => getList<TaskReminder>(route`/task-reminders/${taskId}`),
   createTaskReminder: (taskId: string, offsetMinutes: number) =>
     sendJson<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),
   updateTaskReminder: (reminderId: string, changes: ReminderChange, base: UpdateMergeBase<ReminderChange>) =>
-    sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, withMergeBase(changes, base)),
+    sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, withBase(changes, base)),
   deleteTaskReminder: (reminderId: string) => sendJson<SuccessResponse>('DELETE', route`/task-reminders/${reminderId}`),
   getReminderOverview: (days?: number) =>
     getJson<ReminderOverview>(withQuery('/task-reminders/overview', { ...workspaceQuery(), days })),
@@ -294,7 +285,7 @@ export const taskRoutes = {
         { failure: (status) => t('api.failed.taskFile', { status }), timeout: longUploadTimeout(file), ...call },
       ),
     bind: (id: string, taskId: string) =>
-      sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, withMergeBase({ taskId }, 'one value')),
+      sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, withBase({ taskId }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-attachments/${id}`),
     /** `taskId`: responds with 404 unless this task may show the file to all its readers. */
     urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),

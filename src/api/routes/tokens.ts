@@ -2,7 +2,7 @@ import { callServer } from '../callServer'
 import { apiErrorFrom } from '../request'
 import { route } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { type JsonRequestArguments, type UpdateMergeBase, withMergeBase } from '../updateBody'
+import { type JsonRequestArguments, type UpdateMergeBase, withBase } from '../updateBody'
 import type { NewAccessToken, TokenNotebookOption } from './accounts'
 
 export interface CreatedToken {
@@ -10,7 +10,6 @@ export interface CreatedToken {
   token: string
 }
 
-/** The notebooks that a new token can be limited to. */
 export async function getTokenNotebookOptions(): Promise<TokenNotebookOption[]> {
   const { notebooks } = await sendTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
   return notebooks ?? []
@@ -27,7 +26,7 @@ export function changeTokenNotebooks(
   notebooks: TokenNotebooks,
   base: UpdateMergeBase<TokenNotebooks>,
 ): Promise<Required<Pick<TokenNotebooks, 'notebookResources'>>> {
-  return sendTokenRequest(route`/tokens/${id}/resources`, 'PATCH', withMergeBase(notebooks, base))
+  return sendTokenRequest(route`/tokens/${id}/resources`, 'PATCH', withBase(notebooks, base))
 }
 
 /** Never queued. */

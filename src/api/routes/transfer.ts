@@ -189,10 +189,7 @@ export const transferRoutes = {
       return { notes: await readNotes(response), ...(lockedCount !== null && { lockedCount: Number(lockedCount) }) }
     })
   },
-  /**
-   * Without `workspaceId`, the personal space is used, not the current one. `notes`: records, or a blob of their
-   * comma-separated JSON if they exceed the size of a string.
-   */
+  /** Default: the personal space. `notes`: also a blob of comma-separated JSON, if they exceed the size of a string. */
   createMarkdownExportJob: (
     notes: readonly ExportNoteRecord[] | Blob,
     { workspaceId, inlineImages, layout, filenameBase }: MarkdownExportOptions = {},
@@ -290,10 +287,7 @@ export const transferRoutes = {
     }
   },
 
-  /**
-   * Imports any number of notes in sequential batches. If a batch fails, the earlier ones stay. `room`: the total
-   * number of notes if further calls with `sortOrder` belong to the same import.
-   */
+  /** If a batch fails, earlier ones stay. `room`: the total number of notes, if more calls with `sortOrder` follow. */
   importNotes: async (
     notes: readonly ImportNote[],
     notebookId?: string,
@@ -430,10 +424,7 @@ async function readNotes(response: Response): Promise<ExportedNote[]> {
   return rows
 }
 
-/**
- * Sends memos in several requests, since their photos can exceed the size of one. The last batch goes first, since
- * later imports are placed above earlier ones.
- */
+/** Sends batches, since photos are large. The last one goes first: later imports are placed above earlier ones. */
 async function importMemos(
   path: string,
   notes: readonly (OppoCloudNote | ICloudNote)[],

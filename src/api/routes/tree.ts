@@ -1,9 +1,9 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from '../callServer'
 import { folderUnlockHeaders } from '../folderUnlock'
-import { alwaysWorkspaceQuery, evenIfEmpty, route, withQuery } from '../routeHelpers'
+import { alwaysWorkspaceQuery, keepEmpty, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
-import { type JsonRequestArguments, withMergeBase } from '../updateBody'
+import { type JsonRequestArguments, withBase } from '../updateBody'
 import { newNoteTimeout } from './notes'
 
 export interface NewTreeNode {
@@ -53,71 +53,55 @@ interface TreeAnswer {
 /** Plain requests. `knowledgeTreeApi` (`src/tree`) adds sorting and uses the listing of the open workspace. */
 export const treeRequests = {
   list: (workspaceId: string, includeDeleted: boolean) =>
-    request<TreeAnswer>(
-      withQuery('/', { workspaceId: evenIfEmpty(workspaceId), includeDeleted: includeDeleted ? 1 : 0 }),
-    ),
+    send<TreeAnswer>(withQuery('/', { workspaceId: keepEmpty(workspaceId), includeDeleted: includeDeleted ? 1 : 0 })),
   /** The roots that others share with the user, and everything below them. */
   listShared: (workspaceId: string) =>
-    request<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: evenIfEmpty(workspaceId) })),
+    send<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: keepEmpty(workspaceId) })),
 
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
     // Only documents in folders can be created offline (`src/tree/withoutServer.ts`).
     const isStoredLocally = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
     const options = isStoredLocally ? { isStoredLocally, timeout: newNoteTimeout } : {}
-    return requestWithOptions<Node>(
-      withQuery('/nodes', { workspaceId: evenIfEmpty(workspaceId) }),
-      options,
-      'POST',
-      body,
-    )
+    return sendWith<Node>(withQuery('/nodes', { workspaceId: keepEmpty(workspaceId) }), options, 'POST', body)
   },
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
-    request<unknown>(
-      withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()),
-      'PATCH',
-      withMergeBase(patch, 'one value'),
-    ),
+    send<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', withBase(patch, 'one value')),
   move: (id: string, body: { parentId: string | null }) =>
-    request<unknown>(route`/nodes/${id}/move`, 'PUT', withMergeBase(body, 'one value')),
-  reorder: (items: readonly object[]) => request<unknown>('/reorder', 'PUT', withMergeBase({ items }, 'one value')),
+    send<unknown>(route`/nodes/${id}/move`, 'PUT', withBase(body, 'one value')),
+  reorder: (items: readonly object[]) => send<unknown>('/reorder', 'PUT', withBase({ items }, 'one value')),
   /** `promote` deletes only the node and moves its children up. */
   remove: (id: string, mode: 'subtree' | 'promote') =>
-    request<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
+    send<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
   restore: (id: string, includeSubtree = true) =>
-    request<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
-  history: (id: string) => request<unknown>(route`/nodes/${id}/history`),
+    send<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
+  history: (id: string) => send<unknown>(route`/nodes/${id}/history`),
 
   getPermissions: (id: string) =>
-    request<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
-  /** `previousRole`: the role that the user saw, as merge base. null adds a new member. */
-  setPermission: (id: string, subject: string, rolePreset: NodeRole, previousRole: NodeMember['rolePreset'] | null) =>
-    request<unknown>(
+    send<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
+  /** `before`: the role that the user saw, as merge base. null adds a new member. */
+  setPermission: (id: string, subject: string, rolePreset: NodeRole, before: NodeMember['rolePreset'] | null) =>
+    send<unknown>(
       route`/nodes/${id}/permissions`,
       'PUT',
-      withMergeBase<object>({ subject, rolePreset }, { rolePreset: previousRole }),
+      withBase<object>({ subject, rolePreset }, { rolePreset: before }),
     ),
-  /** `previousRole`: as above. Not needed to leave. */
-  clearPermission: (id: string, subject: string, previousRole?: NodeMember['rolePreset']) =>
-    request<unknown>(
-      route`/nodes/${id}/permissions/${subject}`,
-      'DELETE',
-      previousRole && { base: { rolePreset: previousRole } },
-    ),
+  /** `before`: as above. Not needed to leave. */
+  clearPermission: (id: string, subject: string, before?: NodeMember['rolePreset']) =>
+    send<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE', before && { base: { rolePreset: before } }),
 
   unlockFolder: (id: string, password: string) =>
-    request<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
+    send<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
   /** Omit `currentPassword` if the folder has no password. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
-    request<unknown>(route`/nodes/${id}/password`, 'PUT', withMergeBase(body, 'one value')),
+    send<unknown>(route`/nodes/${id}/password`, 'PUT', withBase(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
-    request<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
+    send<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
 }
 
 /** Tree requests are never queued and never repeated. */
-const request = <T>(path: string, ...methodAndBody: JsonRequestArguments) =>
-  requestWithOptions<T>(path, {}, ...methodAndBody)
+const send = <T>(path: string, ...args: JsonRequestArguments) => sendWith<T>(path, {}, ...args)
 
-function requestWithOptions<T>(
+function sendWith<T>(
   path: string,
   options: Pick<ServerCall, 'isStoredLocally' | 'timeout'>,
   ...[method = 'GET', body]: JsonRequestArguments

@@ -1,6 +1,6 @@
 import type { Note } from '../records'
 import { type DirectJsonOptions, directJson, httpFailure, route, workspaceQuery } from '../routeHelpers'
-import { type JsonCall, type JsonRequestArguments, withMergeBase } from '../updateBody'
+import { type JsonCall, type JsonRequestArguments, withBase } from '../updateBody'
 import type { NewNote, NoteChange } from './notes'
 
 type Call = Pick<DirectJsonOptions, 'signal' | 'timeout'>
@@ -9,7 +9,7 @@ type Call = Pick<DirectJsonOptions, 'signal' | 'timeout'>
 export const importedNoteRequests = {
   create: (note: NewNote, call: Call) => sendRequest<Note>(call, '/notes', 'POST', { ...workspaceQuery(), ...note }),
   update: (id: string, changes: NoteChange, call: Call) =>
-    sendRequest<Note>(call, route`/notes/${id}`, 'PUT', withMergeBase(changes, 'version')),
+    sendRequest<Note>(call, route`/notes/${id}`, 'PUT', withBase(changes, 'version')),
   read: (id: string, call: Call) => sendRequest<Note>(call, route`/notes/${id}`),
   remove: (id: string, call: Call) => sendRequest<unknown>(call, route`/notes/${id}`, 'DELETE'),
 }

@@ -185,10 +185,7 @@ function ListAndEditor({ isNoteListShown, isSearching }: { isNoteListShown: bool
   )
 }
 
-/*
- * Dragging an edge changes a width many times a second. Only these two components read the widths, so that nothing else
- * renders.
- */
+/* Only these two components read the widths, so that nothing else renders while an edge is dragged. */
 
 function SidebarColumn({ children }: { children: ReactNode }) {
   const width = useAppValue(({ sidebarWidth }) => sidebarWidth)

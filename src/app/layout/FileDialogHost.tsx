@@ -82,5 +82,4 @@ export function FileDialogHost() {
   )
 }
 
-const loadViewersOfKeptFiles = async () =>
-  (await import('@/files/preview/AttachmentPreview')).preloadViewersForOffline()
+const loadViewersOfKeptFiles = async () => (await import('@/files/preview/AttachmentPreview')).preloadOfflineViewers()

@@ -16,7 +16,6 @@ import './texts'
 const checkInterval = 5 * 60_000
 const dismissedKey = 'sorna-update-dismissed-version'
 
-/** Offers a reload if the server has a newer version than this page. */
 export function VersionBanner() {
   const server = useServerVersion()
   const [dismissed, setDismissed] = useState(readDismissedUpdateVersion)
@@ -146,8 +145,7 @@ function readPageVersion(): PageVersion {
   }
 }
 
-const readDismissedUpdateVersion = () =>
-  readDismissedVersion(() => localStorage) || readDismissedVersion(() => sessionStorage)
+const readDismissedUpdateVersion = () => readDismissed(() => localStorage) || readDismissed(() => sessionStorage)
 
 function rememberDismissedUpdateVersion(key: string): void {
   for (const getStorage of [() => sessionStorage, () => localStorage]) {
@@ -159,7 +157,7 @@ function rememberDismissedUpdateVersion(key: string): void {
   }
 }
 
-function readDismissedVersion(getStorage: () => Storage): string {
+function readDismissed(getStorage: () => Storage): string {
   try {
     return getStorage().getItem(dismissedKey) ?? ''
   } catch {

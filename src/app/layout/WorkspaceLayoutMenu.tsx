@@ -10,27 +10,26 @@ import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuLabel, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
 import { getPage } from './screens'
 
-const layoutDetails: Record<WorkspaceLayoutMode, { icon: LucideIcon; name: TextKey; hint: TextKey; columns: number }> =
-  {
-    standard: {
-      icon: Columns2,
-      name: 'workspaceLayout.standard',
-      hint: 'workspaceLayout.standardDescription',
-      columns: 2,
-    },
-    'three-column': {
-      icon: Columns3,
-      name: 'workspaceLayout.threeColumn',
-      hint: 'workspaceLayout.threeColumnDescription',
-      columns: 3,
-    },
-    focus: {
-      icon: RectangleHorizontal,
-      name: 'workspaceLayout.focus',
-      hint: 'workspaceLayout.focusDescription',
-      columns: 1,
-    },
-  }
+const layoutInfo: Record<WorkspaceLayoutMode, { icon: LucideIcon; name: TextKey; hint: TextKey; columns: number }> = {
+  standard: {
+    icon: Columns2,
+    name: 'workspaceLayout.standard',
+    hint: 'workspaceLayout.standardDescription',
+    columns: 2,
+  },
+  'three-column': {
+    icon: Columns3,
+    name: 'workspaceLayout.threeColumn',
+    hint: 'workspaceLayout.threeColumnDescription',
+    columns: 3,
+  },
+  focus: {
+    icon: RectangleHorizontal,
+    name: 'workspaceLayout.focus',
+    hint: 'workspaceLayout.focusDescription',
+    columns: 1,
+  },
+}
 
 const fallbackTexts = {
   viewport: 'workspaceLayout.narrowFallback',
@@ -55,7 +54,7 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
   }
 
   const surface = detectPlatformSurface()
-  const { icon: Icon } = layoutDetails[view.mode]
+  const { icon: Icon } = layoutInfo[view.mode]
   const fallbackText = view.mode === 'three-column' && fallback && fallback !== 'focus' && fallbackTexts[fallback]
   return (
     <Menu
@@ -82,10 +81,10 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
               key={mode}
               value={mode}
               disabled={mode === 'focus' && !view.hasNote}
-              icon={<ColumnStrip count={layoutDetails[mode].columns} />}
+              icon={<ColumnStrip count={layoutInfo[mode].columns} />}
             >
-              <span className="block font-medium text-primary">{t(layoutDetails[mode].name)}</span>
-              <span className="block whitespace-normal text-tertiary text-xs">{t(layoutDetails[mode].hint)}</span>
+              <span className="block font-medium text-primary">{t(layoutInfo[mode].name)}</span>
+              <span className="block whitespace-normal text-tertiary text-xs">{t(layoutInfo[mode].hint)}</span>
             </MenuRadioItem>
           ))}
         </MenuRadioGroup>

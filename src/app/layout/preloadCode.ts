@@ -1,7 +1,4 @@
-/*
- * Code that features load on demand, but may need offline. Complements `preloaders` in `screens.tsx`. A separate
- * module, to keep the first load small.
- */
+/* Code that features load on demand, but may need offline. A module of its own, to keep the first load small. */
 
 type ModuleLoader = () => Promise<unknown>
 

@@ -40,10 +40,7 @@ import { CommandPalette, ShortcutDialogs } from './ShortcutDialogs'
 import { useNewNote } from './useNewNote'
 import { VersionWatch } from './VersionWatch'
 
-/*
- * All screens of the layout. A new one also needs its name in `src/shell/store/state.ts`, a button in
- * `../rail/railItems.ts`, and the button's text in both files of `src/i18n/shell/`.
- */
+/* A new screen also needs a name in `src/shell/store/state.ts` and a button in `../rail/railItems.ts`. */
 
 const SearchCenter = lazyComponent(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
   Header: MobileViewHeader,

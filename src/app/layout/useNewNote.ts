@@ -6,7 +6,6 @@ import { createNote } from '@/notes/commands/createNote'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 
-/** Creates notes by shortcut, and on request of the desktop shell. */
 export function useNewNote(): void {
   const context = useNoteContext()
   useShortcutKeys('new-note', () => void create(context))

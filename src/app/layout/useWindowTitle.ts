@@ -3,7 +3,6 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { defaultSiteConfig, useSiteConfig } from '@/shell/site'
 import { useAppValue } from '@/shell/store'
 
-/** The window title: the site's title, by setting with the open note's before it. */
 export function useWindowTitle(): void {
   const { noteTitleAsAppTitle } = useUserPreferences().prefs
   const { siteConfig } = useSiteConfig()

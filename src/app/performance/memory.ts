@@ -6,7 +6,6 @@ interface MemorySources {
   Capacitor?: { Plugins?: { EditorPerformance?: { getMemoryMetrics?(): unknown } } }
 }
 
-/** Reads the memory usage of the page from its platform. */
 export function createMemoryMetricsAdapter(
   platform: PerformancePlatform,
   page: object = globalThis,

@@ -11,7 +11,6 @@ interface RailButtonProps extends ComponentProps<'button'> {
   label?: string
   isLabelShown?: boolean
   isCurrent?: boolean
-  /** The reason why the entry is disabled. */
   disabledReason?: string
 }
 

@@ -14,10 +14,7 @@ import {
 } from '@/platform/desktopBridge'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
-/*
- * The desktop program can have its own server with an account that signs in automatically. Users can switch to an
- * account on another server, and back.
- */
+/* The desktop program can have a server of its own, whose account signs in automatically. */
 
 /** The current account is on another server. */
 export async function isDesktopCloudAccount(): Promise<boolean> {

@@ -13,7 +13,6 @@ import { installSaveSignoffRecorder } from '../performance/install'
  * first. The names in the comments are window flags that shells and other copies of this code check.
  */
 
-/** Around `fetch`. */
 const fetchLayers: readonly (() => void)[] = [
   installUgreenCredentialedFetch, // __sornaUgreenCredentialedFetchInstalled
   installAndroidNativeHttp, // __sornaAndroidNativeHttpBridgeInstalled
@@ -24,10 +23,7 @@ const fetchLayers: readonly (() => void)[] = [
   installTwoFactorChallengeObserver, // __SORNA_TWO_FACTOR_CHALLENGE_OBSERVER__
 ]
 
-/**
- * Around members of `api`. The innermost function is in `src/api/client.ts`. For tasks and habits, `startApi` has
- * already added the offline layer (`src/tasks/offline/install.ts`).
- */
+/** Around members of `api`. For tasks and habits, `startApi` has already added the offline layer. */
 const memberLayers: readonly (() => void)[] = [
   /**
    * `updateNote`, from the inside out: __SORNA_NOTE_SYNC_SAFETY_V1__, __SORNA_NOTE_UPDATE_RESPONSE_GUARD_V1__,

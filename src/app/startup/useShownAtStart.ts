@@ -10,19 +10,15 @@ import { useAppValue } from '@/shell/store'
 /** After a reload, opens the window's last note. After joining a shared folder, selects it: "All notes" lacks it. */
 export function useShownAtStart(): void {
   const context = useNoteContext()
-  const [restoredView] = useState(readStartupView)
-  const isRestored = useRef(!restoredView.note)
-  const [joinedNotebooks] = useState(() =>
-    restoredView.notebook
-      ? [{ ...restoredView.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }]
-      : [],
+  const [restored] = useState(readStartupView)
+  const isRestored = useRef(!restored.note)
+  const [joined] = useState(() =>
+    restored.notebook ? [{ ...restored.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }] : [],
   )
   const lockedIds = useLockedNotebookIds()
   // Folders have to load first: the note may be in a locked one.
   const areOwnLoaded = useAreNotebooksLoaded()
-  const areSharedLoaded = useAppValue(
-    ({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joinedNotebooks,
-  )
+  const areSharedLoaded = useAppValue(({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joined)
   const areNotebooksLoaded = areOwnLoaded || areSharedLoaded
   const notebook = useAppValue(({ viewMode, selectedNotebookId, sharedNotebooks }) => {
     const shown = viewMode === 'notebook' && sharedNotebooks.find(({ id }) => id === selectedNotebookId)
@@ -43,16 +39,16 @@ export function useShownAtStart(): void {
   }, [openedNote, notebook])
 
   useEffect(() => {
-    const [first] = joinedNotebooks
+    const [first] = joined
     if (!first) return
     const { app } = context
-    app.setSharedNotebooks(joinedNotebooks)
+    app.setSharedNotebooks(joined)
     app.setSelectedNotebook(first.id)
     app.setViewMode('notebook')
-  }, [joinedNotebooks, context])
+  }, [joined, context])
 
   useEffect(() => {
-    const { note } = restoredView
+    const { note } = restored
     if (!note || isRestored.current || !areNotebooksLoaded) return
     isRestored.current = true
     const { app, getState, loader } = context
@@ -67,5 +63,5 @@ export function useShownAtStart(): void {
       },
     })
     if (!note.isInFront) app.setMobileView('list')
-  }, [restoredView, context, lockedIds, areNotebooksLoaded])
+  }, [restored, context, lockedIds, areNotebooksLoaded])
 }

@@ -173,10 +173,7 @@ interface FoundBlock<T> {
   parentType: string
 }
 
-/**
- * Separates the text blocks of a document, by id, from its structure. Returns null if one can't be read or is part of a
- * table.
- */
+/** Separates text blocks, by id, from the structure. Returns null if one can't be read or is part of a table. */
 function readTextBlocks<T>(
   document: RichTextDocument,
   read: (block: RichTextNode) => { value: T | null; rest: RichTextNode },
@@ -210,10 +207,9 @@ export function planNodeReplace({ old, next }: DocumentChange): BlockPatchPlan |
   if (!before || !after || !isSameJson(before.skeleton, after.skeleton)) return null
   const operations: BlockPatchOperation[] = []
   for (const [blockId, { value: node, parentType }] of after.blocks) {
-    const counterpart = before.blocks.get(blockId)
-    if (counterpart?.parentType !== parentType || (parentType !== 'doc' && counterpart.value.type !== node.type))
-      return null
-    if (!isSameJson(counterpart.value, node)) operations.push({ type: 'replace', blockId, node })
+    const previous = before.blocks.get(blockId)
+    if (previous?.parentType !== parentType || (parentType !== 'doc' && previous.value.type !== node.type)) return null
+    if (!isSameJson(previous.value, node)) operations.push({ type: 'replace', blockId, node })
   }
   return createPlan('node-replace', operations)
 }

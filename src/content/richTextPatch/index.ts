@@ -32,10 +32,7 @@ const documentStrategies = [
 const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
 let lastWritten: { text: string; document: RichTextDocument } | null = null
 
-/**
- * Returns the operations that turn `stored` into `written`, both as stored JSON. Returns null if there is no such patch:
- * the full note has to be saved.
- */
+/** Both are stored JSON. Returns null if there is no exact patch: the full note has to be saved. */
 export function computeBlockPatch(stored: string, written: string): BlockPatchPlan | null {
   if (!stored || !written || stored === written) return null
   // The server usually has the last version that was written here.
@@ -87,12 +84,12 @@ function findChange({ content: old = [] }: RichTextDocument, { content: next = [
   let sameAtEnd = 0
   while (sameAtEnd < shorter - from && isSameBlock(old[old.length - 1 - sameAtEnd], next[next.length - 1 - sameAtEnd]))
     sameAtEnd += 1
-  const changedPart = (blocks: readonly RichTextNode[]) =>
+  const toDoc = (blocks: readonly RichTextNode[]) =>
     toCanonicalForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - sameAtEnd) })
   const to = old.length - sameAtEnd
   return {
-    old: changedPart(old),
-    next: changedPart(next),
+    old: toDoc(old),
+    next: toDoc(next),
     before: next[from - 1],
     after: next[next.length - sameAtEnd],
     from,
@@ -142,7 +139,6 @@ function hasValidIds(document: RichTextDocument): boolean {
 /** Whether the plan's ids also occur elsewhere in the note: the server might change the wrong block. */
 function hasDuplicateIds(plan: BlockPatchPlan, { content = [] }: RichTextDocument, { from, to }: FoundChange): boolean {
   const ids = new Set<unknown>(plan.affectedBlockIds)
-  const containsId = (node: RichTextNode): boolean =>
-    ids.has(blockIdOf(node)) || (node.content?.some(containsId) ?? false)
-  return content.some((block, index) => (index < from - 1 || index > to) && containsId(block))
+  const hasId = (node: RichTextNode): boolean => ids.has(blockIdOf(node)) || (node.content?.some(hasId) ?? false)
+  return content.some((block, index) => (index < from - 1 || index > to) && hasId(block))
 }

@@ -96,15 +96,11 @@ function readLists(document: RichTextDocument): ListModel | null {
       const isOk = children.every((child) => walk(child, depth, itemTypes.has(node.type) ? id : parent))
       return isOk
     }
-    const childIds = children.map(blockIdOf)
-    const areItems = children.every(({ type }, index) => type === itemTypeOf(node) && isBlockId(childIds[index]))
+    const ids = children.map(blockIdOf)
+    const areItems = children.every(({ type }, index) => type === itemTypeOf(node) && isBlockId(ids[index]))
     if (!areItems) return false
     const areValid = children.every((child, index) => {
-      const [itemId, previous = null, next = null] = [
-        childIds[index],
-        childIds[index - 1],
-        childIds[index + 1],
-      ] as string[]
+      const [itemId, previous = null, next = null] = [ids[index], ids[index - 1], ids[index + 1]] as string[]
       const location = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
       model.items.set(itemId as string, { id: itemId as string, node: child, ...location })
       return walk(child, depth + 1, parent)

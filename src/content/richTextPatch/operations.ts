@@ -2,10 +2,7 @@ import type { RichTextDocument, RichTextNode } from '../formats'
 import { toCanonicalForm, toPatchForm } from './canonicalForm'
 import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
 
-/*
- * The operations of a rich-text patch, and their effect on a document. Shared by client and server: the client verifies
- * a patch before sending it, the server applies it.
- */
+/* Shared by client and server: the client verifies a patch before sending it, the server applies it. */
 
 export interface ListItemCreate {
   type: 'create'

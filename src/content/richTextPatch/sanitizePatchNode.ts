@@ -1,10 +1,7 @@
 import { isRecord } from '@/lib/isRecord'
 import type { RichTextMark, RichTextNode } from '../formats'
 
-/*
- * Allowlist for rich-text patches: blocks, inline nodes, marks and attributes, each with its limits. Invalid nodes are
- * rejected, not repaired; the client saves the full note then.
- */
+/* Allowlist for rich-text patches. Invalid nodes are rejected, not repaired; the client saves the full note then. */
 
 type Rule = (value: unknown) => boolean
 type Rules = Readonly<Record<string, Rule>>

@@ -6,7 +6,6 @@ const languageLabels: Record<string, string> = {
   mcr: 'MAXScript',
 }
 
-/** Label of a code block's language button. */
 export function normalizeCodeLanguage(language: string | null | undefined): string {
   const name = (language ?? '').toLowerCase()
   if (!name) return 'auto'

@@ -38,10 +38,7 @@ const capabilityTable = [
 type EditorCapability = (typeof capabilityTable)[number][1]
 type EditorCapabilities = Record<(typeof capabilityTable)[number][0], boolean>
 
-/**
- * Minimum values for each mode. Heavy nodes are media and code blocks. `codeBlocks`, or half of `heavyNodes`, is the
- * limit for code blocks alone.
- */
+/** Minimum values for each mode. `codeBlocks`, or half of `heavyNodes`, is the limit for code blocks alone. */
 export const EDITOR_RUNTIME_THRESHOLDS = {
   markdown: {
     viewport: { characters: 180_000, lines: 4000, longestLine: 3500, codeBlocks: 80 },
@@ -57,7 +54,6 @@ export const EDITOR_RUNTIME_THRESHOLDS = {
 
 export const modeRank = (mode: EditorRuntimeMode) => editorRuntimeModes.indexOf(mode)
 
-/** Chooses the runtime mode from the size and content of a stored note. */
 export function decideEditorRuntime(note: {
   content?: string | null
   contentText?: string | null
@@ -96,7 +92,7 @@ type Check = [reason: EditorRuntimeReason, reached: boolean]
 
 function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight } = EDITOR_RUNTIME_THRESHOLDS.markdown
-  function sizeChecks(tier: { characters: number; lines: number; longestLine: number }): Check[] {
+  function checks(tier: { characters: number; lines: number; longestLine: number }): Check[] {
     return [
       ['serialized-size', profile.characters >= tier.characters],
       ['line-count', profile.lines >= tier.lines],
@@ -104,11 +100,8 @@ function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
     ]
   }
   return decideByTiers(profile, [
-    ['lightweight-edit', sizeChecks(lightweight)],
-    [
-      'viewport-optimized',
-      [...sizeChecks(viewport), ['code-block-count', profile.codeBlockCount >= viewport.codeBlocks]],
-    ],
+    ['lightweight-edit', checks(lightweight)],
+    ['viewport-optimized', [...checks(viewport), ['code-block-count', profile.codeBlockCount >= viewport.codeBlocks]]],
   ])
 }
 
@@ -117,7 +110,7 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const mediaNodes = profile.imageCount + profile.attachmentCount + profile.embedCount + profile.tableCount
   const heavyNodes = mediaNodes + profile.codeBlockCount
 
-  function sizeChecks(tier: { characters: number; nodes: number }, characters = profile.characters): Check[] {
+  function checks(tier: { characters: number; nodes: number }, characters = profile.characters): Check[] {
     return [
       ['serialized-size', characters >= tier.characters],
       ['node-count', profile.approximateNodes >= tier.nodes],
@@ -129,15 +122,15 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   }
 
   return decideByTiers(profile, [
-    ['emergency-readonly', sizeChecks(emergency, profile.writtenCharacters)],
+    ['emergency-readonly', checks(emergency, profile.writtenCharacters)],
     [
       'lightweight-edit',
-      [...sizeChecks(lightweight), ['media-count', heavyNodes >= lightweight.heavyNodes], codeBlockCheck(lightweight)],
+      [...checks(lightweight), ['media-count', heavyNodes >= lightweight.heavyNodes], codeBlockCheck(lightweight)],
     ],
     [
       'viewport-optimized',
       [
-        ...sizeChecks(viewport),
+        ...checks(viewport),
         ['media-count', mediaNodes >= viewport.mediaNodes || heavyNodes >= viewport.heavyNodes],
         codeBlockCheck(viewport),
       ],
@@ -162,15 +155,13 @@ export function buildEditorRuntimeDecision(
   reasons: readonly EditorRuntimeReason[],
   profile: ContentProfile,
 ): EditorRuntimeDecision {
-  const isOn = (firstModeWithout: EditorRuntimeMode) => modeRank(mode) < modeRank(firstModeWithout)
+  const isOn = (disabledFrom: EditorRuntimeMode) => modeRank(mode) < modeRank(disabledFrom)
   return {
     mode,
     reasons: [...new Set(reasons)],
-    disabledCapabilities: capabilityTable
-      .filter(([, , firstModeWithout]) => !isOn(firstModeWithout))
-      .map(([, name]) => name),
+    disabledCapabilities: capabilityTable.filter(([, , disabledFrom]) => !isOn(disabledFrom)).map(([, name]) => name),
     capabilities: Object.fromEntries(
-      capabilityTable.map(([capability, , firstModeWithout]) => [capability, isOn(firstModeWithout)]),
+      capabilityTable.map(([capability, , disabledFrom]) => [capability, isOn(disabledFrom)]),
     ) as EditorCapabilities,
     profile,
   }

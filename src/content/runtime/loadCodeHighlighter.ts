@@ -2,10 +2,7 @@ import type { CodeHighlighter } from './codeHighlighter'
 
 let loading: Promise<CodeHighlighter> | null = null
 
-/**
- * Returns the page's only highlighter, and loads the grammars on the first call. A failed load is repeated on the next
- * one.
- */
+/** The page's only highlighter. A failed load is repeated on the next call. */
 export function loadCodeHighlighter(): Promise<CodeHighlighter> {
   loading ??= import('./codeHighlighter')
     .then(({ createCodeHighlighter, gateHighlighterByRuntime }) => gateHighlighterByRuntime(createCodeHighlighter()))

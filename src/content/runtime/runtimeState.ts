@@ -10,10 +10,7 @@ import {
   modeRank,
 } from './decideEditorRuntime'
 
-/**
- * The runtime mode of the open note. The note loader sets it; afterwards it can only become more restrictive, if the
- * page is slow.
- */
+/** The note loader sets the mode of the open note. Afterwards, it only becomes more restrictive if the page is slow. */
 interface EditorRuntimeState {
   readonly noteId: string | null
   readonly decision: EditorRuntimeDecision
@@ -68,10 +65,7 @@ function editorSelectorIn(...modes: EditorRuntimeMode[]): string {
   return `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
 }
 
-/**
- * Skips the layout of blocks outside the viewport. Scroll anchoring keeps the visible text in place when they get their
- * real height.
- */
+/** Scroll anchoring keeps the visible text in place when blocks outside the viewport get their real height. */
 const styles = `
 ${editorSelectorIn('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper,.code-block-wrapper,table,iframe,video) {
   content-visibility: auto;

@@ -12,10 +12,7 @@ interface ReadyWatchdogOptions<T extends unknown[]> {
 
 const readyTimeout = 1500 // ms
 
-/**
- * Raises the runtime mode if the note's editor isn't ready in time. Returns the callback for the editor's
- * `onEditorReady`.
- */
+/** Raises the runtime mode if the editor isn't ready in time. Returns the callback for its `onEditorReady`. */
 export function useEditorReadyWatchdog<T extends unknown[]>({
   noteId,
   engine,

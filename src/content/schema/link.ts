@@ -43,10 +43,7 @@ export const link = Link.extend({
   },
 })
 
-/**
- * The framework removes trailing blanks from a link, but mistakes quotation marks, dashes and others for blanks. Only
- * removes real ones.
- */
+/** The framework removes trailing blanks from a link, but also quotation marks, dashes and others: these stay. */
 function keepPunctuationLinked(change: Transaction, { doc, tr }: EditorState): Transaction | null {
   const removesText = (step: unknown) =>
     step instanceof RemoveMarkStep && /\S/.test(doc.textBetween(step.from, step.to))

@@ -80,10 +80,7 @@ function parseHttpUrl(address: string): URL | null {
   return new URL(address)
 }
 
-/**
- * Whether a stored URL may be loaded in a frame with scripts. Excludes this page's and the server's origin: such a frame
- * could access the session.
- */
+/** Excludes this page's and the server's origin: a frame with scripts could access the session there. */
 export function isFrameableAddress(address: string): boolean {
   const url = parseHttpUrl(address.trim())
   if (!url) return false

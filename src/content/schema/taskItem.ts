@@ -1,9 +1,6 @@
 import { TaskItem } from '@tiptap/extension-list'
 
-/**
- * Parses the content from the `div` after the label, if there is one. Formulas and videos in the item are `div`
- * elements, too.
- */
+/** Formulas and videos in the item are `div` elements, too: the content is the one after the label. */
 export const taskItem = TaskItem.extend({
   parseHTML() {
     return [

@@ -23,7 +23,7 @@ export function BackupDirCard({ status, runWithSudo, onSwitched }: BackupDirCard
   const { t } = useTranslation()
   const id = useId()
   const [path, setPath] = useState('')
-  const [checkResult, setCheckResult] = useState<BackupDirCheck | null>(null)
+  const [dirCheck, setDirCheck] = useState<BackupDirCheck | null>(null)
   const { running, message, setMessage, run } = useServerWork<'check' | 'switch'>()
   const typed = path.trim()
 
@@ -31,17 +31,15 @@ export function BackupDirCard({ status, runWithSudo, onSwitched }: BackupDirCard
     run(
       'check',
       async () => {
-        setCheckResult(null)
-        setCheckResult(await api.backup.setDir(typed, true))
+        setDirCheck(null)
+        setDirCheck(await api.backup.setDir(typed, true))
         return null
       },
       (error) => `${t('dataManager.backup.dirCheckFailed')}\n${error}`,
     )
 
   const change = async () => {
-    const [title = '', description] = t('dataManager.backup.dirSwitchConfirm', { path: checkResult?.resolved }).split(
-      '\n',
-    )
+    const [title = '', description] = t('dataManager.backup.dirSwitchConfirm', { path: dirCheck?.resolved }).split('\n')
     if (!(await showConfirmDialog({ title, description }))) return
     await run(
       'switch',
@@ -50,7 +48,7 @@ export function BackupDirCard({ status, runWithSudo, onSwitched }: BackupDirCard
         if (result === 'cancelled') return null
         if (!result.ok) return { kind: 'error', text: result.message || 'switch failed' }
         setPath('')
-        setCheckResult(null)
+        setDirCheck(null)
         onSwitched()
         return { kind: 'success', text: t('dataManager.backup.dirSwitchSuccess', { path: result.resolved }) }
       },
@@ -58,12 +56,12 @@ export function BackupDirCard({ status, runWithSudo, onSwitched }: BackupDirCard
     )
   }
 
-  const isUsable = !!checkResult?.ok
+  const isUsable = !!dirCheck?.ok
   const facts = [
     t('dataManager.backup.dirCheckOk'),
-    `→ ${checkResult?.resolved ?? typed}`,
-    `${t('dataManager.backup.freeSpace')}: ${formatDataSize(checkResult?.freeBytes)}`,
-    ...(checkResult?.sameVolume ? [`⚠ ${t('dataManager.backup.dirCheckSameVolume')}`] : []),
+    `→ ${dirCheck?.resolved ?? typed}`,
+    `${t('dataManager.backup.freeSpace')}: ${formatDataSize(dirCheck?.freeBytes)}`,
+    ...(dirCheck?.sameVolume ? [`⚠ ${t('dataManager.backup.dirCheckSameVolume')}`] : []),
   ]
   return (
     <Block icon={<FolderCog />} title={t('dataManager.backup.dirConfigTitle')}>
@@ -90,7 +88,7 @@ export function BackupDirCard({ status, runWithSudo, onSwitched }: BackupDirCard
             placeholder={t('dataManager.backup.dirInputPlaceholder')}
             onChange={(event) => {
               setPath(event.target.value)
-              setCheckResult(null)
+              setDirCheck(null)
               setMessage(null)
             }}
             className="min-w-0 flex-1 font-mono text-xs"
@@ -105,14 +103,14 @@ export function BackupDirCard({ status, runWithSudo, onSwitched }: BackupDirCard
           </Button>
         </div>
       </div>
-      {checkResult && (
+      {dirCheck && (
         <Notice
           message={
             isUsable
               ? { kind: 'success', text: facts.join('\n') }
               : {
                   kind: 'error',
-                  text: `${t('dataManager.backup.dirCheckFailed')}\n${checkResult.message || checkResult.reason || ''}`,
+                  text: `${t('dataManager.backup.dirCheckFailed')}\n${dirCheck.message || dirCheck.reason || ''}`,
                 }
           }
         />

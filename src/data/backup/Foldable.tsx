@@ -5,13 +5,13 @@ interface FoldableProps {
   icon: ReactNode
   title: string
   /** Summary at the right, also visible while collapsed. */
-  summary?: ReactNode
+  extra?: ReactNode
   open: boolean
   onOpenChange(isOpen: boolean): void
   children: ReactNode
 }
 
-export function Foldable({ icon, title, summary, open, onOpenChange, children }: FoldableProps) {
+export function Foldable({ icon, title, extra, open, onOpenChange, children }: FoldableProps) {
   return (
     <section className="border-line border-t py-2.5">
       <button
@@ -23,7 +23,7 @@ export function Foldable({ icon, title, summary, open, onOpenChange, children }:
         <ChevronRight className={open ? 'rotate-90 transition-transform' : 'transition-transform'} />
         {icon}
         <span className="min-w-0 flex-1 truncate font-semibold">{title}</span>
-        <span className="shrink-0 pr-1 text-sm text-tertiary">{summary}</span>
+        <span className="shrink-0 pr-1 text-sm text-tertiary">{extra}</span>
       </button>
       {open && <div className="flex flex-col gap-4 pt-2 pb-3 md:pl-[23px]">{children}</div>}
     </section>

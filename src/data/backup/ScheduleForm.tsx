@@ -45,12 +45,12 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
     if (status) updateUnedited(getSchedule(status))
   }, [status, updateUnedited])
 
-  const trimmedForm = { ...form, emailTo: form.emailTo.trim() }
+  const trimmed = { ...form, emailTo: form.emailTo.trim() }
   // Without the stored schedule, saving would replace it by the defaults.
-  const isUnchanged = status === null || JSON.stringify(trimmedForm) === JSON.stringify(filled)
+  const isUnchanged = status === null || JSON.stringify(trimmed) === JSON.stringify(filled)
 
   const save = async () => {
-    if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(trimmedForm.emailTo)) {
+    if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(trimmed.emailTo)) {
       setMessage({ kind: 'error', text: t('dataManager.backup.autoEmailInvalid') })
       return
     }
@@ -58,13 +58,11 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
       'save',
       async () => {
         const result = await showTheirsOnConflict(
-          runWithSudo((token) =>
-            api.backup.setAuto(trimmedForm.enabled, trimmedForm.intervalHours, token, trimmedForm, filled),
-          ),
+          runWithSudo((token) => api.backup.setAuto(trimmed.enabled, trimmed.intervalHours, token, trimmed, filled)),
           async () => showTheirs(getSchedule(await api.backup.status())),
         )
         if (result === 'cancelled') return null
-        markSaved(trimmedForm)
+        markSaved(trimmed)
         onSaved()
         return { kind: 'success', text: result.message ?? t('dataManager.backup.saveAuto') }
       },

@@ -100,20 +100,14 @@ export function SmtpSettingsPanel({ runWithSudo }: { runWithSudo: RunWithSudo })
       (error) => t('dataManager.smtp.saveFailed', { error }),
     )
 
-  const summary = isLoaded && (
+  const status = isLoaded && (
     <>
       {t(form.enabled ? 'dataManager.smtp.enabled' : 'dataManager.smtp.disabled')}
       {form.updatedAt && ` · ${formatDayAndTime(form.updatedAt)}`}
     </>
   )
   return (
-    <Foldable
-      icon={<Mail />}
-      title={t('dataManager.smtp.title')}
-      summary={summary}
-      open={isOpen}
-      onOpenChange={setOpen}
-    >
+    <Foldable icon={<Mail />} title={t('dataManager.smtp.title')} extra={status} open={isOpen} onOpenChange={setOpen}>
       <p className="text-sm text-tertiary">{t('dataManager.smtp.description')}</p>
       <ProviderGuide />
       {isLoading && !isLoaded ? (
@@ -263,7 +257,7 @@ function ProviderGuide() {
     <Foldable
       icon={<Info />}
       title={t('dataManager.smtp.guide.title')}
-      summary={t('dataManager.smtp.guide.subtitle')}
+      extra={t('dataManager.smtp.guide.subtitle')}
       open={isOpen}
       onOpenChange={setOpen}
     >

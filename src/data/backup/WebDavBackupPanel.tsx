@@ -191,7 +191,7 @@ export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps
       <Foldable
         icon={<CloudUpload />}
         title={t('webDavBackup.title')}
-        summary={t(stored?.enabled ? 'webDavBackup.on' : 'webDavBackup.off')}
+        extra={t(stored?.enabled ? 'webDavBackup.on' : 'webDavBackup.off')}
         open={isOpen}
         onOpenChange={setOpen}
       >

@@ -31,7 +31,7 @@ export function FullDataTransferPanel() {
     confirmText: t('fullData.sudoConfirm'),
     danger: true,
   })
-  const showNotice = (kind: Message['kind'], text: string) => setNotice({ kind, text: text })
+  const notify = (kind: Message['kind'], text: string) => setNotice({ kind, text: text })
 
   const run = async (kind: 'export' | 'import', work: () => Promise<void>) => {
     setJob(kind)
@@ -39,7 +39,7 @@ export function FullDataTransferPanel() {
     try {
       await work()
     } catch (error) {
-      showNotice(
+      notify(
         'error',
         t(kind === 'export' ? 'fullData.exportFailed' : 'fullData.importFailed') +
           messageOf(error, t('dataFailure.unknown')),
@@ -50,17 +50,16 @@ export function FullDataTransferPanel() {
 
   const exportAll = () =>
     run('export', async () => {
-      showNotice('info', t('fullData.making'))
+      notify('info', t('fullData.making'))
       const saved = await runWithSudo(async (token) => {
         const { filename, missingFiles } = await api.backup.create('full', token, '数据管理：完整数据手动导出')
         return { ...(await api.backup.download(filename, token)), missingFiles }
       })
       if (saved === 'cancelled') return setNotice(null)
-      const successText = `${t('fullData.exported')}${saved.filename} (${formatArchiveSize(saved.size)})`
-      if (saved.missingFiles)
-        return showNotice('error', `${successText} · ${t('dataManager.backup.missingFiles', saved)}`)
-      showNotice('success', successText)
-      toast.success(successText, 5000)
+      const success = `${t('fullData.exported')}${saved.filename} (${formatArchiveSize(saved.size)})`
+      if (saved.missingFiles) return notify('error', `${success} · ${t('dataManager.backup.missingFiles', saved)}`)
+      notify('success', success)
+      toast.success(success, 5000)
     })
 
   const chooseFile = async () => {
@@ -71,7 +70,7 @@ export function FullDataTransferPanel() {
     const isTooLarge = picked.size <= 0 || picked.size > maxFileSize
     if (isTooLarge || !(await isZipArchiveFile(picked))) {
       setFile(null)
-      showNotice('error', t(isTooLarge ? 'fullData.tooLarge' : 'fullData.noZip'))
+      notify('error', t(isTooLarge ? 'fullData.tooLarge' : 'fullData.noZip'))
       return
     }
     setFile(picked)
@@ -88,7 +87,7 @@ export function FullDataTransferPanel() {
     })
     if (!isAgreed) return
     await run('import', async () => {
-      showNotice('info', t('fullData.uploading'))
+      notify('info', t('fullData.uploading'))
       const uploadedBackup = await runWithSudo((token) => api.backup.upload(file, token, '数据管理：外部完整数据导入'))
       if (uploadedBackup === 'cancelled') return setNotice(null)
       if (uploadedBackup.type !== 'full') throw new Error(t('fullData.notFull'))
@@ -112,10 +111,10 @@ export function FullDataTransferPanel() {
         danger: true,
       })
       if (!isAgreed || !(await saveBeforeLeaving())) {
-        showNotice('info', t('fullData.kept', { filename: uploadedBackup.filename }))
+        notify('info', t('fullData.kept', { filename: uploadedBackup.filename }))
         return
       }
-      showNotice('info', t('fullData.saving'))
+      notify('info', t('fullData.saving'))
       const savedBackup = await runWithSudo(async (token) => {
         const safetyBackup = await api.backup.create('full', token, `恢复 ${uploadedBackup.filename} 前的自动安全备份`)
         const restored = await api.backup.restore(uploadedBackup.filename, false, token)
@@ -125,7 +124,7 @@ export function FullDataTransferPanel() {
       if (savedBackup === 'cancelled') return setNotice(null)
       setFile(null)
       const line = t('fullData.restored', { name: savedBackup.filename })
-      showNotice('success', line)
+      notify('success', line)
       toast.success(line, 8000)
     })
   }

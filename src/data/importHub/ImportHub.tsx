@@ -34,7 +34,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   const [method, setMethod] = useState(loadImportMethod)
   const { Panel } = importMethods[method]
-  const currentWorkspaceId = useCurrentWorkspace()
+  const currentSpaceId = useCurrentWorkspace()
   const panel = useRef<HTMLDivElement>(null)
 
   const choose = (next: ImportMethodId) => {
@@ -87,11 +87,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
       <div ref={panel} className="mt-5 border-line border-t pt-5">
         {Panel
           ? !target.isImportOff &&
-            (target.workspaceId === currentWorkspaceId ? (
-              <Panel key={method} />
-            ) : (
-              <OtherWorkspaceNotice target={target} />
-            ))
+            (target.workspaceId === currentSpaceId ? <Panel key={method} /> : <OtherSpaceNotice target={target} />)
           : (method === 'siyuan' || method === 'generic') && (
               <FileImportPanel key={method} method={method} target={target} />
             )}
@@ -101,7 +97,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
 }
 
 /** Explains that these imports always go to the current space, if another one is selected. */
-function OtherWorkspaceNotice({ target: { workspaceId, name } }: { target: ScopeTarget }) {
+function OtherSpaceNotice({ target: { workspaceId, name } }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   if (!workspaceId) return null
   return (

@@ -19,7 +19,6 @@ interface FileImportOptions {
   duplicateStrategy: 'merge' | 'unique'
 }
 
-/** Imports the picked files. Returns the progress and a report of missing content. */
 export function useFileImport({ picked, target, isCurrentWorkspace, format, duplicateStrategy }: FileImportOptions) {
   const reload = useReloadNotes()
   const notifyEnd = useEndNotification()
@@ -29,13 +28,13 @@ export function useFileImport({ picked, target, isCurrentWorkspace, format, dupl
   /** Number of notes of the last import. null: none yet. */
   const [importedCount, setImportedCount] = useState<number | null>(null)
 
-  const showProgress = (next: TransferProgress) => {
+  const onProgress = (next: TransferProgress) => {
     setProgress(next)
     notifyEnd(next.phase, next.message)
   }
 
   const importPackage = async (file: File): Promise<number> => {
-    showProgress({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
+    onProgress({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
     const { count, warnings, stats } = await api.importSiyuanPackage(file, {
       targetNotebookId: (isCurrentWorkspace && picked.notebookId) || undefined,
       workspaceId: target.workspaceId,
@@ -46,7 +45,7 @@ export function useFileImport({ picked, target, isCurrentWorkspace, format, dupl
       ? [t('dataManager.siyuanUnsupportedNodesReport', { nodes }), t('dataManager.siyuanUnsupportedNodesHint')]
       : []
     setMissingContent([...(warnings ?? []), ...unsupported])
-    showProgress({
+    onProgress({
       phase: 'done',
       current: count,
       total: count,
@@ -58,7 +57,7 @@ export function useFileImport({ picked, target, isCurrentWorkspace, format, dupl
   /** Returns the number of notes. null: some are missing. */
   const importFiles = async (): Promise<number | null> => {
     const targetNotebookId = isCurrentWorkspace ? picked.notebookId : ''
-    const result = await importNotes(picked.files, targetNotebookId || undefined, showProgress, {
+    const result = await importNotes(picked.files, targetNotebookId || undefined, onProgress, {
       perFileNotebook: picked.isPerFile && targetNotebookId === '',
       duplicateStrategy,
       workspaceId: target.workspaceId,
@@ -83,7 +82,7 @@ export function useFileImport({ picked, target, isCurrentWorkspace, format, dupl
       count = await (picked.packageFile ? importPackage(picked.packageFile) : importFiles())
     } catch (error) {
       const message = t('dataManager.importFailed', { error: messageOf(error) })
-      showProgress({ phase: 'error', current: 0, total: 1, message })
+      onProgress({ phase: 'error', current: 0, total: 1, message })
     }
     setImporting(false)
     if (count === null) return

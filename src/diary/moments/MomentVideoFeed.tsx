@@ -19,8 +19,7 @@ import '../texts'
 const pageSize = 20
 const wheelDelay = 400
 const maxSwipeDuration = 1000
-const roundButtonClass =
-  'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
+const buttonClass = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-50'
 
 /** Shows the video moments of a period one after another. */
 export function VideoFeed({ workspaceId, range, onClose }: { workspaceId: string; range: DayRange; onClose(): void }) {
@@ -166,7 +165,7 @@ function MomentVideoFeed({
                   title={t('diary.exitVideoFeed')}
                   aria-label={t('diary.exitVideoFeed')}
                   onClick={onClose}
-                  className={roundButtonClass}
+                  className={buttonClass}
                 >
                   <X />
                 </button>
@@ -176,7 +175,7 @@ function MomentVideoFeed({
                   title={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
                   aria-label={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
                   onClick={() => setMuted(!isMuted)}
-                  className={roundButtonClass}
+                  className={buttonClass}
                 >
                   {isMuted ? <VolumeX /> : <Volume2 />}
                 </button>
@@ -200,7 +199,7 @@ function MomentVideoFeed({
                     aria-label={t('diary.previousVideo')}
                     disabled={index === 0}
                     onClick={() => moveBy(-1)}
-                    className={roundButtonClass}
+                    className={buttonClass}
                   >
                     <ChevronUp />
                   </button>
@@ -209,7 +208,7 @@ function MomentVideoFeed({
                     aria-label={t('diary.nextVideo')}
                     disabled={index === items.length - 1 && !hasMore}
                     onClick={() => moveBy(1)}
-                    className={roundButtonClass}
+                    className={buttonClass}
                   >
                     <ChevronDown />
                   </button>

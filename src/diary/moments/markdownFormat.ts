@@ -16,10 +16,7 @@ const linePrefixes: Record<Exclude<DiaryFormat, keyof typeof delimiters>, (line:
   quote: () => '> ',
 }
 
-/**
- * Applies a Markdown format to the selection. Without selected text, `sample` is inserted and selected, so that typing
- * replaces it. After lists and quotes, the caret is at the end of the line.
- */
+/** Without selected text, inserts and selects `sample`. After lists and quotes, the caret is at the end of the line. */
 export function applyDiaryMarkdownFormat(
   text: string,
   start: number,

@@ -11,7 +11,7 @@ import { getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { momentMediaList } from './media'
 import { momentDay, toDatetimeLocalValue } from './momentTime'
-import { notifyMomentListeners, toRequestBody, uploadMedia } from './sending'
+import { notifyMomentListeners, toBody, uploadMedia } from './sending'
 import { releasePreview, UnsentMoment } from './unsentMoment'
 import {
   changedMoments,
@@ -73,7 +73,7 @@ class MomentChange extends UnsentMoment {
           failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
         ),
       )
-      const post = await api.updateDiary(this.id, toRequestBody(draft), toRequestBody(this.base), this.writer)
+      const post = await api.updateDiary(this.id, toBody(draft), toBody(this.base), this.writer)
       if (hasSameContent(this.draft(), draft)) return post
       // The user has continued to write, so it is saved again.
       this.setState({ isSending: false })

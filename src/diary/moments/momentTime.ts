@@ -10,7 +10,6 @@ export function formatMomentClock(timestamp: string): string {
   return date ? toLocalTime(date) : ''
 }
 
-/** The local day. */
 export function momentDay(timestamp: string): string {
   const date = parseServerDate(timestamp)
   return date ? toDateKey(date) : ''
@@ -26,7 +25,6 @@ export function formatMomentTime(timestamp: string, translate: TFunction, now = 
   return age || `${isThisYear ? day.slice(5) : day} ${toLocalTime(date)}`
 }
 
-/** The value for a `datetime-local` field. */
 export function toDatetimeLocalValue(timestamp: string): string {
   const date = parseServerDate(timestamp)
   return date ? `${toDateKey(date)}T${toLocalTime(date)}` : ''

@@ -27,10 +27,7 @@ import {
 } from './unsentMomentStore'
 import '../texts'
 
-/*
- * Sends posted moments with their media until the server has them, even after their window was closed. Rejected moments
- * become drafts again.
- */
+/* Sends posted moments until the server has them, even after their window was closed. Rejected ones become drafts. */
 
 interface StoredFile {
   id: string
@@ -81,7 +78,7 @@ export async function sendMoment(id: string, content: UnsentMomentRecord): Promi
       }
       store.save(id, current)
     })
-    const body = toRequestBody(uploadedDraft)
+    const body = toBody(uploadedDraft)
     const stored = await api.postDiary({ ...body, clientKey: id }, content.workspaceId)
     // An earlier attempt had arrived, and the text has been changed since.
     const post = hasSameContent(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
@@ -123,7 +120,6 @@ export function sendQueuedMoments(): Promise<void> {
   })
 }
 
-/** Schedules one retry for all waiting moments. */
 function scheduleRetry(): void {
   if (isRetryScheduled) return
   isRetryScheduled = true
@@ -171,13 +167,7 @@ export function uploadFile(file: Blob, name: string, mimeType = '', workspaceId:
   }
 }
 
-export function toRequestBody({
-  text,
-  mood,
-  time,
-  media,
-  postedAt,
-}: Omit<UnsentMomentRecord, 'workspaceId'>): DiaryPostBody {
+export function toBody({ text, mood, time, media, postedAt }: Omit<UnsentMomentRecord, 'workspaceId'>): DiaryPostBody {
   const files = media.flatMap(({ id, type }) => (id ? [{ id, type }] : []))
   const hasWaited = postedAt !== undefined && Date.now() - postedAt > maxSendDelay
   const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)

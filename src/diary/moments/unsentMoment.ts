@@ -58,7 +58,6 @@ export class UnsentMoment {
   constructor(
     readonly workspaceId: string,
     protected readonly store: UnsentStore<UnsentMomentRecord>,
-    /** The key under which the text is stored. */
     protected id: string,
   ) {}
 
@@ -126,7 +125,6 @@ export class UnsentMoment {
     }
   }
 
-  /** Removes a file from the moment. `deletesOnServer` also deletes it on the server. */
   remove({ localKey, id, previewUrl, status }: ComposerMediaItem, deletesOnServer: boolean): void {
     this.change({ items: this.get().items.filter((item) => item.localKey !== localKey) })
     this.files.delete(localKey)

@@ -63,10 +63,7 @@ export function listOwnAndOrphaned(store: UnsentStore<UnsentMomentRecord>): Unse
   return store.list().filter((record) => record.page === pageId || orphaned.has(record))
 }
 
-/**
- * Continues a record as a new moment in `workspaceId`, without the files of the original moment. Returns the new key,
- * or `null` if it can't be stored.
- */
+/** Drops the files of the original moment. Returns the new key, or `null` if it can't be stored. */
 export async function moveToNewMoment(
   store: UnsentStore<UnsentMomentRecord>,
   record: UnsentRecord<UnsentMomentRecord>,

@@ -16,13 +16,11 @@ export interface AnalysisClient<T> {
   destroy(): void
 }
 
-/** Defines one kind of analysis: its worker, its messages and its function. */
 interface AnalysisKind<Source, Result> {
   /** Used in log messages. */
   name: string
   createWorker(): Worker
   createRequest(requestId: number, source: Source): { requestId: number }
-  /** The function that the worker runs; called on the main thread if the worker fails. */
   analyze(source: Source): Result
 }
 

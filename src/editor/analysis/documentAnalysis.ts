@@ -58,16 +58,12 @@ export function diffBlocks(before: readonly RichTextNode[], after: readonly Rich
   const shorter = Math.min(before.length, after.length)
   let from = 0
   while (from < shorter && before[from] === after[from]) from += 1
-  let unchangedAtEnd = 0
-  while (
-    unchangedAtEnd < shorter - from &&
-    before[before.length - 1 - unchangedAtEnd] === after[after.length - 1 - unchangedAtEnd]
-  )
-    unchangedAtEnd += 1
+  let suffix = 0
+  while (suffix < shorter - from && before[before.length - 1 - suffix] === after[after.length - 1 - suffix]) suffix += 1
   return {
     from,
-    removed: before.length - unchangedAtEnd - from,
-    blocks: after.slice(from, after.length - unchangedAtEnd),
+    removed: before.length - suffix - from,
+    blocks: after.slice(from, after.length - suffix),
   }
 }
 

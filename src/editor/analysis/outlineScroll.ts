@@ -11,10 +11,7 @@ interface OutlineScroll {
 
 const reserveProperty = '--outline-scroll-reserve'
 
-/**
- * Scrolls a heading to the top of the container. For the last headings, it adds the necessary empty space below the
- * text. Returns the requested scroll offset.
- */
+/** Scrolls a heading to the top, with added space below the text for the last ones. Returns the requested offset. */
 export function scrollToOutlineTarget({
   container,
   target,

@@ -44,10 +44,7 @@ export function closeAiAssistant({ anchors, aiAssistantState, editor }: EditorSe
   editor?.view.focus()
 }
 
-/**
- * Replaces the selected text with the assistant's answer, or inserts the answer after it. If another user has changed
- * the same text since, the answer is inserted below. Inserted as plain text if `parseAnswer` returns undefined.
- */
+/** Replaces the selection with the answer, or inserts it after; below if another user has changed the text since. */
 export function insertAiResult(
   session: EditorSession,
   text: string,
@@ -111,10 +108,7 @@ function findBlockInsertion(
   return null
 }
 
-/**
- * Prepares an answer for insertion into a line: its first and last paragraph are merged with the line, separated by
- * spaces. Other blocks, such as lists, are inserted below it, and continue the list that contains the line.
- */
+/** Merges the answer's first and last paragraph with the line, separated by spaces; other blocks are inserted below. */
 function formatForLine(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
   const $position = document.resolve(clampPosition(document, position))
   const { parent, parentOffset } = $position

@@ -1,9 +1,7 @@
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 
-/**
- * Indents or outdents by one level: list items move within their list if possible, other blocks change their indent.
- */
+/** Indents or outdents by one level: list items within their list if possible, other blocks by their indent. */
 export function changeSelectionIndent({ editor, listKind }: EditorSession, direction: 1 | -1): void {
   if (!editor) return
   const moveItem = (item: 'taskItem' | 'listItem') => {

@@ -29,7 +29,6 @@ export function openImageViewer(session: EditorSession): void {
   if (picture) showPicture(session, picture)
 }
 
-/** Shows an image full-screen, with the rotation and mirroring set in the note. */
 function showPicture({ openPicture }: EditorSession, picture: HTMLImageElement): void {
   const { imageRotation, imageFlipX } = picture.closest<HTMLElement>('.resizable-image-wrapper')?.dataset ?? {}
   const src = picture.currentSrc || picture.src

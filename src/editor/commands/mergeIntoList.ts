@@ -2,10 +2,7 @@ import { commands, Extension, getNodeType } from '@tiptap/core'
 import { Fragment, type Node, type NodeRange, type NodeType } from '@tiptap/pm/model'
 import { AllSelection, TextSelection, type Transaction } from '@tiptap/pm/state'
 
-/*
- * Converts selected paragraphs and lists to a single list. Tiptap's own command would nest the existing lists below the
- * paragraph before them.
- */
+/* Converts the selection to one list; Tiptap's own command would nest existing lists below the paragraph above. */
 export const mergeIntoList = Extension.create({
   name: 'oneList',
   addCommands() {
@@ -14,7 +11,7 @@ export const mergeIntoList = Extension.create({
         const { state, tr, dispatch } = props
         const range = tr.selection.$from.blockRange(tr.selection.$to)
         const types = { list: getNodeType(list, state.schema), item: getNodeType(item, state.schema) }
-        const mergedList = range && createMergedList(range, types)
+        const mergedList = range && toList(range, types)
         if (!mergedList) return commands.toggleList(list, item, keepMarks, attributes)(props)
         if (dispatch) replaceRange(tr, range, mergedList)
         return true
@@ -26,10 +23,7 @@ export const mergeIntoList = Extension.create({
 const isList = ({ type }: Node) => /^(?:bullet|ordered|task)List$/.test(type.name)
 
 /** null if there is nothing to join, or if a block can't be part of a list. */
-function createMergedList(
-  { parent, startIndex, endIndex }: NodeRange,
-  types: { list: NodeType; item: NodeType },
-): Node | null {
+function toList({ parent, startIndex, endIndex }: NodeRange, types: { list: NodeType; item: NodeType }): Node | null {
   const blocks = parent.children.slice(startIndex, endIndex)
   const lists = blocks.filter(isList)
   if (lists.length === 0 || blocks.length === 1) return null
@@ -69,7 +63,6 @@ function replaceRange(tr: Transaction, { start, end }: NodeRange, list: Node): v
   tr.setSelection(TextSelection.between(tr.doc.resolve(anchor ?? start), tr.doc.resolve(head ?? start)))
 }
 
-/** Start positions of all text blocks that overlap the range. */
 function textBlocks(doc: Node, from: number, to: number): number[] {
   const found: number[] = []
   doc.nodesBetween(from, to, (node, position) => {

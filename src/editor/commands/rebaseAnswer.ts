@@ -16,15 +16,14 @@ export function rebaseAnswer(
   answer: Slice,
 ): Transaction | null {
   const promptState = EditorState.create({ doc: document })
-  const laterChanges = createDiffTransaction(promptState, state.doc).mapping
+  const later = createDiffTransaction(promptState, state.doc).mapping
   const answerChanges = createDiffTransaction(promptState, new Transform(document).replaceRange(from, to, answer).doc)
   const hasWords = (start: number, end: number) => /[\p{L}\p{N}]/u.test(document.textBetween(start, end, ' '))
-  if (!areChangesIndependent(getOriginalRanges(answerChanges.mapping), getOriginalRanges(laterChanges), hasWords))
-    return null
+  if (!areChangesIndependent(getOriginalRanges(answerChanges.mapping), getOriginalRanges(later), hasWords)) return null
   const { tr } = state
   for (const [index, step] of answerChanges.steps.entries()) {
     const inverse = answerChanges.mapping.slice(0, index).invert()
-    const mapped = step.map(new Mapping([...inverse.maps, ...laterChanges.maps, ...tr.mapping.maps]))
+    const mapped = step.map(new Mapping([...inverse.maps, ...later.maps, ...tr.mapping.maps]))
     if (!mapped || tr.maybeStep(mapped).failed) return null
   }
   return tr

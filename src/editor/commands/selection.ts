@@ -25,7 +25,6 @@ export function selectAllContent({ editor }: EditorSession): void {
   editor?.chain().focus().selectAll().run()
 }
 
-/** Removes the link from the given range, or the link around the caret. */
 export function removeLink({ editor }: EditorSession, range?: { from: number; to: number }): void {
   if (!editor) return
   const chain = editor.chain().focus()

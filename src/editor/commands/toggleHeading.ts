@@ -1,10 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment, Slice } from '@tiptap/pm/model'
 
-/**
- * Toggles a heading. A paragraph of several lines held together by line breaks is taken apart first, so that only the
- * selected lines become headings.
- */
+/** Toggles a heading. Lines joined by line breaks are separated first, so that only selected ones become headings. */
 export function toggleHeadingSmart(editor: Editor | null | undefined, level: 1 | 2 | 3 | 4 | 5 | 6): void {
   if (!editor || editor.isDestroyed) return
   try {

@@ -147,13 +147,12 @@ function paintBlock(
   { nodeType, headingLevel = 1, textAlign, lineHeight }: BlockFormat,
   changesType: boolean,
 ): boolean {
-  const targetType = block.type.schema.nodes[nodeType]
+  const newType = block.type.schema.nodes[nodeType]
   const $block = tr.doc.resolve(position)
   const isTypeAllowed =
-    targetType === block.type ||
-    (targetType?.validContent(block.content) &&
-      $block.parent.canReplaceWith($block.index(), $block.index() + 1, targetType))
-  const type = changesType && isTypeAllowed && targetType ? targetType : block.type
+    newType === block.type ||
+    (newType?.validContent(block.content) && $block.parent.canReplaceWith($block.index(), $block.index() + 1, newType))
+  const type = changesType && isTypeAllowed && newType ? newType : block.type
   const attributes: Record<string, unknown> = { ...block.attrs, textAlign, lineHeight }
   if (changesType && isTypeAllowed && nodeType === 'heading') attributes.level = headingLevel
   const supportedAttributes = Object.entries(attributes).filter(([name]) => name in (type.spec.attrs ?? {}))

@@ -8,9 +8,7 @@ import { isEditorWritable } from '../isEditorWritable'
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
     indent: {
-      /**
-       * Indents the selected blocks by `delta` levels; a code block also moves into the list above it and out again.
-       */
+      /** Indents the selected blocks by `delta` levels; code blocks also move into the list above and out again. */
       changeIndent(delta: number): ReturnType
     }
   }

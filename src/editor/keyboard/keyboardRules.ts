@@ -98,10 +98,7 @@ function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
   return true
 }
 
-/**
- * Handles Home and End right after a click. ProseMirror reads the browser's new selection with a delay, and an update
- * in between would restore the old caret.
- */
+/** Home and End right after a click: ProseMirror reads the selection late, and an update would restore the old one. */
 function goToLineEdge(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
   const selection = document.getSelection()
@@ -197,7 +194,6 @@ function insertCodeBlockNewline(view: EditorView): boolean {
   return true
 }
 
-/** Enter splits the list item, or moves an empty one out by one level. */
 function splitListItem(editor: Editor): boolean {
   const { empty, $from } = editor.state.selection
   if (!empty) return false

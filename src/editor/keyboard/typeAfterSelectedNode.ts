@@ -72,10 +72,7 @@ function createCaretAfterNode({ editable, state }: EditorView): Transaction | nu
   return tr.setSelection(TextSelection.create(tr.doc, to + 1))
 }
 
-/**
- * Updates the DOM selection after a paste. While a button has the focus, ProseMirror leaves it around the block, and
- * dictated text would replace the block.
- */
+/** After a paste without focus, ProseMirror leaves the DOM selection around the block: dictation would replace it. */
 function syncDomSelection(view: EditorView, before: EditorState): void {
   const { selection } = view.state
   if (view.hasFocus() || !(before.selection instanceof NodeSelection) || !(selection instanceof TextSelection)) return

@@ -19,7 +19,6 @@ const findAutoTitleMark = ({ marks }: Node): Mark | undefined =>
     ({ type, attrs }) => type.name === 'link' && isAutoTitleRel(attrs.rel) && parseNoteLink(String(attrs.href)),
   )
 
-/** Finds the links in all text blocks that overlap the range; by default in the whole document. */
 export function findAutoTitleLinks(document: Node, from = 0, to = document.content.size): AutoTitleLinkRange[] {
   const links: AutoTitleLinkRange[] = []
   visitNodesBetween(document, from, to, (block, start) => {
@@ -27,12 +26,10 @@ export function findAutoTitleLinks(document: Node, from = 0, to = document.conte
     block.forEach((node, offset) => {
       const href = node.isText ? findAutoTitleMark(node)?.attrs.href : undefined
       if (href === undefined) return
-      const [position, last] = [start + 1 + offset, links.at(-1)]
-      const continuesLast = last?.to === position && last.href === href
-      if (!continuesLast)
-        links.push({ from: position, to: position + node.nodeSize, href, text: node.text ?? '', parts: [node] })
-      else
-        Object.assign(last, { to: position + node.nodeSize, text: last.text + node.text, parts: [...last.parts, node] })
+      const [pos, last] = [start + 1 + offset, links.at(-1)]
+      const continuesLast = last?.to === pos && last.href === href
+      if (!continuesLast) links.push({ from: pos, to: pos + node.nodeSize, href, text: node.text ?? '', parts: [node] })
+      else Object.assign(last, { to: pos + node.nodeSize, text: last.text + node.text, parts: [...last.parts, node] })
     })
     return false
   })

@@ -13,10 +13,7 @@ const titleUpdateMeta = 'sorna:namesLinks'
 /** Marks a transaction that updates link titles, so that it doesn't count as an edit by the user. */
 export const markAsTitleUpdate = (transaction: Transaction): Transaction => transaction.setMeta(titleUpdateMeta, true)
 
-/**
- * Turns a link with an automatic title into one with a fixed text when the user edits its text. Text typed directly
- * before or after the link is excluded from it: otherwise the next title update would replace it.
- */
+/** Gives an edited link a fixed text. Text typed next to a link is excluded, or a title update would replace it. */
 export const keepEditedLinkText = Extension.create({
   name: 'sornaOwnWords',
 
@@ -60,17 +57,16 @@ function updateEditedLinks(before: Node, transactions: readonly Transaction[], a
   for (const { from, to, href, text } of findAutoTitleLinks(before, start, Math.max(start, end.a))) {
     const ends = [mapping.map(from, 1), mapping.map(to, -1)]
     const [first, last] = [Math.min(...ends), Math.max(...ends)]
-    for (const currentLink of findAutoTitleLinks(doc, first, last)) {
-      const isUnedited = currentLink.href !== href || currentLink.text === text || currentLink.parts.every(isAutoTitle)
-      if (isUnedited || currentLink.from >= last || currentLink.to <= first) continue
-      const [end, start] = [currentLink.from + text.length, currentLink.to - text.length]
+    for (const link of findAutoTitleLinks(doc, first, last)) {
+      const isUnedited = link.href !== href || link.text === text || link.parts.every(isAutoTitle)
+      if (isUnedited || link.from >= last || link.to <= first) continue
+      const [end, start] = [link.from + text.length, link.to - text.length]
       const isNew = (from: number, to: number) => inverse.map(from, 1) >= inverse.map(to, -1)
-      if (currentLink.text.startsWith(text) && isNew(end, currentLink.to)) tr.removeMark(end, currentLink.to, mark)
-      else if (currentLink.text.endsWith(text) && isNew(currentLink.from, start))
-        tr.removeMark(currentLink.from, start, mark)
-      else if (!currentLink.text.startsWith(text) && !currentLink.text.endsWith(text)) {
-        const attrs = currentLink.parts[0]?.marks.find(({ type }) => type === mark)?.attrs
-        tr.addMark(currentLink.from, currentLink.to, schema.mark('link', { ...attrs, rel: noteLinkRel('alias') }))
+      if (link.text.startsWith(text) && isNew(end, link.to)) tr.removeMark(end, link.to, mark)
+      else if (link.text.endsWith(text) && isNew(link.from, start)) tr.removeMark(link.from, start, mark)
+      else if (!link.text.startsWith(text) && !link.text.endsWith(text)) {
+        const attrs = link.parts[0]?.marks.find(({ type }) => type === mark)?.attrs
+        tr.addMark(link.from, link.to, schema.mark('link', { ...attrs, rel: noteLinkRel('alias') }))
       }
     }
   }

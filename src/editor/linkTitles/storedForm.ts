@@ -1,9 +1,6 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
 
-/*
- * A link with an automatic title shows the current title of its target, but is stored with its original text, so that
- * renaming a note doesn't change other notes. Maps displayed text nodes to the stored ones until the link is edited.
- */
+/* Links show their target's current title, but are stored with their text, so that renaming changes no other notes. */
 
 const storedNodes = new WeakMap<Node, readonly Node[]>()
 const storedForms = new WeakMap<Node, Node>()
@@ -18,7 +15,6 @@ export const isAutoTitle = (text: Node): boolean => storedNodes.has(text)
 
 const getStoredNodes = (node: Node): readonly Node[] => storedNodes.get(node) ?? [node]
 
-/** The stored text of a text node. */
 export const getStoredText = (text: Node): string =>
   getStoredNodes(text)
     .map((part) => part.text ?? '')

@@ -14,16 +14,10 @@ export interface TitleSource {
 /** Limit of links sent to the server, which checks each one. Further links use the titles cached on this device. */
 const maxRequested = 100
 
-export type TitleUpdater = ReturnType<typeof createTitleUpdater>
+export type TitleUpdater = ReturnType<typeof syncTitles>
 
-/**
- * Loads the title of each link once per opened note: first from this device, to avoid flicker, then from the server.
- */
-export function createTitleUpdater(
-  editor: Editor,
-  source: TitleSource | undefined,
-  onTitlesUpdated: (before: Node) => void,
-) {
+/** Loads each link's title once per opened note: first from this device, to avoid flicker, then from the server. */
+export function syncTitles(editor: Editor, source: TitleSource | undefined, onUpdate: (before: Node) => void) {
   let titles = new Map<string, string>()
   let requestedLinks = new Set<string>()
 
@@ -47,7 +41,7 @@ export function createTitleUpdater(
     if (!tr.docChanged) return
     tr.setMeta('preventUpdate', true).setMeta('addToHistory', false).setMeta('preventAutolink', true)
     view.dispatch(tr.setStoredMarks(state.storedMarks))
-    onTitlesUpdated(state.doc)
+    onUpdate(state.doc)
   }
 
   return {

@@ -3,8 +3,5 @@ import { linkMarkdownRule } from './linkRule'
 import { punctuatedLinks } from './punctuatedLinks'
 import { taskListMarkdownRule } from './taskListRule'
 
-/**
- * Converts typed Markdown. `~~strike~~` and `==highlight==` are handled by Tiptap's own marks, and pasted Markdown by
- * `paste/`.
- */
+/** Converts typed Markdown. `~~strike~~` and `==highlight==` are handled by Tiptap's own marks. */
 export const markdownRules = [linkMarkdownRule, punctuatedLinks, taskListMarkdownRule, bilibiliVideoPaste]

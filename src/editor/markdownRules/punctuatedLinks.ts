@@ -18,9 +18,7 @@ export const punctuatedLinks = Extension.create({
 
   addPasteRules() {
     const { link } = this.editor.schema.marks
-    return link
-      ? [markPasteRule({ find: findMissedAddresses, type: link, getAttributes: ({ data }) => data ?? null })]
-      : []
+    return link ? [markPasteRule({ find: findMissedUrls, type: link, getAttributes: ({ data }) => data ?? null })] : []
   },
 
   addProseMirrorPlugins() {
@@ -35,7 +33,7 @@ export const punctuatedLinks = Extension.create({
           if (isAutolinkPrevented) return null
           const changed = getChangedRanges(combineTransactionSteps(before.doc, [...transactions]))
           const end = changed.map(({ newRange }) => newRange).find(({ to }) => to === state.selection.from)
-          const word = end && findCompletedWord(state, end.from)
+          const word = end && findTypedWord(state, end.from)
           const address = word && findAddress(word.text)
           const { link } = state.schema.marks
           if (!address || !link) return null
@@ -54,10 +52,7 @@ function isCaretAfterSpace({ selection: { $from, empty } }: EditorState): boolea
 }
 
 /** The word before the space or new line that was just typed. */
-function findCompletedWord(
-  { doc, selection }: EditorState,
-  changedFrom: number,
-): { text: string; from: number } | null {
+function findTypedWord({ doc, selection }: EditorState, changedFrom: number): { text: string; from: number } | null {
   const { $from: caret } = selection
   const changed = doc.resolve(changedFrom)
   const isNewLine = !changed.sameParent(caret)
@@ -91,7 +86,7 @@ function cutAtChinesePunctuation({ value, href }: Address): { text: string; href
 }
 
 /** Addresses in pasted text that Tiptap ignores because Chinese text follows without a space. */
-function findMissedAddresses(text: string): { text: string; index: number; data: { href: string } }[] {
+function findMissedUrls(text: string): { text: string; index: number; data: { href: string } }[] {
   return find(text, { defaultProtocol: 'http' }).flatMap((address) => {
     const { text, href } = cutAtChinesePunctuation(address)
     const isMissed = text !== address.value && address.isLink && isAllowedLinkHref(href)

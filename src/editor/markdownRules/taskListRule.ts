@@ -30,7 +30,7 @@ function convertTaskBox(state: EditorState): Transaction | null {
   const isChecked = box[1] !== ' '
   const withoutBox = (text: Node) => text.copy(text.content.cut(box[0].length))
 
-  function replaceWithTaskList(from: number, to: number, list: Node, textEnd: number): Transaction {
+  function insertList(from: number, to: number, list: Node, textEnd: number): Transaction {
     const transaction = state.tr.replaceWith(from, to, list)
     return transaction.setSelection(TextSelection.create(transaction.doc, textEnd))
   }
@@ -38,7 +38,7 @@ function convertTaskBox(state: EditorState): Transaction | null {
   if ($from.depth === 1) {
     const text = withoutBox($from.parent)
     const list = taskList.create(null, taskItem.create({ checked: isChecked }, text))
-    return replaceWithTaskList($from.before(), $from.after(), list, $from.before() + 3 + text.content.size)
+    return insertList($from.before(), $from.after(), list, $from.before() + 3 + text.content.size)
   }
 
   const item = $from.depth > 2 ? $from.node(-1) : null
@@ -50,10 +50,5 @@ function convertTaskBox(state: EditorState): Transaction | null {
     return taskItem.create({ checked: isChecked, blockId: child.attrs.blockId }, content)
   })
   const textEnd = $from.end() - box[0].length
-  return replaceWithTaskList(
-    $from.before(-2),
-    $from.after(-2),
-    taskList.create({ blockId: list.attrs.blockId }, items),
-    textEnd,
-  )
+  return insertList($from.before(-2), $from.after(-2), taskList.create({ blockId: list.attrs.blockId }, items), textEnd)
 }

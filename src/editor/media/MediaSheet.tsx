@@ -13,15 +13,14 @@ import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { classifyMediaFiles, type MediaItem, type MediaKind, maxFilesAtOnce } from './mediaFiles'
-import type { FileProgressHandler } from './uploads'
+import type { OnFileProgress } from './uploads'
 import '../texts'
 
 export interface MediaSheetRequest {
   kind: MediaKind
   /** Files that are chosen already; their upload starts at once. */
   files?: File[]
-  /** Uploads and inserts the files in order, and reports the progress of each. */
-  insert(files: readonly File[], onProgress: FileProgressHandler): Promise<void>
+  insert(files: readonly File[], onProgress: OnFileProgress): Promise<void>
 }
 
 const autoCloseDelay = 1400
@@ -140,13 +139,13 @@ export function MediaSheet({ kind, files: initialFiles, insert, onClose }: Media
     >
       {items.length === 0 ? (
         <div className="grid grid-cols-3 gap-2">
-          <SourceButton
+          <PickButton
             icon={<Images />}
             label={t('mediaSheet.gallery')}
             hint={t('mediaSheet.galleryHint')}
             onClick={async () => showChosenFiles(await pickFiles('image/*,video/*'))}
           />
-          <SourceButton
+          <PickButton
             icon={<Camera />}
             label={t(kind === 'video' ? 'mediaSheet.recording' : 'mediaSheet.photo')}
             hint={t('mediaSheet.cameraHint')}
@@ -155,7 +154,7 @@ export function MediaSheet({ kind, files: initialFiles, insert, onClose }: Media
               if (file) showChosenFiles([file])
             }}
           />
-          <SourceButton
+          <PickButton
             icon={<FolderOpen />}
             label={t('mediaSheet.files')}
             hint={t('mediaSheet.filesHint')}
@@ -198,17 +197,7 @@ function useIsMounted() {
   return isMounted
 }
 
-function SourceButton({
-  icon,
-  label,
-  hint,
-  onClick,
-}: {
-  icon: ReactNode
-  label: string
-  hint: string
-  onClick(): void
-}) {
+function PickButton({ icon, label, hint, onClick }: { icon: ReactNode; label: string; hint: string; onClick(): void }) {
   return (
     <button
       type="button"

@@ -19,7 +19,6 @@ import {
 } from './uploads'
 import '../texts'
 
-/** Creates the note content for an uploaded file: an image, a video or a link. */
 type CreateFileContent = (schema: Schema) => Node | Slice | undefined
 
 /** Uploads the file. Rejects if the server refuses it; `uploadFailureText` gives the message for the user. */
@@ -43,10 +42,7 @@ function imageContent(src: string): CreateFileContent {
   return ({ nodes }) => nodes.image?.create({ src })
 }
 
-/**
- * Adds an uploaded file to a note that is no longer open: after the block where it was to be inserted, or at the end.
- * Returns the id of the new block.
- */
+/** Adds a file to a note that is no longer open: after the intended block or at the end. Returns the block's new id. */
 export async function appendToClosedNote(
   noteId: string,
   schema: Schema,

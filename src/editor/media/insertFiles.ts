@@ -12,7 +12,7 @@ import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { appendToClosedNote, attachmentLink, uploadAsContent } from './fileContent'
-import { type FileProgressHandler, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
+import { isVideoFile, type OnFileProgress, uploadFailureReason, uploadFailureText } from './uploads'
 import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
@@ -28,16 +28,13 @@ interface TargetNote {
 interface InsertOptions {
   /** Position to insert at; by default the files replace the selection. */
   position?: number
-  onProgress?: FileProgressHandler
+  onProgress?: OnFileProgress
   targetNote?: TargetNote
 }
 
 const minErrorTime = 6000
 
-/**
- * Uploads files one after the other and inserts them in order, while the user can continue typing. A failed file is
- * reported and doesn't stop the others.
- */
+/** Uploads and inserts files in order while the user can type. Failures are reported and don't stop the others. */
 export async function insertFiles(
   session: EditorSession,
   files: readonly File[],
@@ -136,13 +133,11 @@ function blockIdAt(document: Node, position: number): string {
   return resolved.nodeBefore?.attrs.blockId ?? ''
 }
 
-function reportFailure(files: readonly File[], onProgress: FileProgressHandler | undefined, error: string): void {
+function reportFailure(files: readonly File[], onProgress: OnFileProgress | undefined, error: string): void {
   for (const file of files) onProgress?.(file, 'failed', error)
 }
 
-/**
- * Handles dropped files. Returns false for other content and for text moved within the note: ProseMirror handles it.
- */
+/** Returns false for text, also text moved within the note: ProseMirror handles it. */
 export function handleDrop(session: EditorSession, view: EditorView, event: DragEvent, moved: boolean): boolean {
   const files = Array.from(event.dataTransfer?.files ?? [])
   if (moved || files.length === 0) return false

@@ -10,11 +10,7 @@ import '../texts'
 /* Uploads files as attachments of a note, and publishes the progress of images and videos. */
 
 /** Called for each state change of an upload. A caller that passes it must show the errors itself. */
-export type FileProgressHandler = (
-  file: File,
-  state: 'waiting' | 'uploading' | 'done' | 'failed',
-  error?: string,
-) => void
+export type OnFileProgress = (file: File, state: 'waiting' | 'uploading' | 'done' | 'failed', error?: string) => void
 
 const pictureExtension = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
 

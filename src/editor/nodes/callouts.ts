@@ -86,7 +86,6 @@ function decorateCallouts(document: Node, from: number, to: number): Decoration[
   return decorations
 }
 
-/** Shows the marker as text while the caret is in its line. */
 function showMarkerAtCaret(state: EditorState): DecorationSet | undefined {
   const decorations = key.getState(state)
   const { $from } = state.selection

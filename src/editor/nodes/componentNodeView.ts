@@ -16,7 +16,6 @@ export interface NodeViewProps {
   getPos(): number | undefined
   updateAttributes(attributes: Record<string, unknown>): void
   deleteNode(): void
-  /** Ref of the element that contains the node's editable content; only for nodes with content. */
   contentRef: RefCallback<HTMLElement>
 }
 
@@ -26,9 +25,7 @@ const unmountedEditors = new WeakSet<Editor>()
 export const awaitsComponents = (editor: Editor) => unmountedEditors.has(editor)
 
 interface Options {
-  /** Tag of the element around the component, which is managed by the editor. */
   as?: 'div' | 'span'
-  /** Tag of the element for the node's editable content. Omit for nodes without content. */
   contentAs?: 'div' | 'pre' | 'code' | 'span'
   className?: string
 }

@@ -27,8 +27,6 @@ import './code/code.css'
 
 export { callouts } from './callouts'
 
-/** The nodes of the schema with their node views for the visible editor. */
-
 export const mathInline = plainMathInline.extend({ addNodeView: () => componentNodeView(MathInlineView) })
 export const mathBlock = plainMathBlock.extend({ addNodeView: () => componentNodeView(MathBlockView) })
 

@@ -79,7 +79,6 @@ class RowResizer {
     return null
   }
 
-  /** The topmost element at the point, ignoring the handle itself. */
   private elementAt(x: number, y: number): Element | undefined {
     return document.elementsFromPoint(x, y).find((element) => element !== this.handle)
   }

@@ -40,10 +40,7 @@ export function saveInPlaceDraft(editor: Editor): void {
   openBoxSavers.get(editor)?.()
 }
 
-/**
- * Edits a node's text in a small box, which opens on double click and closes on save or Escape. `toAttributes` converts the
- * draft to the node's attributes; it returns null to delete the node.
- */
+/** Edits a node's text in a box that opens on double click. If `toAttributes` returns null, the node is deleted. */
 export function useEditInPlace<T extends Draft>(
   view: NodeViewProps,
   readNode: () => T,
@@ -130,10 +127,9 @@ export function useEditInPlace<T extends Draft>(
 
   useLayer(isEditing, () => {
     const { before = {}, saved } = openBox.current ?? {}
-    const unchangedNames = Object.keys(saved ?? {}).filter(isStillSaved)
+    const unchanged = Object.keys(saved ?? {}).filter(isStillSaved)
     closeBox()
-    if (unchangedNames.length > 0)
-      view.updateAttributes(Object.fromEntries(unchangedNames.map((name) => [name, before[name]])))
+    if (unchanged.length > 0) view.updateAttributes(Object.fromEntries(unchanged.map((name) => [name, before[name]])))
     if (hasStoredDraft.current) draftListeners.get(view.editor)?.(view.editor.state.doc)
   })
 
@@ -202,7 +198,6 @@ function mergeDrafts<T extends Draft>(base: T, draft: T, other: T): T {
   ) as T
 }
 
-/** Moves the caret after the node, so that typing doesn't replace it. */
 function moveCaretAfterNode({ state, view }: Editor): void {
   const { selection, doc, tr } = state
   if (!(selection instanceof NodeSelection)) return

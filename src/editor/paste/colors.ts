@@ -48,10 +48,8 @@ export function parseCssColor(value: unknown): CssColor | null {
   if (named) return { red: named[0], green: named[1], blue: named[2], alpha: 1 }
   const digits = /^#([\da-f]+)$/.exec(text)?.[1]
   if (digits) return parseHexColor(digits)
-  const functionMatch = /^(rgb|hsl)a?\((.*)\)$/.exec(text)
-  return functionMatch && !text.includes('var(')
-    ? parseColorFunction(functionMatch[1] === 'hsl', functionMatch[2] ?? '')
-    : null
+  const match = /^(rgb|hsl)a?\((.*)\)$/.exec(text)
+  return match && !text.includes('var(') ? parseColorFunction(match[1] === 'hsl', match[2] ?? '') : null
 }
 
 function parseHexColor(digits: string): CssColor | null {

@@ -1,16 +1,12 @@
 import { joinCodeLines, textOfLines } from '@/content/codeLines'
 import { looksLikeProse } from './textKinds'
 
-/*
- * Detects copied code without `<pre>` or `<code>`: web pages and desktop programs often use plain lines in a monospace
- * font with preserved white space.
- */
+/* Detects copied code without `<pre>` or `<code>`: often plain lines in a monospace font with preserved white space. */
 
 export const monospaceFonts = /mono|courier|consolas|menlo|monaco|source code|fira code/i
 /** Elements that are already code or have their own structure. */
 const excludedSelector = 'pre, code, table'
 
-/** Converts such lines to code blocks. Modifies `body`. */
 export function convertCopiedCode(body: HTMLElement): void {
   joinCodeLines(body)
   for (const first of body.querySelectorAll<HTMLElement>('div[style*="white-space"]')) {

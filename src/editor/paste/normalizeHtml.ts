@@ -91,7 +91,6 @@ function convertBlankLines(root: Element): void {
 
 const isBlock = (node: Node) => node.nodeType === 1 && (node as Element).matches(blockSelector)
 
-/** The next visible sibling. */
 function findNeighbour(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
   let neighbour = node[side]
   while (

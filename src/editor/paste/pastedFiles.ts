@@ -7,7 +7,7 @@ import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { changeNoteText } from '@/offline'
-import { findCopiedFiles, type TransferredFile, transferCopiedFiles } from '../copiedFiles'
+import { type FileTransfer, findCopiedFiles, transferCopiedFiles } from '../copiedFiles'
 import type { EditorSession } from '../editorSession'
 import '../texts'
 
@@ -53,9 +53,9 @@ export async function copyPastedFiles(session: EditorSession, html: string): Pro
   else if (hasUploads) notices.show('success', t('tiptap.attachmentUploaded'))
 }
 
-function updateFileAddresses(change: Transform, moved: ReadonlyMap<string, TransferredFile>): void {
+function updateFileAddresses(change: Transform, moved: ReadonlyMap<string, FileTransfer>): void {
   change.doc.descendants((node, position) => {
-    for (const [name, value] of Object.entries(getMovedAttributes(node, moved))) {
+    for (const [name, value] of Object.entries(getNewAttributes(node, moved))) {
       if (node.attrs[name] !== value) change.setNodeAttribute(position, name, value)
     }
     for (const mark of node.marks) {
@@ -67,10 +67,7 @@ function updateFileAddresses(change: Transform, moved: ReadonlyMap<string, Trans
   })
 }
 
-function getMovedAttributes(
-  { type, attrs }: Node,
-  moved: ReadonlyMap<string, TransferredFile>,
-): Record<string, unknown> {
+function getNewAttributes({ type, attrs }: Node, moved: ReadonlyMap<string, FileTransfer>): Record<string, unknown> {
   const file = /^(?:image|video)$/.test(type.name) && findMoved(moved, attrs.src)
   if (!file) return {}
   const { url, newAttachment, isRendered, width } = file
@@ -84,7 +81,7 @@ function getMovedAttributes(
 }
 
 /** Finds the new address of a copied file. An original that is readable is changed only if its address is signed. */
-function findMoved(moved: ReadonlyMap<string, TransferredFile>, address: unknown): TransferredFile | undefined {
+function findMoved(moved: ReadonlyMap<string, FileTransfer>, address: unknown): FileTransfer | undefined {
   const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? address) : undefined
   return file?.newAttachment || /[?&]sig=/.test(String(address)) ? file : undefined
 }

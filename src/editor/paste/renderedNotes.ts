@@ -1,10 +1,7 @@
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { inlineFormulas } from '@/content/inlineFormula'
 
-/*
- * Converts HTML copied from rendered notes back to note blocks: from our previews and shared pages, and from other
- * sites that render footnotes and code in the same way.
- */
+/* Converts HTML copied from our previews and shared pages, and from sites that render notes alike, to note blocks. */
 
 const codeHeaderSelector = '.code-view > header, .shared-code-toolbar'
 const footnoteSelector = 'section[data-footnotes] li[id], .shared-footnote-def'
@@ -13,15 +10,13 @@ const backLinkSelector = '[data-footnote-backref], .shared-footnote-def-marker'
 const latexSyntax = /\\[a-z]|[\^_][{\da-z]/i
 const displayFormula = /^\s*\$\$([^$]+)\$\$\s*$/
 
-/** Modifies `body`. */
 export function convertRenderedNote(body: HTMLElement): void {
   for (const head of body.querySelectorAll(codeHeaderSelector)) head.remove()
   for (const part of body.querySelectorAll('pre [style]')) part.removeAttribute('style')
   for (const code of body.querySelectorAll('pre')) {
-    const containsOnlyCode = (box: Element | null) =>
+    const isCodeBox = (box: Element | null) =>
       box && box !== body && box.textContent?.trim() === code.textContent?.trim()
-    for (let box: Element | null = code; containsOnlyCode(box); box = box?.parentElement ?? null)
-      box?.removeAttribute('style')
+    for (let box: Element | null = code; isCodeBox(box); box = box?.parentElement ?? null) box?.removeAttribute('style')
   }
   for (const heading of body.querySelectorAll<HTMLElement>('[id^="shared-heading-"], [data-md-pos]')) {
     heading.style.color = ''

@@ -40,10 +40,7 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
   return container
 }
 
-/**
- * Converts the document to Markdown, with note links in their source form. `autoTitles`: the displayed titles of links with
- * an automatic title, which the Markdown doesn't contain.
- */
+/** `autoTitles`: the displayed titles of links with an automatic title, which the Markdown doesn't contain. */
 export function anchorsToWikiLinks(document: Node): { markdown: string; autoTitles: ReadonlyMap<string, string> } {
   const lines: string[] = []
   const autoTitles = new Map<string, string>()
@@ -64,10 +61,7 @@ export function anchorsToWikiLinks(document: Node): { markdown: string; autoTitl
   return { markdown: lines.join('\n'), autoTitles }
 }
 
-/**
- * Replaces the placeholder text of pasted note links with the titles of their targets once these are loaded. Links
- * edited in the meantime aren't changed.
- */
+/** Replaces the placeholder text of pasted links with their targets' titles, unless it was edited in the meantime. */
 export async function insertLinkTitles(view: EditorView, untitledLabel: string): Promise<void> {
   const titles = await readLinkTitles(
     findUntitledLinks(view, untitledLabel).map(({ href }) => href),

@@ -15,10 +15,7 @@ const chineseUnits: Record<string, number> = { 十: 10, 拾: 10, 百: 100, 佰: 
 const chineseDigits = [...chineseNumbers, ...Object.keys(chineseUnits)].join('').replaceAll(' ', '')
 const numberPattern = new RegExp(`\\d+(?:st|nd|rd|th)?|[a-z]+|[${chineseDigits}]+`, 'gi')
 
-/**
- * Converts lists copied from Word to real lists. Word writes them as paragraphs: the bullet or number is text, and the
- * level is in a `mso-list` style. Items keep their numbers, so that a list continues after a paragraph in between.
- */
+/** Word writes list items as paragraphs: label as text, level as `mso-list`. Items keep their numbers. */
 export function buildWordLists(root: Element): void {
   /** The current list and its parents, outermost first. */
   let lists: { element: Element; level: number }[] = []
@@ -77,7 +74,6 @@ function parseLabel(label: string): ListNumber[] {
   return /^[ivx]+$/.test(lowerCase) ? [{ number: readRoman(lowerCase), type: roman }, ...letters] : letters
 }
 
-/** Parses Chinese numbers such as "二十三" and "二三". */
 function readChinese(numeral: string): number {
   let sum = 0
   let number = 0

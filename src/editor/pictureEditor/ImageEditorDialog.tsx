@@ -181,9 +181,8 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
 
   const askToClose = async () => {
     const hasEdits = operations.length > 0 || hasDraft
-    const isDiscardConfirmed =
-      hasEdits && (await showConfirmDialog({ title: t('tiptap.imageEditDiscard'), danger: true }))
-    if (isDiscardConfirmed || !hasEdits) onClose()
+    const mayDiscard = hasEdits && (await showConfirmDialog({ title: t('tiptap.imageEditDiscard'), danger: true }))
+    if (mayDiscard || !hasEdits) onClose()
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -378,7 +377,6 @@ function ImageEditorToolButton({ icon: Icon, label, active, ...rest }: ToolButto
 
 type EditorError = 'imageEditLoadFailed' | 'imageEditSvgUnsupported' | 'imageEditRenderFailed'
 
-/** Loads the image, and releases its memory when the dialog closes. */
 function useComposition(src: string, transform: Transform | undefined) {
   const [composition, setComposition] = useState<Composition | null>(null)
   const [type, setType] = useState<EditableImage['type']>('image/png')

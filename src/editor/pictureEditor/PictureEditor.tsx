@@ -6,7 +6,6 @@ import { useRichTextEditor } from '../editorContext'
 
 const ImageEditorDialog = lazyDialog(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
 
-/** Shows the image editor while an image of the note is being edited. */
 export function PictureEditor() {
   const { session, note } = useRichTextEditor()
   const { pictureEdit, anchors } = session

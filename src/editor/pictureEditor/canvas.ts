@@ -256,7 +256,6 @@ interface EditedImage {
   maxEdge?: number
 }
 
-/** Applies all operations to the original image. */
 function composeEditedImage({ image, operations, maxEdge = maxCanvasEdge }: EditedImage): HTMLCanvasElement {
   return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
 }

@@ -1,10 +1,7 @@
 import { clamp } from '@/lib/clamp'
 import { distance, type Point } from '@/ui/pictureGestures'
 
-/*
- * The edits of an image, as a list of operations that are applied to the original. Coordinates and lengths are in
- * pixels of the image after all previous operations.
- */
+/* Coordinates and lengths of an operation are in pixels of the image after all previous operations. */
 
 export interface Rect extends Point {
   width: number
@@ -113,18 +110,16 @@ type DisplayedRect = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
 /** Converts viewport coordinates to image pixels. */
 export function pointerToCanvasPoint(
   { clientX, clientY }: { clientX: number; clientY: number },
-  displayed: DisplayedRect,
+  shown: DisplayedRect,
   { width, height }: Size,
 ): Point {
   return {
-    x: clamp((clientX - displayed.left) * (displayed.width ? width / displayed.width : 1), 0, width),
-    y: clamp((clientY - displayed.top) * (displayed.height ? height / displayed.height : 1), 0, height),
+    x: clamp((clientX - shown.left) * (shown.width ? width / shown.width : 1), 0, width),
+    y: clamp((clientY - shown.top) * (shown.height ? height / shown.height : 1), 0, height),
   }
 }
 
 /** Converts a length in screen pixels to image pixels. */
-export function screenToCanvasLength(length: number, { width, height }: Size, displayed: DisplayedRect): number {
-  return (
-    length * Math.max(displayed.width ? width / displayed.width : 1, displayed.height ? height / displayed.height : 1)
-  )
+export function screenToCanvasLength(length: number, { width, height }: Size, shown: DisplayedRect): number {
+  return length * Math.max(shown.width ? width / shown.width : 1, shown.height ? height / shown.height : 1)
 }

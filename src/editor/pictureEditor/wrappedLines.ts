@@ -14,10 +14,7 @@ const copiedStyles = [
   'borderStyle',
 ] as const
 
-/**
- * The text of a field, split where it wraps. A textarea doesn't expose its line breaks, so a copy in a `div` is
- * measured.
- */
+/** The field's text, split where it wraps. A textarea doesn't expose that, so a copy in a `div` is measured. */
 export function getWrappedLines(field: HTMLTextAreaElement): string[] {
   const copy = document.createElement('div')
   const style = getComputedStyle(field)

@@ -43,7 +43,6 @@ export function SearchReplacePanel({ open, requestCount = 0, onClose, editable =
   const isEditorFocused = useEditorSelector(({ isFocused }) => isFocused)
   const field = useRef<HTMLInputElement>(null)
   const scrollFrame = useRef(0)
-  /** The view was scrolled to the active match. */
   const hasShownMatch = useRef(false)
   /** An IME composition is active: searching for its unfinished text would scroll to wrong matches. */
   const isQueryComposing = useRef(false)

@@ -6,7 +6,6 @@ import { ReplaceTextsStep } from './replaceTextsStep'
 import type { SearchMatch } from './searchMatches'
 import { readSearch, type SearchMeta, searchReplaceKey } from './searchReplace'
 
-/** Updates the search state. Returns false if the dispatch fails. */
 export function dispatchSearch(editor: Editor, meta: SearchMeta): boolean {
   try {
     editor.view.dispatch(editor.state.tr.setMeta(searchReplaceKey, meta))

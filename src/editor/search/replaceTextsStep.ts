@@ -8,10 +8,7 @@ interface TextReplacement {
   content: Fragment
 }
 
-/**
- * Replaces many texts in one step. A step for each would copy the document's list of blocks every time, which takes
- * seconds for thousands of matches. Positions between the replaced texts are mapped correctly.
- */
+/** Replaces many texts in one step: one for each would copy the list of blocks every time, seconds for thousands. */
 export class ReplaceTextsStep extends Step {
   /** `replacements`: in document order. */
   constructor(private readonly replacements: readonly TextReplacement[]) {

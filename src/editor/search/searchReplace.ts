@@ -79,7 +79,7 @@ function applySearch(transaction: Transaction, state: SearchReplaceState, before
     const found = changesOnlyActive ? state : computeSearchState(doc, { ...state, ...meta })
     const activeIndex = clampIndex(meta.activeIndex ?? found.activeIndex, found.matches.length)
     if (changesOnlyActive) return { ...found, activeIndex, decorations: redecorateActive(doc, found, activeIndex) }
-    return activeIndex === found.activeIndex ? found : withDecorations(doc, { ...found, activeIndex })
+    return activeIndex === found.activeIndex ? found : decorate(doc, { ...found, activeIndex })
   }
   if (!docChanged || !state.query) return state
   return updateMatches(transaction, state, before.doc)
@@ -90,7 +90,7 @@ const clampIndex = (index: number, count: number) => clamp(index, -1, count - 1)
 function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
   const expression = buildSearchExpression(state)
   const matches = expression ? findSearchMatches(document, expression) : []
-  return withDecorations(document, {
+  return decorate(document, {
     ...state,
     matches,
     activeIndex: clampActiveIndex(state.activeIndex, matches.length),
@@ -113,14 +113,14 @@ function updateMatches({ doc, mapping }: Transaction, state: SearchReplaceState,
   for (const { from, to } of state.matches)
     if (from >= oldRange.to) matches.push({ from: from + shift, to: to + shift })
   const activeIndex = mapActiveIndex(mapping, state, matches)
-  if (!highlightsAllMatches()) return withDecorations(doc, { ...state, matches, activeIndex })
+  if (!highlightsAllMatches()) return decorate(doc, { ...state, matches, activeIndex })
   const mapped = state.decorations.map(mapping, doc)
   const decorations = mapped.remove(mapped.find(newRange.from, newRange.to)).add(doc, found.map(decorateMatch))
   return {
     ...state,
     matches,
     activeIndex,
-    decorations: updateActiveDecoration(doc, decorations, undefined, matches[activeIndex]),
+    decorations: markActive(doc, decorations, undefined, matches[activeIndex]),
   }
 }
 
@@ -138,7 +138,7 @@ const highlightsAllMatches = () => getEditorRuntimeDecision().capabilities.realt
 
 const decorateMatch = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
 
-function withDecorations(document: Node, state: SearchReplaceState): SearchReplaceState {
+function decorate(document: Node, state: SearchReplaceState): SearchReplaceState {
   return {
     ...state,
     decorations: buildSearchDecorations(document, state),
@@ -165,10 +165,10 @@ function decorateActiveMatch({ from, to }: SearchMatch): Decoration {
 function redecorateActive(document: Node, state: SearchReplaceState, activeIndex: number): DecorationSet {
   const { matches, decorations } = state
   if (!highlightsAllMatches()) return buildSearchDecorations(document, { matches, activeIndex })
-  return updateActiveDecoration(document, decorations, matches[state.activeIndex], matches[activeIndex])
+  return markActive(document, decorations, matches[state.activeIndex], matches[activeIndex])
 }
 
-function updateActiveDecoration(
+function markActive(
   document: Node,
   decorations: DecorationSet,
   previous: SearchMatch | undefined,

@@ -8,10 +8,7 @@ import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { escapeForExpression } from './searchMatches'
 import { readSearch } from './searchReplace'
 
-/**
- * Highlights the query by which the note was found, and scrolls to the first match with the caret after it. If the
- * query isn't found as a whole, its words are highlighted. Typing removes the highlights.
- */
+/** Highlights the query that found the note, or else its words, until the user types. Scrolls to the first match. */
 export function useSearchResultHighlight(
   editor: Editor | null,
   noteId: string,

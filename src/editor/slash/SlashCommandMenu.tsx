@@ -25,7 +25,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   const { t } = useTranslation()
   const [highlight, setHighlight] = useState({ query, index: 0 })
   const index = highlight.query === query ? highlight.index : 0
-  const filteredItems = filterSlashItems(items, query)
+  const matches = filterSlashItems(items, query)
   const panel = useRef<HTMLDivElement>(null)
   const selected = useRef<HTMLButtonElement>(null)
 
@@ -37,13 +37,12 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
       return
     }
     const move = (step: number) => {
-      if (filteredItems.length > 0)
-        setHighlight({ query, index: (index + step + filteredItems.length) % filteredItems.length })
+      if (matches.length > 0) setHighlight({ query, index: (index + step + matches.length) % matches.length })
     }
     const keys: Record<string, () => void> = {
       ArrowDown: () => move(1),
       ArrowUp: () => move(-1),
-      Enter: () => filteredItems[index] && onSelect(filteredItems[index]),
+      Enter: () => matches[index] && onSelect(matches[index]),
     }
     const run = keys[event.key]
     if (!run) return
@@ -73,7 +72,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   }, [index, query])
 
   const { top, left, bottom } = position
-  const availableHeight = (bottom === undefined ? getVisibleHeight() - top : getPageHeight() - bottom) - 8
+  const freeHeight = (bottom === undefined ? getVisibleHeight() - top : getPageHeight() - bottom) - 8
   return createPortal(
     <div
       ref={panel}
@@ -82,14 +81,14 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
       style={{
         left,
         ...(bottom === undefined ? { top } : { bottom }),
-        maxHeight: Math.min(maxHeight, availableHeight),
+        maxHeight: Math.min(maxHeight, freeHeight),
       }}
       className="ui-panel ui-menu fixed z-popover w-[280px] animate-menu-in"
     >
-      {filteredItems.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('editor.slashNoMatch')}</p>}
-      {filteredItems.map((item, position) => (
+      {matches.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('editor.slashNoMatch')}</p>}
+      {matches.map((item, position) => (
         <Fragment key={item.id}>
-          {item.category !== filteredItems[position - 1]?.category && (
+          {item.category !== matches[position - 1]?.category && (
             <h3 className="ui-caption px-2 pt-2 pb-1 first:pt-1">{item.category}</h3>
           )}
           <button

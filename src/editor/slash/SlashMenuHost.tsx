@@ -5,7 +5,6 @@ import { closeSlashMenu, getSlashSourceId, type SlashMenuEvents, type SlashMenuP
 import type { SlashCommandItem } from './slashItems'
 import { slashKey } from './slashState'
 
-/** Shows the command menu on events of its editor, and runs the chosen command. */
 export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] }) {
   const { editor, session } = useRichTextEditor()
   const [open, setOpen] = useState<{ query: string; position: SlashMenuPosition } | null>(null)

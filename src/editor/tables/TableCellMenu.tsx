@@ -84,7 +84,6 @@ const deleteTable: CellAction = {
 
 const panelLabels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
 
-/** Tools for the table cell with the caret, and the dialog to resize the table. */
 export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClose(): void }) {
   const { editor, isPhone } = useRichTextEditor()
   const [resizeDialogSize, setResizeDialogSize] = useState<TableSize | null>(null)
@@ -173,7 +172,6 @@ interface CellTextAction {
   run(): void
 }
 
-/** Actions for the cell's text, and for a phone number in it. */
 function useCellText(text: string): { phone: string | null; actions: CellTextAction[] } {
   const { t } = useTranslation()
   const phone = findPhoneInCell(text)

@@ -1,10 +1,7 @@
 import { Table } from '@tiptap/extension-table'
 import { columnResizing } from '@tiptap/pm/tables'
 
-/**
- * Tables with resizable columns. Tiptap enables resizing only if the editor is editable when it is created, but notes
- * are read-only until their drafts have been checked.
- */
+/** Tiptap's columns resize only if an editor is created editable; notes are read-only until drafts are checked. */
 export const table = Table.extend({
   addProseMirrorPlugins() {
     const { handleWidth, cellMinWidth, lastColumnResizable } = this.options

@@ -3,10 +3,7 @@ import { type ComponentProps, useEffect } from 'react'
 import { useRichTextEditor } from '../editorContext'
 import { keepSelection } from './ToolbarButton'
 
-/**
- * Sheet with tools for the selection at the bottom of a phone's screen. The text area ends above it, so that the
- * selection stays visible.
- */
+/** Tools for the selection on phones. The text area ends above the sheet, so that the selection stays visible. */
 export function BottomSheet({ className, ...rest }: ComponentProps<'div'>) {
   const { editor } = useRichTextEditor()
   useEffect(() => void editor.commands.scrollIntoView(), [editor])

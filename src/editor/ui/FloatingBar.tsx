@@ -1,10 +1,10 @@
 import type { ComponentProps } from 'react'
 import { createPortal } from 'react-dom'
-import type { BubblePosition } from './bubblePositions'
+import type { Point } from './bubblePositions'
 import { ToolbarRow } from './ToolbarButton'
 
 interface FloatingBarProps extends ComponentProps<typeof ToolbarRow> {
-  position: BubblePosition
+  position: Point
   /** The width assumed for the position; the bar is centred in it. */
   assumedWidth?: number
 }

@@ -3,7 +3,7 @@ import { Fragment } from 'react'
 import { useTranslation } from 'react-i18next'
 import { selectedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
-import { type BubblePosition, pictureToolsWidth } from './bubblePositions'
+import { type Point, pictureToolsWidth } from './bubblePositions'
 import { FloatingBar } from './FloatingBar'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
 import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
@@ -22,7 +22,7 @@ export function useIsOffered({ isOffered }: ImageAction): boolean {
   return useEditorSelector(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
 }
 
-export function ImageBubble({ menu }: { menu: BubblePosition }) {
+export function ImageBubble({ menu }: { menu: Point }) {
   const { t } = useTranslation()
   return (
     <FloatingBar position={menu} assumedWidth={pictureToolsWidth} label={t('tiptap.imageActions')}>

@@ -14,7 +14,6 @@ export const keepSelection = (event: MouseEvent) => event.preventDefault()
 interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
   title: string
   active?: boolean
-  /** For toolbars on phones. */
   isLarge?: boolean
   danger?: boolean
   children: ReactNode

@@ -4,7 +4,7 @@ import { getLastTouchTime } from '../viewState/lastTouch'
 
 /* Positions of the menus next to a selection, in viewport pixels. */
 
-export interface BubblePosition {
+export interface Point {
   top: number
   left: number
 }
@@ -14,7 +14,7 @@ type Box = Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>
 const wasJustTouched = () => Date.now() - getLastTouchTime() < 800
 
 /** Above the selection; below it after a touch, because the system's own menu is above. */
-export function placeFloatingMenu(rect: Box, height = 40, width = 220): BubblePosition {
+export function placeFloatingMenu(rect: Box, height = 40, width = 220): Point {
   const left = clamp(rect.left + rect.width / 2 - width / 2, 8, window.innerWidth - width - 10)
   if (!wasJustTouched()) return { top: Math.max(8, rect.top - height - 4), left }
   const below = rect.bottom + 8
@@ -26,10 +26,7 @@ export function placeFloatingMenu(rect: Box, height = 40, width = 220): BubblePo
 export const pictureToolsWidth = 390
 
 /** Above the image, or below it if there is no space above. */
-export function placePictureBubble(
-  rect: Box,
-  view = { width: window.innerWidth, height: getVisibleHeight() },
-): BubblePosition {
+export function placePictureBubble(rect: Box, view = { width: window.innerWidth, height: getVisibleHeight() }): Point {
   const above = rect.top - 48
   return {
     top: above >= 8 ? above : Math.min(Math.max(8, rect.bottom + 8), view.height - 48),
@@ -37,16 +34,13 @@ export function placePictureBubble(
   }
 }
 
-/**
- * Above the table, or below it if there is no space, so that no row is covered; the reverse after a touch. If the table
- * fills the view, the toolbar is at the edge that is farther from the cell.
- */
+/** Covers no row: above or below the table, the reverse after a touch; else at the edge farther from the cell. */
 export function placeTableTools(
   cell: Box,
   table: Pick<Box, 'top' | 'bottom'>,
   view: Pick<Box, 'top' | 'bottom'>,
   width: number,
-): BubblePosition {
+): Point {
   const height = 40
   const { left } = placeFloatingMenu(cell, height, width)
   const above = table.top - height - 8

@@ -31,16 +31,13 @@ import '../texts'
 export interface ImageAction {
   name: string
   icon: LucideIcon
-  /** Translation key of the tooltip in the toolbar and the caption in the sheet. */
   label: TextKey
-  /** Translation key of a shorter caption for the sheet. */
   caption?: TextKey
   danger?: boolean
   /** Shown in the first row of the phone's sheet; the others are under "more". */
   isPrimary?: boolean
   /** Whether the action applies to an image with these attributes; by default to all. */
   isOffered?(attributes: Record<string, unknown>): boolean
-  /** State of a toggle action, read from the image's attributes. */
   isPressed?(attributes: Record<string, unknown>): boolean
   run(session: EditorSession): void
 }

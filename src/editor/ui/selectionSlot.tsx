@@ -14,7 +14,6 @@ type SelectionTool = ComponentType<SelectionToolProps>
 
 const currentTool = createObservableValue<{ Tool: SelectionTool } | null>(null)
 
-/** Sets the tool. Returns a function that removes it. */
 export function fillSelectionSlot(Tool: SelectionTool): () => void {
   currentTool.set({ Tool })
   return () => currentTool.set(null)

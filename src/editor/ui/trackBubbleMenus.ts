@@ -8,7 +8,7 @@ import { attachmentLinkName } from '../linkClicks'
 import { type DetectedTarget, detectPhoneOrUrl } from '../links'
 import { cellToolsWidth } from '../tables/phoneInCell'
 import {
-  type BubblePosition,
+  type Point,
   pictureToolsWidth,
   placeFloatingMenu,
   placePictureBubble,
@@ -19,11 +19,11 @@ import { findBlockAround } from './useEditorSelector'
 /* Decides which menu is shown next to the selection, and where. */
 
 export type SelectionMenu =
-  | ({ kind: 'text'; target: DetectedTarget | null } & BubblePosition)
-  | ({ kind: 'image' } & BubblePosition)
-  | ({ kind: 'table'; cellText: string } & BubblePosition)
+  | ({ kind: 'text'; target: DetectedTarget | null } & Point)
+  | ({ kind: 'image' } & Point)
+  | ({ kind: 'table'; cellText: string } & Point)
 
-export interface LinkMenu extends BubblePosition {
+export interface LinkMenu extends Point {
   href: string
   filename: string
   source: 'caret' | 'hover'
@@ -254,26 +254,23 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
 
 /** The visible part of the selection; null hides the menu. */
 function getVisiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
-  const scrollArea = getScrollAreaRect(editor)
-  if (!scrollArea?.height) return rect
-  const top = Math.max(rect.top, scrollArea.top)
-  const bottom = Math.min(rect.bottom, scrollArea.bottom)
+  const area = getScrollAreaRect(editor)
+  if (!area?.height) return rect
+  const top = Math.max(rect.top, area.top)
+  const bottom = Math.min(rect.bottom, area.bottom)
   return bottom < top ? null : new DOMRect(rect.left, top, rect.width, bottom - top)
 }
 
 /** Bounds of the scroll container. All sections of a long note share one. */
 function getScrollAreaRect({ view }: Editor): DOMRect | undefined {
-  const scrollArea = view.dom.closest('[data-windowed-tiptap-editor]') ?? view.dom.closest('.note-sheet')
-  return scrollArea?.getBoundingClientRect()
+  const area = view.dom.closest('[data-windowed-tiptap-editor]') ?? view.dom.closest('.note-sheet')
+  return area?.getBoundingClientRect()
 }
 
-/** Top and bottom of the note's visible area. */
 function getVisibleArea(editor: Editor): { top: number; bottom: number } {
-  const scrollArea = getScrollAreaRect(editor)
+  const area = getScrollAreaRect(editor)
   const bottom = getVisibleHeight()
-  return scrollArea?.height
-    ? { top: Math.max(0, scrollArea.top), bottom: Math.min(bottom, scrollArea.bottom) }
-    : { top: 0, bottom }
+  return area?.height ? { top: Math.max(0, area.top), bottom: Math.min(bottom, area.bottom) } : { top: 0, bottom }
 }
 
 /** The outermost table around the cell: tables can be nested. */
@@ -287,10 +284,10 @@ function outermostTable({ view }: Editor, cell: Element): Element {
 }
 
 /** Keeps the menu within the note horizontally, if the note is wide enough. */
-function keepWithinNote(editor: Editor, position: BubblePosition, width: number): BubblePosition {
-  const scrollArea = getScrollAreaRect(editor)
-  if (!scrollArea || scrollArea.width < width + 16) return position
-  return { top: position.top, left: clamp(position.left, scrollArea.left + 8, scrollArea.right - width - 8) }
+function keepWithinNote(editor: Editor, position: Point, width: number): Point {
+  const area = getScrollAreaRect(editor)
+  if (!area || area.width < width + 16) return position
+  return { top: position.top, left: clamp(position.left, area.left + 8, area.right - width - 8) }
 }
 
 interface SelectionContext {

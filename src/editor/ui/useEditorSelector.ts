@@ -10,10 +10,7 @@ import { useRichTextEditor } from '../editorContext'
 const typingUpdateInterval = 300
 const listenersByEditor = new WeakMap<Editor, ReturnType<typeof createListeners>>()
 
-/**
- * Returns a primitive value computed from the editor state after every change. The component renders again only when
- * the value changes. Without `select`, it doesn't subscribe.
- */
+/** Returns a primitive value computed after every change. Without `select`, the component doesn't subscribe. */
 export function useEditorSelector<T extends string | number | boolean | null>(select: (editor: Editor) => T): T
 export function useEditorSelector<T extends boolean>(select: ((editor: Editor) => T) | undefined): T | undefined
 export function useEditorSelector<T>(select: ((editor: Editor) => T) | undefined): T | undefined {

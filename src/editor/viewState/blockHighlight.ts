@@ -16,8 +16,7 @@ export const blockHighlight = Extension.create({
         key,
         state: {
           init: () => DecorationSet.empty,
-          apply: (transaction, highlights) =>
-            transaction.getMeta(key) ?? highlights.map(transaction.mapping, transaction.doc),
+          apply: (transaction, value) => transaction.getMeta(key) ?? value.map(transaction.mapping, transaction.doc),
         },
         props: { decorations: (state) => key.getState(state) },
       }),

@@ -28,10 +28,9 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
       },
     })
     const onFocus = () => markEditorFocused(editor)
-    const onTransaction = ({ transaction }: { transaction: Transaction }) =>
-      transaction.docChanged && notifyEditorChanged()
+    const onChange = ({ transaction }: { transaction: Transaction }) => transaction.docChanged && notifyEditorChanged()
     editor.on('focus', onFocus)
-    editor.on('transaction', onTransaction)
+    editor.on('transaction', onChange)
     const stopFormatCommands = on('sorna:format', (action) => {
       if (action && isEditorWritable(editor) && isEditCommandTarget(editor)) applyFormat(editor, action)
     })
@@ -39,7 +38,7 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
     return () => {
       unregisterEditor()
       editor.off('focus', onFocus)
-      editor.off('transaction', onTransaction)
+      editor.off('transaction', onChange)
       stopFormatCommands()
       stopReporting()
     }

@@ -7,7 +7,6 @@ export interface PhoneLayout {
   isPhone: boolean
   /** A phone with the keyboard open for title or text. */
   isCompact: boolean
-  /** The whole toolbar is open below the phone's short one. */
   isToolbarExpanded: boolean
   setToolbarExpanded(expanded: boolean): void
 }
@@ -15,13 +14,13 @@ export interface PhoneLayout {
 export function usePhoneLayout(noteId: string, editable: boolean): PhoneLayout {
   const isPhone = useIsPhone()
   const { visible } = useSoftKeyboard()
-  const isTagFieldFocused = useIsTagFieldFocused()
+  const isTagFocused = useIsTagFieldFocused()
   const [isToolbarExpanded, setToolbarExpanded] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the toolbar closes when one of these changes
   useEffect(() => setToolbarExpanded(false), [noteId, isPhone, visible])
   return {
     isPhone,
-    isCompact: isPhone && editable && visible && !isTagFieldFocused,
+    isCompact: isPhone && editable && visible && !isTagFocused,
     isToolbarExpanded,
     setToolbarExpanded,
   }
@@ -29,13 +28,13 @@ export function usePhoneLayout(noteId: string, editable: boolean): PhoneLayout {
 
 /** true while the tag field has the focus: the compact layout would remove it and close the keyboard. */
 function useIsTagFieldFocused(): boolean {
-  const [isTagFieldFocused, setTagFieldFocused] = useState(false)
+  const [isTagFocused, setTagFocused] = useState(false)
   useEffect(() => {
     const onFocusIn = ({ target }: FocusEvent) =>
-      setTagFieldFocused(target instanceof Element && target.closest('.tag-input-area') !== null)
+      setTagFocused(target instanceof Element && target.closest('.tag-input-area') !== null)
     document.addEventListener('focusin', onFocusIn)
     return () => document.removeEventListener('focusin', onFocusIn)
   }, [])
 
-  return isTagFieldFocused
+  return isTagFocused
 }

@@ -9,7 +9,7 @@ export function useSectionGuards(scroller: RefObject<HTMLElement | null>, window
     const onSelectionChange = () => {
       const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
       const startsInNote = container?.contains(anchorNode)
-      if (startsInNote && areDifferentSections(sectionAround(anchorNode), sectionAround(focusNode))) {
+      if (startsInNote && areDifferent(sectionAround(anchorNode), sectionAround(focusNode))) {
         windowed.fallBack('subdocument-cross-section-selection')
       }
     }
@@ -19,7 +19,7 @@ export function useSectionGuards(scroller: RefObject<HTMLElement | null>, window
     const onDrop = (event: DragEvent) => {
       const from = draggedSection
       draggedSection = null
-      if (!areDifferentSections(from, sectionAround(event.target))) return
+      if (!areDifferent(from, sectionAround(event.target))) return
       event.preventDefault()
       event.stopPropagation()
       windowed.fallBack('subdocument-cross-section-drop')
@@ -38,5 +38,4 @@ function sectionAround(node: EventTarget | null): Element | null {
   return element?.closest('[data-windowed-tiptap-section]') ?? null
 }
 
-const areDifferentSections = (one: Element | null, other: Element | null) =>
-  one !== null && other !== null && one !== other
+const areDifferent = (one: Element | null, other: Element | null) => one !== null && other !== null && one !== other

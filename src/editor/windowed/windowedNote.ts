@@ -61,10 +61,7 @@ interface WindowedState {
   version: number
 }
 
-/**
- * A long note that is edited in sections, each with its own editor, until it is closed or needs a single editor. For
- * all other code it is one text, which is saved and merged like any other note.
- */
+/** A long note edited in sections, each with its own editor. For all other code it is one text, like any other note. */
 export class WindowedNote {
   private readonly state: ObservableValue<WindowedState>
   private readonly editors = new Map<string, EditorHandle>()
@@ -130,12 +127,7 @@ export class WindowedNote {
   }
 
   /** Combines the latest text of all sections. The argument overrides the text of one section. */
-  private assemble({
-    id,
-    title,
-    baseTitle,
-    ...override
-  }: Partial<Section> & { title?: string; baseTitle?: string } = {}) {
+  private join({ id, title, baseTitle, ...override }: Partial<Section> & { title?: string; baseTitle?: string } = {}) {
     const sections = this.sections.map((section) => (section.id === id ? { ...section, ...override } : section))
     const content = assembleWindowedDocument(sections.map(({ content }) => content))
     if (content === null) return null
@@ -148,12 +140,11 @@ export class WindowedNote {
     return { _noteId: note.id, ...titleFields, content, contentText, _baseVersion: Math.min(...versions) }
   }
 
-  /** Saves an update from the editor of a section. */
   saveSection(sectionId: string, update: EditorUpdate): ReturnType<NoteEditorInputs['onUpdate']> {
     const { title, _baseTitle: baseTitle, content, contentText, _baseVersion: baseVersion } = update
     if (content === undefined) return this.host.save(update)
     Object.assign(this.sectionOf(sectionId), { content, contentText, baseVersion })
-    const noteUpdate = this.assemble({ id: sectionId, title, baseTitle })
+    const noteUpdate = this.join({ id: sectionId, title, baseTitle })
     if (!noteUpdate) {
       this.fallBack('subdocument-materialization-failed')
       return Promise.resolve(false)
@@ -165,7 +156,7 @@ export class WindowedNote {
 
   /** Stores text that is still being typed in a section as a local draft. */
   saveDraft(sectionId: string, { title, content = '', contentText, _baseVersion: baseVersion }: EditorUpdate): void {
-    const noteUpdate = this.assemble({ id: sectionId, title, content, contentText, baseVersion })
+    const noteUpdate = this.join({ id: sectionId, title, content, contentText, baseVersion })
     if (noteUpdate) this.host.saveDraft?.(noteUpdate)
   }
 
@@ -279,10 +270,7 @@ export class WindowedNote {
     scrollTo(localPos)
   }
 
-  /**
-   * Scrolls to a heading. If its section has no editor yet, returns its id: the caller scrolls to the section, and the
-   * new editor scrolls to the heading.
-   */
+  /** Scrolls to a heading. If its section has no editor, returns its id: the caller scrolls there, then the editor. */
   goToHeading(headingIndex: number): string | null {
     const target = this.outline.findHeading(headingIndex)
     if (!target) return null

@@ -39,12 +39,8 @@ export async function prepareReadingPreview(
   const { fontFamily, fontSize, lineHeight } = getComputedStyle(document.body)
   const family = fontFamily || textFonts
   // The line height is relative, since the page has a larger font than the application.
-  const relativeLineHeight = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
-  const pageStyles = buildImageExportStyles(
-    resolvedTheme,
-    family,
-    relativeLineHeight > 1.2 ? String(Math.max(relativeLineHeight, 1.6)) : '1.75',
-  )
+  const ratio = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
+  const pageStyles = buildImageExportStyles(resolvedTheme, family, ratio > 1.2 ? String(Math.max(ratio, 1.6)) : '1.75')
   const article = document.createElement('article')
   article.className = 'sorna-note-image-export-page'
   const title = document.createElement('h1')

@@ -22,7 +22,7 @@ export interface FileViewProps {
 
 interface FileCardProps {
   item: LibraryFile
-  fileCommands: FileManagerState['fileCommands']
+  commands: FileManagerState['commands']
   open: boolean
   isCopied: boolean
   isDownloading: boolean
@@ -38,7 +38,7 @@ export function FileGrid({ items, state }: FileViewProps) {
         <FileCard
           key={item.id}
           item={item}
-          fileCommands={state.fileCommands}
+          commands={state.commands}
           open={state.openId === item.id}
           isCopied={state.copiedId === item.id}
           isDownloading={state.downloadingId === item.id}
@@ -53,7 +53,7 @@ export function FileGrid({ items, state }: FileViewProps) {
 
 const FileCard = memo(function FileCard({
   item,
-  fileCommands,
+  commands,
   open,
   isCopied,
   isDownloading,
@@ -68,7 +68,7 @@ const FileCard = memo(function FileCard({
         type="button"
         aria-label={item.filename}
         aria-pressed={isSelecting ? selected : undefined}
-        onClick={() => (isSelecting ? fileCommands.toggle : fileCommands.open)(item.id)}
+        onClick={() => (isSelecting ? commands.toggle : commands.open)(item.id)}
         className="block w-full rounded-card text-left"
       >
         <span
@@ -95,7 +95,7 @@ const FileCard = memo(function FileCard({
         <Checkbox
           checked={selected}
           aria-label={t(selected ? 'files.deselect' : 'files.select')}
-          onCheckedChange={() => fileCommands.toggle(item.id)}
+          onCheckedChange={() => commands.toggle(item.id)}
           className="absolute top-2 left-2 z-1"
         />
       ) : (
@@ -109,7 +109,7 @@ const FileCard = memo(function FileCard({
             <IconButton
               label={t('files.download')}
               disabled={isDownloading}
-              onClick={() => void fileCommands.download(item)}
+              onClick={() => void commands.download(item)}
             >
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
@@ -117,14 +117,12 @@ const FileCard = memo(function FileCard({
           {item.directUrl && (
             <IconButton
               label={isImageHostMode ? t('files.copyFormat', { format: 'URL' }) : t('files.copyLink')}
-              onClick={() => void fileCommands.copy(item)}
+              onClick={() => void commands.copy(item)}
             >
               {isCopied ? <Check className="text-success" /> : <Copy />}
             </IconButton>
           )}
-          {isImageHostMode && item.directUrl && (
-            <FormatMenu onChoose={(format) => void fileCommands.copy(item, format)} />
-          )}
+          {isImageHostMode && item.directUrl && <FormatMenu onChoose={(format) => void commands.copy(item, format)} />}
         </span>
       )}
     </li>

@@ -58,15 +58,11 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
   const [isUploadOpen, setUploadOpen] = useState(false)
   const mayWrite = useMayWriteInSpace()
   const upload = (files: readonly File[]) => mayWrite && state.uploadFiles(files)
-  const fileDrop = useFileDrop(upload, !mayWrite)
+  const drop = useFileDrop(upload, !mayWrite)
   usePastedFiles(upload)
   useLayer(state.isSelecting, state.toggleSelecting, 'page')
   return (
-    <section
-      {...fileDrop.handlers}
-      aria-label={t('files.title')}
-      className="relative flex min-h-0 flex-1 flex-col bg-bg"
-    >
+    <section {...drop.handlers} aria-label={t('files.title')} className="relative flex min-h-0 flex-1 flex-col bg-bg">
       <Header state={state} onUpload={() => setUploadOpen(true)} />
       <FilterBar state={state} />
       {state.query.category === 'myUploads' && <ReferenceBar state={state} />}
@@ -75,7 +71,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         <Content state={state} onOpenNote={onOpenNote} />
       </div>
       <PageNavigation state={state} />
-      {fileDrop.isOver && (
+      {drop.isOver && (
         <div className="pointer-events-none absolute inset-3 z-10 grid place-items-center rounded-window border-2 border-accent border-dashed bg-[color-mix(in_srgb,var(--color-bg)_82%,transparent)] font-medium text-accent-strong text-lg">
           {t('files.dropHere')}
         </div>
@@ -102,8 +98,8 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const { stats, isImageHostMode, isSelecting, reclaimable, busy, view, grouping } = state
-  const reclaimableFiles = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
-  const reclaimableSize = formatFileSize(reclaimableFiles?.bytes)
+  const unused = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
+  const reclaimableSize = formatFileSize(unused?.bytes)
   return (
     <PageHeader
       title={t(isImageHostMode ? 'files.host' : 'files.title')}
@@ -166,22 +162,18 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
         />
       )}
       {/* Users who can't write may still have unreferenced files of their own. */}
-      {(mayWrite || reclaimableFiles) && (
+      {(mayWrite || unused) && (
         <HeaderButton
           icon={busy === 'cleaning' ? <Spinner /> : <BrushCleaning />}
           label={t('files.cleanUp')}
-          title={
-            reclaimableFiles
-              ? t('files.cleanUpFound', { n: reclaimableFiles.items, size: reclaimableSize })
-              : t('files.cleanUpIdle')
-          }
+          title={unused ? t('files.cleanUpFound', { n: unused.items, size: reclaimableSize }) : t('files.cleanUpIdle')}
           disabled={busy !== null}
           onClick={state.cleanUp}
-          className={clsx(reclaimableFiles && 'text-warning!')}
+          className={clsx(unused && 'text-warning!')}
         >
-          {reclaimableFiles && (
+          {unused && (
             <small className="text-xs max-xl:hidden">
-              {t('files.cleanUpCount', { n: reclaimableFiles.items, size: reclaimableSize })}
+              {t('files.cleanUpCount', { n: unused.items, size: reclaimableSize })}
             </small>
           )}
         </HeaderButton>
@@ -476,7 +468,7 @@ function PageNavigation({ state }: { state: FileManagerState }) {
       pageCount={pages}
       text={t('files.page', { page, pages, total: loadedPage.total })}
       busy={isLoading}
-      onPageChange={state.goTo}
+      onChange={state.goTo}
     >
       <span className="max-md:hidden">{t('files.perPage')}</span>
       <span className="max-md:hidden">
@@ -495,10 +487,9 @@ function PageNavigation({ state }: { state: FileManagerState }) {
 
 function usePastedFiles(onFiles: (files: readonly File[]) => unknown): void {
   const handlePaste = useEffectEvent((event: ClipboardEvent) => {
-    const isTextField =
-      event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
+    const isField = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
     const files = [...(event.clipboardData?.files ?? [])]
-    if (isTextField || files.length === 0) return
+    if (isField || files.length === 0) return
     event.preventDefault()
     onFiles(files)
   })

@@ -21,7 +21,7 @@ interface FileTableProps extends FileViewProps {
 
 interface FileRowProps {
   item: LibraryFile
-  fileCommands: FileManagerState['fileCommands']
+  commands: FileManagerState['commands']
   onJumpToNote(noteId: string): void
   open: boolean
   isCopied: boolean
@@ -54,7 +54,7 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
             <FileRow
               key={item.id}
               item={item}
-              fileCommands={state.fileCommands}
+              commands={state.commands}
               onJumpToNote={onJumpToNote}
               open={state.openId === item.id}
               isCopied={state.copiedId === item.id}
@@ -71,7 +71,7 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
 
 const FileRow = memo(function FileRow({
   item,
-  fileCommands,
+  commands,
   onJumpToNote,
   open,
   isCopied,
@@ -81,7 +81,7 @@ const FileRow = memo(function FileRow({
 }: FileRowProps) {
   const { t } = useTranslation()
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
-  const openOrToggle = () => (isSelecting ? fileCommands.toggle : fileCommands.open)(id)
+  const openOrToggle = () => (isSelecting ? commands.toggle : commands.open)(id)
   return (
     // Keyboard users can press the file name, which is a button.
     <tr
@@ -95,7 +95,7 @@ const FileRow = memo(function FileRow({
       {isSelecting && (
         <td>
           <ClickBoundary>
-            <Checkbox checked={selected} aria-label={filename} onCheckedChange={() => fileCommands.toggle(id)} />
+            <Checkbox checked={selected} aria-label={filename} onCheckedChange={() => commands.toggle(id)} />
           </ClickBoundary>
         </td>
       )}
@@ -154,18 +154,18 @@ const FileRow = memo(function FileRow({
             <IconButton
               label={t('files.download')}
               disabled={isDownloading}
-              onClick={() => void fileCommands.download(item)}
+              onClick={() => void commands.download(item)}
             >
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
           {item.directUrl && (
-            <IconButton label={t('files.copyLink')} onClick={() => void fileCommands.copy(item)}>
+            <IconButton label={t('files.copyLink')} onClick={() => void commands.copy(item)}>
               {isCopied ? <Check className="text-success" /> : <Link />}
             </IconButton>
           )}
           {item.mayChange && (
-            <IconButton label={t('common.delete')} danger onClick={() => void fileCommands.remove(id)}>
+            <IconButton label={t('common.delete')} danger onClick={() => void commands.remove(id)}>
               <Trash2 />
             </IconButton>
           )}

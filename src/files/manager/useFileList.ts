@@ -101,7 +101,6 @@ export function useFileList({ isImageHostMode, onQueryChange }: { isImageHostMod
     return () => clearTimeout(timer)
   }, [search])
 
-  /** Changes the query and returns to the first page. */
   const changeQuery = (change: Partial<FileQuery>): void => {
     onQueryChange()
     setQuery((before) => ({ ...before, page: 1, ...change }))

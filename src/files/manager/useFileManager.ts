@@ -72,7 +72,7 @@ export function useFileManager() {
   }
 
   const uploadFiles = useUploads(setBusy, () => changeQuery({ page: 1 }))
-  const { copiedId, downloadingId, fileCommands } = useFileCommands({
+  const { copiedId, downloadingId, commands } = useFileCommands({
     open: setOpenId,
     toggle: selection.toggle,
     removeFromList,
@@ -161,7 +161,7 @@ export function useFileManager() {
     busy,
     copiedId,
     downloadingId,
-    fileCommands,
+    commands,
     setSearch: list.setSearch,
     setView,
     setOpenId,
@@ -258,7 +258,7 @@ function useFileCommands({ open, toggle, removeFromList }: FileCommands) {
 
   /** The functions keep their identity, so that only changed cards are rendered again. */
   // biome-ignore lint/correctness/useExhaustiveDependencies: the functions read the latest state
-  const fileCommands = useMemo(
+  const commands = useMemo(
     () => ({
       open,
       toggle,
@@ -288,5 +288,5 @@ function useFileCommands({ open, toggle, removeFromList }: FileCommands) {
     }),
     [],
   )
-  return { copiedId, downloadingId, fileCommands }
+  return { copiedId, downloadingId, commands }
 }

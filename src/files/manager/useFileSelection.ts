@@ -21,7 +21,6 @@ export function useFileSelection() {
     clear: () => setSelectedIds(new Set()),
     deselect: (deleted: readonly string[]) =>
       setSelectedIds((before) => new Set([...before].filter((id) => !deleted.includes(id)))),
-    /** Selects or deselects all files of a page. */
     togglePage: (pageIds: readonly string[], isPageSelected: boolean) => {
       const others = [...selectedIds].filter((id) => !pageIds.includes(id))
       setSelectedIds(new Set(isPageSelected ? others : [...others, ...pageIds]))

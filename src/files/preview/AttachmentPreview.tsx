@@ -21,7 +21,7 @@ const DocxAttachmentPreview = lazyComponent(
 const AttachmentPdfPreview = lazyComponent(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
 
 /** Preloads the viewers if all files are kept on this device, so that they can be opened offline. */
-export async function preloadViewersForOffline(): Promise<void> {
+export async function preloadOfflineViewers(): Promise<void> {
   if (loadOfflineSyncSettings().attachmentMode !== 'all') return
   const { loadPdfWorker } = await import('./pdfRenderer')
   const viewers = [AttachmentPdfPreview, AttachmentTextPreview, DocxAttachmentPreview]

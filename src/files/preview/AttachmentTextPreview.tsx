@@ -18,7 +18,7 @@ import { Button } from '@/ui/Button'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import {
-  detectSeparator,
+  getSeparator,
   prettyPrintJson,
   splitDelimitedRows,
   TEXT_PREVIEW_RANGE_BYTES,
@@ -111,9 +111,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
           text={text}
           isPartial={isPartial}
           separator={
-            getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values'
-              ? '\t'
-              : detectSeparator(text)
+            getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values' ? '\t' : getSeparator(text)
           }
         />
       )}
@@ -176,10 +174,7 @@ interface CodeViewProps {
 function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps) {
   const html = useHighlighted(text, language)
   const lineNumbers = useMemo(() => Array.from(text.split('\n'), (_, index) => index + 1).join('\n'), [text])
-  const codeClass = clsx(
-    'm-0 min-w-0 py-3 pr-4 pl-3',
-    wrap ? 'whitespace-pre-wrap break-words' : 'w-max whitespace-pre',
-  )
+  const classes = clsx('m-0 min-w-0 py-3 pr-4 pl-3', wrap ? 'whitespace-pre-wrap break-words' : 'w-max whitespace-pre')
   return (
     <div className="flex max-h-[80dvh] flex-1 overflow-auto bg-(--code-bg,var(--color-surface)) font-mono text-(--code-fg,var(--color-text-primary)) text-sm leading-5">
       {!wrap && (
@@ -191,10 +186,10 @@ function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps
         </pre>
       )}
       {html === null ? (
-        <pre className={codeClass}>{text}</pre>
+        <pre className={classes}>{text}</pre>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: made of escaped text and class names only
-        <pre dangerouslySetInnerHTML={{ __html: html }} className={codeClass} />
+        <pre dangerouslySetInnerHTML={{ __html: html }} className={classes} />
       )}
     </div>
   )

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { decodeText } from '@/lib/decodeText'
-import { detectSeparator, prettyPrintJson, splitDelimitedRows } from './textRules'
+import { getSeparator, prettyPrintJson, splitDelimitedRows } from './textRules'
 
 it.each([
   ['{"a":1,"b":[2]}', '{\n  "a": 1,\n  "b": [\n    2\n  ]\n}'],
@@ -34,7 +34,7 @@ it('decodes Chinese text in both encodings, even if a large file was cut off', (
 
 it('detects semicolons as separators if numbers contain commas', () => {
   const text = '01.02.2026;12,50;Brot\n02.02.2026;3,20;Milch'
-  expect(splitDelimitedRows(text, detectSeparator(text))[0]).toEqual(['01.02.2026', '12,50', 'Brot'])
+  expect(splitDelimitedRows(text, getSeparator(text))[0]).toEqual(['01.02.2026', '12,50', 'Brot'])
 })
 
 it.each([

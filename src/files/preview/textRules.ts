@@ -15,7 +15,7 @@ export function splitDelimitedRows(text: string, separator: string, isPart = fal
 }
 
 /** Detects the separator. Spreadsheets use semicolons in languages with decimal commas. */
-export function detectSeparator(text: string): ';' | ',' {
+export function getSeparator(text: string): ';' | ',' {
   const [head = ''] = text.split('\n', 1)
   return head.split(';').length > head.split(',').length ? ';' : ','
 }

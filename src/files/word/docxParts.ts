@@ -182,7 +182,7 @@ export function stylesPart(namedStyles: readonly NamedStyle[]): string {
 
 /** Ids of the abstract numbering definitions. */
 const taskListDefinition = 1
-const firstNumberedDefinition = 2
+const firstNumberedId = 2
 export const numberFormats = ['decimal', 'lowerLetter', 'upperLetter', 'lowerRoman', 'upperRoman']
 
 export function numberingPart(numbered: readonly ListInstance[]): string {
@@ -206,12 +206,10 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
     `${xmlDeclaration}<w:numbering xmlns:w="${namespaces.w}">`,
     definition(0, 'bullet', () => '•'),
     definition(taskListDefinition, 'bullet', () => emptyMarker, '<w:suff w:val="nothing"/>'),
-    ...numberFormats.map((format, index) =>
-      definition(firstNumberedDefinition + index, format, (level) => `%${level + 1}.`),
-    ),
+    ...numberFormats.map((format, index) => definition(firstNumberedId + index, format, (level) => `%${level + 1}.`)),
     instance(bulletInstance, 0),
     instance(taskListInstance, taskListDefinition),
-    ...numbered.map(({ numId, format, starts }) => instance(numId, firstNumberedDefinition + format, starts)),
+    ...numbered.map(({ numId, format, starts }) => instance(numId, firstNumberedId + format, starts)),
     '</w:numbering>',
   ].join('')
 }

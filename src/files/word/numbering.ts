@@ -34,7 +34,6 @@ interface DocxList {
 
 export type DocxNumbering = Map<number, DocxList>
 
-/** The list settings of a paragraph or a style. */
 export interface ListSettings {
   numId: number | undefined
   ilvl: number | undefined

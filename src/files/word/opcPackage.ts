@@ -9,10 +9,7 @@ export interface DocxRelationship {
 
 export type OpcPackage = ReturnType<typeof openPackage>
 
-/**
- * Opens a `.docx` file: an archive of parts that are connected by relationships. Throws if it isn't an archive or
- * exceeds a limit.
- */
+/** Opens a `.docx` file. Throws if it isn't an archive or exceeds a limit. */
 export function openPackage(bytes: Uint8Array) {
   const { entries } = openDocxArchive(bytes)
 
@@ -20,7 +17,6 @@ export function openPackage(bytes: Uint8Array) {
     return entries.get(normalize(path))?.read()
   }
 
-  /** Returns the root element of a part. */
   function getXml(path: string): Element | undefined {
     const part = getBinary(path)
     if (!part) return undefined
@@ -45,7 +41,6 @@ export function openPackage(bytes: Uint8Array) {
   return { getBinary, getXml, getRels }
 }
 
-/** Resolves the target of a relationship to a path inside the package. */
 export function targetPath(folder: string, target: string): string {
   if (target.startsWith('/')) return normalize(target)
   const path: string[] = []

@@ -76,13 +76,9 @@ async function hasExifOrientation(blob: Blob, type: string | undefined): Promise
     }
     const tiffStart = segmentStart + 10
     const isLittleEndian = head.getUint16(tiffStart) === 0x4949
-    const directoryStart = tiffStart + head.getUint32(tiffStart + 4, isLittleEndian)
-    const count = head.getUint16(directoryStart, isLittleEndian)
-    for (
-      let entry = directoryStart + 2;
-      entry < directoryStart + 2 + count * 12 && entry + 12 <= head.byteLength;
-      entry += 12
-    ) {
+    const directory = tiffStart + head.getUint32(tiffStart + 4, isLittleEndian)
+    const count = head.getUint16(directory, isLittleEndian)
+    for (let entry = directory + 2; entry < directory + 2 + count * 12 && entry + 12 <= head.byteLength; entry += 12) {
       if (head.getUint16(entry, isLittleEndian) === orientationTag) return head.getUint16(entry + 8, isLittleEndian) > 1
     }
     return false

@@ -188,7 +188,7 @@ function headingLevelIn(name: string): number | undefined {
 
 function readParagraph(context: DocxReadContext, element: Element): WordParagraph {
   const settings = childOf(element, 'pPr')
-  const borderSettings = childOf(settings, 'pBdr')
+  const borders = childOf(settings, 'pBdr')
   const styleId = valOf(settings, 'pStyle')
   const indent = childOf(settings, 'ind')
   const runs: WordInline[] = []
@@ -200,8 +200,7 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
     type: 'paragraph',
     runs,
     ...omitUndefined({
-      isRule:
-        (runs.length === 0 && !!(childOf(borderSettings, 'bottom') ?? childOf(borderSettings, 'top'))) || undefined,
+      isRule: (runs.length === 0 && !!(childOf(borders, 'bottom') ?? childOf(borders, 'top'))) || undefined,
       styleId,
       headingLevel: styleId ? context.headingLevelOf(styleId) : undefined,
       alignment: alignments[valOf(settings, 'jc')?.toLowerCase() ?? ''],
@@ -347,13 +346,11 @@ function readPictures(context: DocxReadContext, drawing: Element): WordImage[] {
   if (!frame) return []
   const blips = [...frame.getElementsByTagNameNS('*', 'blip')].filter((blip) => !closest(blip, 'txbxContent', frame))
   return blips.flatMap((blip) => {
-    const ownExtents =
-      blips.length > 1 ? blip.parentElement?.parentElement?.getElementsByTagNameNS('*', 'ext') : undefined
-    return readPicture(context, frame, blip, ownExtents?.[0] ?? childOf(frame, 'extent')) ?? []
+    const extents = blips.length > 1 ? blip.parentElement?.parentElement?.getElementsByTagNameNS('*', 'ext') : undefined
+    return readPicture(context, frame, blip, extents?.[0] ?? childOf(frame, 'extent')) ?? []
   })
 }
 
-/** Reads images in the older VML format. */
 function readVmlPictures(context: DocxReadContext, pict: Element): WordImage[] {
   return [...pict.getElementsByTagNameNS('*', 'imagedata')].flatMap((data) => {
     const relation = context.rels.get(getRelationshipId(data, 'id') ?? '')

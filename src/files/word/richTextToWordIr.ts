@@ -15,7 +15,7 @@ import { amountPattern } from '@/lib/amountPattern'
 import { clamp } from '@/lib/clamp'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { fetchPictureForWord, type ImageTransform, type WordPicture } from './pictureForWord'
-import { sourcePrefixes } from './pictureSources'
+import { altPrefixes } from './pictureSources'
 import {
   codeHighlight,
   defaultMargins,
@@ -113,8 +113,7 @@ const maxColumnWeight = 40
 const minPictureWidth = 12
 /** Minimum width for content in nested lists or narrow cells, in points. */
 const minContentWidth = 24
-/** Number formats by the `type` attribute of HTML lists. */
-const numberFormatsByType: Record<string, string> = {
+const formatsByType: Record<string, string> = {
   a: 'lowerletter',
   A: 'upperletter',
   i: 'lowerroman',
@@ -232,12 +231,10 @@ async function mapInOrder<T>(
 
 function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]> {
   const converter = Object.hasOwn(blocks, node.type) ? blocks[node.type as NodeKindName] : undefined
-  return (converter ?? (!node.content && isInline(node) ? convertToParagraph : convertContent))(context, node)
+  return (converter ?? (!node.content && isInline(node) ? toParagraph : convertContent))(context, node)
 }
 
-const convertToParagraph: ConvertBlock = async (context, node) => [
-  paragraph(context, await convertInline(context, node)),
-]
+const toParagraph: ConvertBlock = async (context, node) => [paragraph(context, await convertInline(context, node))]
 
 const convertContent: ConvertBlock = async (context, { content }) => {
   const inner = await convertBlocks(context, content)
@@ -262,11 +259,11 @@ const blocks: Record<NodeKindName, ConvertBlock> = {
   tableHeader: convertContent,
   tableCell: convertContent,
   hardBreak: convertContent,
-  image: convertToParagraph,
-  video: convertToParagraph,
-  mathInline: convertToParagraph,
+  image: toParagraph,
+  video: toParagraph,
+  mathInline: toParagraph,
   mathBlock: async (context, node) => [paragraph(context, await convertInline(context, node), { alignment: 'center' })],
-  footnoteReference: convertToParagraph,
+  footnoteReference: toParagraph,
   footnoteDefinition: convertFootnote,
   blockEmbed: convertEmbed,
 }
@@ -383,7 +380,7 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
     numId,
     ilvl,
     marker: markers[kind] ?? `${ilvl + 1}.`,
-    numFmt: kind === 'ordered' ? (numberFormatsByType[String(list.attrs?.type)] ?? 'decimal') : 'bullet',
+    numFmt: kind === 'ordered' ? (formatsByType[String(list.attrs?.type)] ?? 'decimal') : 'bullet',
     ...(start !== 1 && { start }),
   }
   const items = list.content?.filter(({ type }) => type === 'listItem' || type === 'taskItem')
@@ -396,11 +393,11 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
       const [firstBlock] = startsWithText ? await convertBlock(context, first) : []
       const { runs, indent, ...settings } = firstBlock?.type === 'paragraph' ? firstBlock : paragraph(context, [])
       // The default indentation is defined by the list.
-      const isDefaultIndent = indent?.left === (ilvl + 1) * listIndent
+      const isDefault = indent?.left === (ilvl + 1) * listIndent
       const firstParagraph = {
         ...settings,
         runs: [...checkbox, ...runs],
-        ...(!isDefaultIndent && { indent }),
+        ...(!isDefault && { indent }),
         list: item,
       }
       return [firstParagraph, ...(await convertBlocks(context, startsWithText ? others : content))]
@@ -448,7 +445,7 @@ async function convertFormula(context: Context, node: RichTextNode): Promise<Wor
       type: 'image',
       src: address,
       ...size,
-      alt: (isBlock ? sourcePrefixes.formulaBlock : sourcePrefixes.formula) + latex,
+      alt: (isBlock ? altPrefixes.formulaBlock : altPrefixes.formula) + latex,
     },
   ]
 }
@@ -474,10 +471,7 @@ function getLinkUrl(marks: readonly RichTextMark[] = []): string {
   return String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
 }
 
-/**
- * Creates a hyperlink. Links to files and notes on our server become plain text, since readers of the document may have
- * no access. Relative links get the server's address.
- */
+/** Links to our server become plain text, since readers may have no access. Relative ones get the server's address. */
 async function createLink(
   { nameFile }: Context,
   href: string,
@@ -560,7 +554,7 @@ async function convertDiagram(context: Context, source: string): Promise<WordInl
   const drawn = await drawDiagram(source)
   if (!drawn) return null
   const picture = await convertPicture(context, { type: 'image', attrs: { src: drawn.dataUrl, width: drawn.width } })
-  return picture.type === 'image' ? { ...picture, alt: sourcePrefixes.diagram + source } : null
+  return picture.type === 'image' ? { ...picture, alt: altPrefixes.diagram + source } : null
 }
 
 async function convertLinkedPicture(context: Context, node: RichTextNode): Promise<WordInline> {
@@ -707,8 +701,8 @@ function fitColumns(
     const weight = hasPicture(cell) ? maxColumnWeight : widthOfText(textOf(cell))
     for (let at = column; at < column + span; at += 1) {
       weights[at] = clampInteger(span > 1 ? 0 : weight, weights[at] ?? 10, maxColumnWeight)
-      wordWidths[at] = Math.max(wordWidths[at] ?? 1, span > 1 ? 0 : getWidestPart(cell, splitWords))
-      amountWidths[at] = Math.max(amountWidths[at] ?? 1, span > 1 ? 0 : getWidestPart(cell, findAmounts))
+      wordWidths[at] = Math.max(wordWidths[at] ?? 1, span > 1 ? 0 : widthOf(cell, splitWords))
+      amountWidths[at] = Math.max(amountWidths[at] ?? 1, span > 1 ? 0 : widthOf(cell, findAmounts))
     }
   }
   const getTextWidth = (margin: number) => availableWidth - wordWidths.length * (2 * margin + 1)
@@ -745,14 +739,11 @@ const splitWords = (text: string) => [...text.split(/(?:[^\S\u00a0\u202f]|[\u300
 const findAmounts = (text: string) => text.match(amountPattern) ?? []
 
 /** Width of the longest part of a node's text, in characters. Long URLs may break. */
-function getWidestPart(
-  { type, attrs, text = '', marks = [], content = [] }: RichTextNode,
-  split: typeof splitWords,
-): number {
+function widthOf({ type, attrs, text = '', marks = [], content = [] }: RichTextNode, split: typeof splitWords): number {
   if (type === 'image') return clamp(Number(attrs?.width) / 8 || minPictureWidth, 1, minPictureWidth)
   const isBold = type === 'tableHeader' || marks.some((mark) => mark.type === 'bold')
   const parts = split(text).map((part) => Math.min(widthOfText(part), maxWordLength))
-  return Math.max(0, ...parts, ...content.map((node) => getWidestPart(node, split))) * (isBold ? boldWidthFactor : 1)
+  return Math.max(0, ...parts, ...content.map((node) => widthOf(node, split))) * (isBold ? boldWidthFactor : 1)
 }
 
 /** Sets the font size of all runs. Also set as the paragraph's default, so that it doesn't count as formatting. */

@@ -20,7 +20,6 @@ export interface WordDocMeta {
 }
 
 interface WordSection {
-  /** Default: `defaultPageSize`. */
   pageSize?: { w: number; h: number }
   margins?: { top: number; right: number; bottom: number; left: number }
   body: WordBlock[]
@@ -43,9 +42,7 @@ export interface WordParagraph {
   quotes?: number
   /** Set for a line of code: its language, or '' if unknown. */
   code?: string
-  /** A horizontal rule. */
   isRule?: boolean
-  /** Default formatting of all runs. */
   defaultRun?: WordRunProps
 }
 
@@ -137,7 +134,6 @@ interface WordTableRow {
   type: 'row'
   /** A header row, which is repeated on every page. */
   isHead?: boolean
-  /** The minimum height. */
   height?: number
   /** As in HTML, a cell that spans several rows is listed only in the first. */
   cells: WordTableCell[]
@@ -179,7 +175,6 @@ export const codeHighlight = 'lightGray'
 export const monospaceFontPattern =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
 
-/** Word's highlight colours by name. */
 export const highlightColors: Record<string, string> = {
   yellow: '#ffff00',
   green: '#00ff00',

@@ -7,10 +7,7 @@ export function wordFileLabel({ filename, size }: { filename: string; size: numb
   return `${filename} (${formatWordImportSize(size)})`
 }
 
-/**
- * Uploads a new version of a note's Word document. The editor must update the link. The old file is kept, since undo
- * and older versions of the note still refer to it.
- */
+/** The editor must update the link. The old file is kept, since undo and older versions still refer to it. */
 export async function replaceWordAttachment({ noteId, file }: { noteId: string; file: File }) {
   const { id: attachmentId, url, size } = await api.attachments.upload(noteId, file)
   const filename = withDocxExtension(file.name)

@@ -122,20 +122,20 @@ function createReferences() {
   const styles = new Map<string, NamedStyle>()
   /** The first instance always exists, even without a numbered list. */
   const numbered: ListInstance[] = [{ numId: firstNumberedInstance, format: 0, starts: null }]
-  const nextRelationshipId = () => `rId${nextRid++}`
+  const nextRelationId = () => `rId${nextRid++}`
   return {
     media,
     hyperlinks,
     numbered,
     footnotes,
     styles,
-    registerStyle(name: string, basedOn = 'Normal', type: NamedStyle['type'] = 'paragraph'): string {
+    addStyle(name: string, basedOn = 'Normal', type: NamedStyle['type'] = 'paragraph'): string {
       const id = name.replaceAll(' ', '')
       styles.set(id, { id, name, basedOn, type })
       return id
     },
     allocHyperlinkRid(href: string): string {
-      const rId = nextRelationshipId()
+      const rId = nextRelationId()
       hyperlinks.push({ rId, href })
       return rId
     },
@@ -151,7 +151,7 @@ function createReferences() {
       const entry = {
         partPath: `word/${relTarget}`,
         relTarget,
-        rId: nextRelationshipId(),
+        rId: nextRelationId(),
         bytes,
         extension,
         contentType,
@@ -258,15 +258,12 @@ function getStyleId(references: References, paragraph: WordParagraph): string | 
   const heading = headingLevel >= 1 && headingLevel <= 6 ? `Heading${headingLevel}` : undefined
   const language = !!code && codeStylePattern.test(`Code ${code}`) && `code ${code}`
   if (quotes > 0) {
-    const contentKind = isBlank(paragraph) ? blankStyle.toLowerCase() : language
-    return references.registerStyle(
-      getQuoteStyleName(quotes, heading ? `heading ${headingLevel}` : contentKind),
-      heading,
-    )
+    const kind = isBlank(paragraph) ? blankStyle.toLowerCase() : language
+    return references.addStyle(quoteStyle(quotes, heading ? `heading ${headingLevel}` : kind), heading)
   }
   if (heading) return heading
-  if (language) return references.registerStyle(`Code ${code}`)
-  if (isBlank(paragraph)) return references.registerStyle(blankStyle)
+  if (language) return references.addStyle(`Code ${code}`)
+  if (isBlank(paragraph)) return references.addStyle(blankStyle)
   const isOwnStyle = styleId === gapStyle || styleId === footnoteStyles.text
   return isOwnStyle || /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
 }
@@ -274,8 +271,8 @@ function getStyleId(references: References, paragraph: WordParagraph): string | 
 const isBlank = ({ runs, code, list, isRule, styleId }: WordParagraph) =>
   runs.length === 0 && code === undefined && !list && !isRule && !styleId
 
-const getQuoteStyleName = (quotes: number, contentKind: string | false) =>
-  ['Quote', quotes > 1 && quotes, contentKind].filter(Boolean).join(' ')
+const quoteStyle = (quotes: number, kind: string | false) =>
+  ['Quote', quotes > 1 && quotes, kind].filter(Boolean).join(' ')
 
 function writeInlines(references: References, items: readonly WordInline[]): string {
   const isFootnote = (item: WordInline | undefined) => item?.type === 'run' && item.footnote
@@ -454,7 +451,7 @@ function writeTable(
   const settings = [
     quotes > 0 &&
       element('tblStyle', {
-        val: references.registerStyle(getQuoteStyleName(quotes, 'table'), 'TableNormal', 'table'),
+        val: references.addStyle(quoteStyle(quotes, 'table'), 'TableNormal', 'table'),
       }),
     indent ? element('tblW', { w: twips(sum(colWidths)), type: 'dxa' }) : element('tblW', { w: 5000, type: 'pct' }),
     indent && element('tblInd', { w: twips(indent), type: 'dxa' }),

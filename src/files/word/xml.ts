@@ -13,7 +13,6 @@ export function attributeOf(element: Element | undefined, name: string): string 
   return element?.getAttribute(`w:${name}`) ?? element?.getAttribute(name) ?? undefined
 }
 
-/** Returns the `val` attribute of a child element. */
 export const valOf = (element: Element | undefined, name: string) => attributeOf(childOf(element, name), 'val')
 
 export function numberFrom(text: string | undefined): number | undefined {

@@ -2,10 +2,10 @@ import {
   columnWidthsPrefix,
   createBookmark,
   formulaPrefix,
-  horizontalRuleName,
   indentPrefix,
   lineHeightPrefix,
   rowHeightPrefix,
+  ruleName,
   runStylePrefix,
 } from './bookmarks'
 import { attribute, markListNumbers, parseInteger, readVal } from './listNumbers'
@@ -17,16 +17,13 @@ import { attribute, markListNumbers, parseInteger, readVal } from './listNumbers
 
 const sizePrefixPattern = /^\[\[sorna-size:(\d+)x(\d+)(?::(\d+)(m?))?\]\]/
 /** Word's units per degree of rotation. */
-const rotationUnitsPerDegree = 60_000
+const unitsPerDegree = 60_000
 const emuPerPixel = 9525
 /** The default line height in 240ths of a line. Some programs write it in every paragraph. */
 const defaultLineHeight = '259'
 const pixelsPerUnit: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
-/**
- * `isOwnExport`: the document was exported by this application, so all formatting was set by the user. In other documents,
- * font sizes, line heights and backgrounds are ignored, since they are set everywhere.
- */
+/** `isOwnExport`: users set all formatting. Other documents set font sizes, line heights and backgrounds everywhere. */
 export function annotateDocument(documentXml: string, isOwnExport: boolean, numberingXml = '', stylesXml = ''): string {
   const annotated = markRunStyles(markRulesAndTableIndents(markImageSizes(resolveFields(documentXml))), isOwnExport)
   return markListNumbers(
@@ -62,8 +59,7 @@ function readRotation(drawing: string): string {
   const transform = /<a:xfrm\b[^>]*>/.exec(drawing)?.[0] ?? ''
   const isSet = (name: string) => /^(?:1|true)$/.test(attribute(transform, name) ?? '')
   const [isFlippedX, isFlippedY] = [isSet('flipH'), isSet('flipV')]
-  const degrees =
-    Math.round((Number(attribute(transform, 'rot')) || 0) / rotationUnitsPerDegree) + (isFlippedY ? 180 : 0)
+  const degrees = Math.round((Number(attribute(transform, 'rot')) || 0) / unitsPerDegree) + (isFlippedY ? 180 : 0)
   const rotation = ((degrees % 360) + 360) % 360
   const isMirrored = isFlippedX !== isFlippedY
   return rotation || isMirrored ? `:${rotation}${isMirrored ? 'm' : ''}` : ''
@@ -97,10 +93,10 @@ function resolveFields(documentXml: string): string {
 /** Marks horizontal rules, which are paragraph borders or flat shapes, and the indentation of tables. */
 function markRulesAndTableIndents(documentXml: string): string {
   return documentXml
-    .replace(/<w:pict\b[^>]*>(?:(?!<\/w:pict>).)*\bo:hr="t".*?<\/w:pict>/gs, createBookmark(horizontalRuleName))
+    .replace(/<w:pict\b[^>]*>(?:(?!<\/w:pict>).)*\bo:hr="t".*?<\/w:pict>/gs, createBookmark(ruleName))
     .replace(/<w:pBdr>.*?<\/w:pBdr>.*?<\/w:pPr>/gs, (settings) =>
       /<w:(?:top|bottom)\b(?![^>]*w:val="(?:nil|none)")/.test(settings)
-        ? settings + createBookmark(horizontalRuleName)
+        ? settings + createBookmark(ruleName)
         : settings,
     )
     .replace(/<w:tbl>\s*<w:tblPr>(?:(?!<\/w:tblPr>).)*?<w:tblInd\b([^>]*)>/gs, (table, indent: string) => {
@@ -172,16 +168,10 @@ function markRowHeights(documentXml: string): string {
 }
 
 function markImageSizes(documentXml: string): string {
-  function prependSize(
-    tag: string,
-    attributeNames: readonly string[],
-    width: number,
-    height: number,
-    rotation = '',
-  ): string {
+  function prependSize(tag: string, names: readonly string[], width: number, height: number, rotation = ''): string {
     if (!(width >= 1 && height >= 1)) return tag
     const sizePrefix = `[[sorna-size:${Math.round(width)}x${Math.round(height)}${rotation}]]`
-    const attributeName = attributeNames.find((known) => attribute(tag, known)?.trim()) ?? attributeNames[0]
+    const attributeName = names.find((known) => attribute(tag, known)?.trim()) ?? names[0]
     const attributeStart = new RegExp(`\\s${attributeName}=["']`)
     return attributeStart.test(tag)
       ? tag.replace(attributeStart, (found) => found + sizePrefix)

@@ -12,7 +12,7 @@ export const lineHeightPrefix = 'sorna-line:'
 export const columnWidthsPrefix = 'sorna-columns:'
 /** Height of a table row in pixels. */
 export const rowHeightPrefix = 'sorna-height:'
-export const horizontalRuleName = 'sorna-rule'
+export const ruleName = 'sorna-rule'
 
 export const formulaPrefix = 'sorna-formula:'
 

@@ -2,7 +2,7 @@ import { blankStyle, codeHighlight, codeStylePattern, gapStyle, monospaceFontPat
 
 /* Detects code, which Word has no format for: text in a monospace font, if most of the document uses another font. */
 
-const codeStyleNamePattern = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
+const codeStyleNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
 const blankStyleNamePattern = new RegExp(`\\b${blankStyle}$`, 'i')
 /** Placeholder for empty lines, which the converter would drop. */
 export const blankLinePlaceholder = '\uE0C0'
@@ -36,20 +36,19 @@ export function annotateCode(document: MammothElement): void {
   const paragraphs = paragraphsOf(document)
   for (const paragraph of paragraphs) {
     if (paragraph.styleName === gapStyle) {
-      Object.assign(paragraph, { children: createTextRuns(separatorPlaceholder), styleId: null, styleName: null })
+      Object.assign(paragraph, { children: toTextRuns(separatorPlaceholder), styleId: null, styleName: null })
     } else if (blankStyleNamePattern.test(paragraph.styleName ?? '')) {
-      if (!textOf(paragraph).trim() && !containsImage(paragraph))
-        paragraph.children = createTextRuns(blankLinePlaceholder)
+      if (!textOf(paragraph).trim() && !containsImage(paragraph)) paragraph.children = toTextRuns(blankLinePlaceholder)
       if (paragraph.styleName === blankStyle) Object.assign(paragraph, { styleId: null, styleName: null })
     }
   }
-  const monospaceRuns = paragraphs.flatMap(runsOf).filter(isMonospace)
+  const monospaceRuns = paragraphs.flatMap(runsOf).filter(isMono)
   const textLength = (parts: readonly MammothElement[]) =>
     parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
   // If most of the text is monospace, it isn't code.
   if (textLength(monospaceRuns) >= textLength(paragraphs)) return
   markCode(document)
-  for (const run of footnotesOf(document).flatMap(runsOf)) if (isMonospace(run)) markRunAsCode(run)
+  for (const run of footnotesOf(document).flatMap(runsOf)) if (isMono(run)) markRunAsCode(run)
 }
 
 export function footnotesOf(document: MammothElement): MammothElement[] {
@@ -60,11 +59,11 @@ export function footnotesOf(document: MammothElement): MammothElement[] {
 
 const markRunAsCode = (run: MammothElement) => Object.assign(run, { highlight: null, code: '' })
 
-const isMonospace = (run: MammothElement) => monospaceFontPattern.test(run.font ?? '')
+const isMono = (run: MammothElement) => monospaceFontPattern.test(run.font ?? '')
 /** Detects inline code in our own exports, which may fill a whole paragraph. */
 const hasCodeHighlight = ({ highlight }: MammothElement) => highlight === codeHighlight
 
-export const createTextRuns = (value: string): MammothElement[] => [
+export const toTextRuns = (value: string): MammothElement[] => [
   { type: 'run', highlight: null, children: [{ type: 'text', value }] },
 ]
 
@@ -92,12 +91,12 @@ function markCode(part: MammothElement): void {
     const isBlankWithinCode = next > index && !!isCodeByIndex[index - 1] && !!isCodeByIndex[next]
     if (isBlankWithinCode) {
       isCodeByIndex[index] = true
-      child.children = createTextRuns(blankLinePlaceholder)
+      child.children = toTextRuns(blankLinePlaceholder)
     }
     if (isCodeByIndex[index]) {
       child.code = isBlankWithinCode ? (children[index - 1]?.code ?? '') : readLanguage(child)
       for (const run of runsOf(child)) Object.assign(run, { highlight: null, styleId: null, styleName: null })
-    } else if (child.type === 'run' && isMonospace(child) && textOf(child).trim()) {
+    } else if (child.type === 'run' && isMono(child) && textOf(child).trim()) {
       markRunAsCode(child)
     } else markCode(child)
   }
@@ -106,7 +105,6 @@ function markCode(part: MammothElement): void {
 /** Paragraphs with images can't be code, which keeps only the text. */
 const containsImage = (part: MammothElement): boolean => part.type === 'image' || !!part.children?.some(containsImage)
 
-/** Returns the language from the style name. */
 const readLanguage = ({ styleName }: MammothElement) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
 
 function isCode(paragraph: MammothElement | undefined): boolean {
@@ -115,7 +113,5 @@ function isCode(paragraph: MammothElement | undefined): boolean {
   }
   const runs = runsOf(paragraph).filter((run) => textOf(run).trim())
   if (runs.length === 0 || containsImage(paragraph)) return false
-  return (
-    codeStyleNamePattern.test(paragraph.styleName ?? '') || (runs.every(isMonospace) && !runs.every(hasCodeHighlight))
-  )
+  return codeStyleNames.test(paragraph.styleName ?? '') || (runs.every(isMono) && !runs.every(hasCodeHighlight))
 }

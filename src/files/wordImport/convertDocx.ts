@@ -32,10 +32,7 @@ export type OmittedContentCounts = Partial<Record<keyof typeof omittedContentPat
 const maxWarnings = 20
 const mainPart = 'word/document.xml'
 const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
-/**
- * Content that can't be imported completely. Charts and diagrams are missing. Images lose their cropping, and rotations
- * that aren't multiples of 90°.
- */
+/** Charts and diagrams are missing. Images lose their cropping, and rotations that aren't multiples of 90°. */
 const omittedContentPatterns = {
   charts: /<c(?:x|x\d)?:chart\b/g,
   diagrams: /<dgm:relIds\b/g,
@@ -64,28 +61,22 @@ export async function convertDocx(
     images.push({ id, contentType: image.contentType || 'application/octet-stream', buffer })
     return { ...size, ...(alt !== undefined && { alt }), src: placeholderScheme + id, 'data-docx-image-id': id }
   })
-  // The converter doesn't check the archive, so it gets a new one with the checked parts. Images are replaced by their
-  // paths.
+  // The converter doesn't check the archive, so it gets a new one with the checked parts, and paths for images.
   const parts: Zippable = {}
   for (const { path, read } of entries.values()) {
     parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)
   }
-  const readPart = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
-  const document = readPart(mainPart)
-  const properties = readPart('docProps/core.xml')
+  const readXml = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
+  const document = readXml(mainPart)
+  const properties = readXml('docProps/core.xml')
   const isOwnExport = properties.includes(`<dc:creator>${defaultAuthor}</dc:creator>`)
   // Documents with another encoding or other namespace prefixes are converted without annotations.
   if (document.includes('<w:body')) {
     const formulas = markFormulas(document)
-    const annotated = annotateDocument(
-      formulas,
-      isOwnExport,
-      readPart('word/numbering.xml'),
-      readPart('word/styles.xml'),
-    )
+    const annotated = annotateDocument(formulas, isOwnExport, readXml('word/numbering.xml'), readXml('word/styles.xml'))
     parts[mainPart] = new TextEncoder().encode(annotated)
   }
-  for (const path of noteParts) if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(readPart(path)))
+  for (const path of noteParts) if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(readXml(path)))
   const archive = zipSync(parts, { level: 0 })
   // The converter reads `arrayBuffer` in browsers and `buffer` in Node.js.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
@@ -117,7 +108,6 @@ export async function convertDocx(
   }
 }
 
-/** Replaces form checkboxes with characters. */
 function replaceCheckboxes(part: MammothElement): void {
   if (part.type === 'checkbox') Object.assign(part, { type: 'text', value: part.checked ? '☒' : '☐' })
   part.children?.forEach(replaceCheckboxes)

@@ -13,12 +13,11 @@ export type DocxWorkerMessage =
   /** If there is no message, the file is damaged. */
   | { type: 'failed'; message?: string }
 
-const workerScope = self as unknown as DedicatedWorkerGlobalScope
+const scope = self as unknown as DedicatedWorkerGlobalScope
 
-const notify = (message: DocxWorkerMessage, transferred: ArrayBuffer[] = []) =>
-  workerScope.postMessage(message, transferred)
+const notify = (message: DocxWorkerMessage, transferred: ArrayBuffer[] = []) => scope.postMessage(message, transferred)
 
-workerScope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) => {
+scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) => {
   const start = performance.now()
   notify({ type: 'preflight' })
   try {

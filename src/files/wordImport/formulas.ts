@@ -16,14 +16,13 @@ export function restoreFormulas(body: HTMLElement): void {
     const xml = `<f xmlns:m="${mathNamespace}" xmlns:w="${wordNamespace}">${anchor.id.slice(formulaPrefix.length)}</f>`
     const { documentElement } = new DOMParser().parseFromString(xml, 'text/xml')
     const latex = findFormulas(documentElement).map(officeMathToLatex).filter(Boolean).join(' \\quad ')
-    const paragraph = anchor.parentElement
-    const isBlock =
-      paragraph?.nodeName === 'P' && paragraph.childNodes.length === 1 && anchor.id.includes('<m:oMathPara')
+    const parent = anchor.parentElement
+    const isBlock = parent?.nodeName === 'P' && parent.childNodes.length === 1 && anchor.id.includes('<m:oMathPara')
     const formula = body.ownerDocument.createElement(isBlock ? 'div' : 'span')
     formula.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
     formula.dataset.latex = formula.textContent = latex
     if (!latex) anchor.remove()
-    else if (isBlock) paragraph.replaceWith(formula)
+    else if (isBlock) parent.replaceWith(formula)
     else anchor.replaceWith(formula)
   }
 }
@@ -49,14 +48,13 @@ const createOperator = (text: string) => `<mo>${escapeHtmlText(text)}</mo>`
 
 function toMathMl(element: Element): string {
   const find = (name: string) => [...element.children].find(({ localName }) => localName === name)
-  const convertChild = (name: string) => childrenToSingleElement(find(name))
+  const child = (name: string) => childrenToSingleElement(find(name))
   const settings = find(`${element.localName}Pr`)
-  /** Returns undefined if the setting is missing. */
-  function readSetting(name: string): string | undefined {
+  function getValue(name: string): string | undefined {
     const found = [...(settings?.children ?? [])].find(({ localName }) => localName === name)
     return found && (found.getAttribute('m:val') ?? '')
   }
-  const isSet = (name: string) => /^(?:1|on|true|)$/.test(readSetting(name) ?? '0')
+  const isSet = (name: string) => /^(?:1|on|true|)$/.test(getValue(name) ?? '0')
   const isEmpty = (name: string) => !find(name)?.textContent?.trim()
   switch (element.localName) {
     case 'r':
@@ -64,57 +62,52 @@ function toMathMl(element: Element): string {
     case 't':
       return `<mtext>${escapeHtmlText(element.textContent ?? '')}</mtext>`
     case 'f': {
-      const type = readSetting('type')
-      if (type === 'lin' || type === 'skw')
-        return `<mrow>${convertChild('num')}${createOperator('/')}${convertChild('den')}</mrow>`
+      const type = getValue('type')
+      if (type === 'lin' || type === 'skw') return `<mrow>${child('num')}${createOperator('/')}${child('den')}</mrow>`
       return type === 'noBar'
         ? createTable([[find('num')], [find('den')]])
-        : `<mfrac>${convertChild('num')}${convertChild('den')}</mfrac>`
+        : `<mfrac>${child('num')}${child('den')}</mfrac>`
     }
     case 'rad':
       return isSet('degHide') || isEmpty('deg')
-        ? `<msqrt>${convertChild('e')}</msqrt>`
-        : `<mroot>${convertChild('e')}${convertChild('deg')}</mroot>`
+        ? `<msqrt>${child('e')}</msqrt>`
+        : `<mroot>${child('e')}${child('deg')}</mroot>`
     case 'sSup':
-      return `<msup>${convertChild('e')}${convertChild('sup')}</msup>`
+      return `<msup>${child('e')}${child('sup')}</msup>`
     case 'sSub':
-      return `<msub>${convertChild('e')}${convertChild('sub')}</msub>`
+      return `<msub>${child('e')}${child('sub')}</msub>`
     case 'sSubSup':
-      return `<msubsup>${convertChild('e')}${convertChild('sub')}${convertChild('sup')}</msubsup>`
+      return `<msubsup>${child('e')}${child('sub')}${child('sup')}</msubsup>`
     case 'sPre':
-      return `<msubsup><mrow></mrow>${convertChild('sub')}${convertChild('sup')}</msubsup>${convertChild('e')}`
+      return `<msubsup><mrow></mrow>${child('sub')}${child('sup')}</msubsup>${child('e')}`
     case 'nary': {
-      const operator = createOperator(readSetting('chr') ?? '∫')
+      const operator = createOperator(getValue('chr') ?? '∫')
       const [hasSub, hasSup] = [!isEmpty('sub'), !isEmpty('sup')]
-      const below = hasSub ? convertChild('sub') : ''
-      const above = hasSup ? convertChild('sup') : ''
+      const below = hasSub ? child('sub') : ''
+      const above = hasSup ? child('sup') : ''
       const name = `m${hasSub ? 'sub' : ''}${hasSup ? 'sup' : ''}`
-      return (name === 'm' ? operator : `<${name}>${operator}${below}${above}</${name}>`) + convertChild('e')
+      return (name === 'm' ? operator : `<${name}>${operator}${below}${above}</${name}>`) + child('e')
     }
     case 'd': {
       const operands = [...element.children].filter(({ localName }) => localName === 'e').map(childrenToMathMl)
-      const [begin, separator, end] = [
-        readSetting('begChr') ?? '(',
-        readSetting('sepChr') ?? '|',
-        readSetting('endChr') ?? ')',
-      ]
+      const [begin, separator, end] = [getValue('begChr') ?? '(', getValue('sepChr') ?? '|', getValue('endChr') ?? ')']
       return `<mrow>${begin && createOperator(begin)}${operands.join(createOperator(separator))}${end && createOperator(end)}</mrow>`
     }
     case 'func':
-      return `${convertChild('fName')}${convertChild('e')}`
+      return `${child('fName')}${child('e')}`
     case 'limLow':
-      return `<munder>${convertChild('e')}${convertChild('lim')}</munder>`
+      return `<munder>${child('e')}${child('lim')}</munder>`
     case 'limUpp':
-      return `<mover>${convertChild('e')}${convertChild('lim')}</mover>`
+      return `<mover>${child('e')}${child('lim')}</mover>`
     case 'acc':
-      return `<mover>${convertChild('e')}${createOperator(spacingAccents[readSetting('chr') ?? '\u0302'] ?? readSetting('chr') ?? '^')}</mover>`
+      return `<mover>${child('e')}${createOperator(spacingAccents[getValue('chr') ?? '\u0302'] ?? getValue('chr') ?? '^')}</mover>`
     case 'bar':
-      return readSetting('pos') === 'top'
-        ? `<mover>${convertChild('e')}${createOperator('¯')}</mover>`
-        : `<munder>${convertChild('e')}${createOperator('_')}</munder>`
+      return getValue('pos') === 'top'
+        ? `<mover>${child('e')}${createOperator('¯')}</mover>`
+        : `<munder>${child('e')}${createOperator('_')}</munder>`
     case 'groupChr': {
-      const name = readSetting('pos') === 'top' ? 'mover' : 'munder'
-      return `<${name}>${convertChild('e')}${createOperator(readSetting('chr') ?? '⏟')}</${name}>`
+      const name = getValue('pos') === 'top' ? 'mover' : 'munder'
+      return `<${name}>${child('e')}${createOperator(getValue('chr') ?? '⏟')}</${name}>`
     }
     case 'eqArr':
       return createTable([...element.children].filter(({ localName }) => localName === 'e').map((line) => [line]))

@@ -51,7 +51,6 @@ export function importError(
   return new DocxImportError(code, t(`wordImport.errors.${key}`, values))
 }
 
-/** Converts any error to a `DocxImportError`. */
 export function toImportError(error: unknown): DocxImportError {
   if (error instanceof DocxImportError) return error
   const message = messageOf(error, String(error ?? ''))

@@ -35,8 +35,7 @@ export function restoreNoteFormatting(html: string): string {
   restoreCodeLanguages(body)
   moveAlignmentToCells(body)
   // Links and table headers have this formatting by default.
-  for (const redundantElement of body.querySelectorAll('a u, th strong'))
-    redundantElement.replaceWith(...redundantElement.childNodes)
+  for (const redundant of body.querySelectorAll('a u, th strong')) redundant.replaceWith(...redundant.childNodes)
   const footnoteIdentifiers = new Map<string, string>()
   for (const link of body.querySelectorAll('a[href^="#"]')) {
     const target = link.getAttribute('href')?.slice(1) ?? ''
@@ -94,7 +93,6 @@ function restoreCodeLanguages(body: HTMLElement): void {
   }
 }
 
-/** Moves the text alignment from paragraphs to their table cell. */
 function moveAlignmentToCells(body: HTMLElement): void {
   for (const cell of body.querySelectorAll<HTMLElement>('td, th')) {
     const paragraphs = [...cell.querySelectorAll<HTMLElement>(':scope > p')]
@@ -164,7 +162,6 @@ function restoreTaskLists(body: HTMLElement): void {
   }
 }
 
-/** Moves the style of a list item to its first paragraph. */
 function moveStylesToParagraphs(body: HTMLElement): void {
   for (const item of body.querySelectorAll('li[style]')) {
     const paragraph = body.ownerDocument.createElement('p')
@@ -190,10 +187,7 @@ function restoreCallouts(body: HTMLElement): void {
   }
 }
 
-/**
- * Replaces the image placeholders with the URLs of the uploaded images. Throws if one is missing. `files`: images that
- * browsers can't display, which become download links.
- */
+/** Throws if an image is missing. `files`: images that browsers can't display, which become download links. */
 export function replaceDocxImageSources(
   html: string,
   urls: ReadonlyMap<string, string>,
@@ -228,7 +222,6 @@ export function replaceDocxImageSources(
   return replaced
 }
 
-/** Creates a file link as used in notes. */
 function createFileLink({ name, size }: File, url: string): HTMLAnchorElement {
   const link = document.createElement('a')
   link.href = url
@@ -256,7 +249,7 @@ export function htmlToRichTextJson(html: string): string {
 
 /** Marks line breaks, since line feeds in HTML are just whitespace. */
 const lineBreak = '\0'
-const collapseWhitespace = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
+const trimSpaces = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
 /** Returns plain text with one line for each block, like that of other notes. */
 export function htmlPlainText(html: string): string {
@@ -266,15 +259,13 @@ export function htmlPlainText(html: string): string {
     block.after(lineBreak)
   }
   for (const code of body.querySelectorAll('pre')) code.textContent = code.textContent.replaceAll('\n', lineBreak)
-  return (body.textContent ?? '').split(lineBreak).map(collapseWhitespace).filter(Boolean).join('\n')
+  return (body.textContent ?? '').split(lineBreak).map(trimSpaces).filter(Boolean).join('\n')
 }
 
 /** Returns the title of an exported note. Ignores titles from other programs, which are often meaningless. */
 export function readNoteTitle(properties: string): string {
   const { documentElement } = new DOMParser().parseFromString(properties, 'text/xml')
-  const [author, title] = ['creator', 'title'].map((name) =>
-    collapseWhitespace(childOf(documentElement, name)?.textContent),
-  )
+  const [author, title] = ['creator', 'title'].map((name) => trimSpaces(childOf(documentElement, name)?.textContent))
   return author === defaultAuthor ? sliceText(title ?? '', 0, maxTitleLength) : ''
 }
 
@@ -282,8 +273,6 @@ export function readNoteTitle(properties: string): string {
 export function deriveDocxTitle(html: string, fallback: string): string {
   const body = parseInertHtml(html)
   const heading = body.querySelector('h1, h2')
-  const title = [heading?.textContent, body.querySelector('p')?.textContent, fallback]
-    .map(collapseWhitespace)
-    .find(Boolean)
+  const title = [heading?.textContent, body.querySelector('p')?.textContent, fallback].map(trimSpaces).find(Boolean)
   return (title || t('wordImport.untitled')).slice(0, heading ? 120 : 60)
 }

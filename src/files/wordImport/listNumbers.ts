@@ -12,9 +12,9 @@ import { createBookmark, indentPrefix, numberPrefix } from './bookmarks'
 const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
 
 /** Marks list numbers and the indentation of each paragraph, which shows whether it belongs to a list item. */
-export function markListNumbers(documentXml: string, numberingXml: string, stylesXml: string): string {
+export function markListNumbers(xml: string, numberingXml: string, stylesXml: string): string {
   const numbering = parseNumbering(numberingXml)
-  if (numbering.size === 0) return documentXml
+  if (numbering.size === 0) return xml
   const styles = new Map(
     findElements(stylesXml, 'style').map(({ start, content }) => [
       attribute(start, 'w:styleId') ?? '',
@@ -22,18 +22,15 @@ export function markListNumbers(documentXml: string, numberingXml: string, style
     ]),
   )
   const countItem = createListCounter(numbering, styles)
-  return documentXml.replace(
-    /(<w:p(?:\s[^>]*)?>)(\s*<w:pPr>)([\s\S]*?)(?=<\/w:pPr>)/g,
-    (match, start, open, settings) => {
-      const styleId = readVal(settings, 'pStyle')
-      const item = countItem(readListSettings(settings), styleId)
-      const left = item?.left ?? styles.get(styleId ?? '')?.left
-      if (!item) return left ? `${start}${createBookmark(indentPrefix + left)}${open}${settings}` : match
-      const indentBookmark = createBookmark(`${indentPrefix}${left ?? 0}:${item.ilvl}:${item.numFmt}:${item.numId}`)
-      const numberBookmark = createBookmark(`${numberPrefix}${item.count}:${item.numFmt}:${item.marker}`)
-      return start + indentBookmark + (item.numFmt === 'bullet' ? '' : numberBookmark) + open + settings
-    },
-  )
+  return xml.replace(/(<w:p(?:\s[^>]*)?>)(\s*<w:pPr>)([\s\S]*?)(?=<\/w:pPr>)/g, (match, start, open, settings) => {
+    const styleId = readVal(settings, 'pStyle')
+    const item = countItem(readListSettings(settings), styleId)
+    const left = item?.left ?? styles.get(styleId ?? '')?.left
+    if (!item) return left ? `${start}${createBookmark(indentPrefix + left)}${open}${settings}` : match
+    const indentBookmark = createBookmark(`${indentPrefix}${left ?? 0}:${item.ilvl}:${item.numFmt}:${item.numId}`)
+    const numberBookmark = createBookmark(`${numberPrefix}${item.count}:${item.numFmt}:${item.marker}`)
+    return start + indentBookmark + (item.numFmt === 'bullet' ? '' : numberBookmark) + open + settings
+  })
 }
 
 /** Restores the numbers of interrupted lists and of headings, so that references such as "see step 3" stay correct. */
@@ -110,7 +107,6 @@ export function attribute(tag: string, name: string): string | undefined {
   return new RegExp(`\\s${name}=(["'])([\\s\\S]*?)\\1`).exec(` ${tag}`)?.[2]
 }
 
-/** Returns the `w:val` attribute of the first element with this name. */
 export function readVal(xml: string, name: string): string | undefined {
   const tag = new RegExp(`<w:${name}\\b[^>]*>`).exec(xml)?.[0]
   return tag && attribute(tag, 'w:val')

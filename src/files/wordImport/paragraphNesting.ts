@@ -1,6 +1,6 @@
 import { quoteStylePattern } from '../word/wordIr'
-import { formulaPrefix, horizontalRuleName, indentPrefix, lineHeightPrefix, runStylePrefix } from './bookmarks'
-import { blankLinePlaceholder, createTextRuns, footnotesOf, type MammothElement, separatorPlaceholder } from './code'
+import { formulaPrefix, indentPrefix, lineHeightPrefix, ruleName, runStylePrefix } from './bookmarks'
+import { blankLinePlaceholder, footnotesOf, type MammothElement, separatorPlaceholder, toTextRuns } from './code'
 
 /*
  * Restores the nesting of lists and quotes. In Word, all paragraphs are siblings: their indentation and style show what
@@ -12,22 +12,19 @@ interface OpenListItem {
   level: number
   listId: string
   path: string
-  quoteDepth: number
+  quotes: number
   indentation: number
 }
 
 /** Maximum difference in indentation between a list item and its paragraphs, in twentieths of a point. */
-const indentTolerance = 20
+const tolerance = 20
 /** Indentation of a quote, and of each indentation step of a paragraph, in twentieths of a point. */
 const quoteIndent = 480
 /** Default link colours of Word and other programs. */
 const linkColors = /^(?:0563c1|467886|0000ff|0000ee|000080)$/
 
-/**
- * Assigns a style to each paragraph and returns the converter's style map. `isOwnExport`: the document was exported by this
- * application, so alignment and indentation were set by the user.
- */
-export function assignParagraphStyles(document: MammothElement, isOwnExport: boolean): string[] {
+/** Returns the converter's style map. In our own exports, alignment and indentation were set by the user. */
+export function assignParagraphStyles(document: MammothElement, isOwn: boolean): string[] {
   const styleNames = new Map<string, string>()
   /** Sets a style name for the path, since rules of the style map can only match styles. */
   function assignStyle(part: MammothElement, type: 'p' | 'r', path: string): void {
@@ -39,16 +36,13 @@ export function assignParagraphStyles(document: MammothElement, isOwnExport: boo
 
   function nestChildren(parent: MammothElement, isCell: boolean): void {
     let items: OpenListItem[] = []
-    /** Indentation of text outside of lists. */
     let textLeft = 0
     let tableLeft = 0
 
     /** Returns the list item that a block with this indentation belongs to, and closes the items nested in it. */
-    function closeItems(indentation: number, quoteDepth: number): OpenListItem | undefined {
+    function closeItems(indentation: number, quotes: number): OpenListItem | undefined {
       const index = items.findLastIndex(
-        (item) =>
-          item.quoteDepth <= quoteDepth &&
-          Math.abs(indentation - indentationWithin(item, quoteDepth)) <= indentTolerance,
+        (item) => item.quotes <= quotes && Math.abs(indentation - indentWithin(item, quotes)) <= tolerance,
       )
       items = indentation === textLeft ? [] : items.slice(0, index + 1)
       return items.at(-1)
@@ -56,10 +50,10 @@ export function assignParagraphStyles(document: MammothElement, isOwnExport: boo
 
     function nestTable(table: MammothElement): MammothElement {
       for (const row of table.children ?? []) for (const cell of row.children ?? []) nestChildren(cell, true)
-      const quoteDepth = quoteDepthOf(table)
-      const parentItem = closeItems(tableLeft, quoteDepth)
+      const quotes = quoteDepthOf(table)
+      const parentItem = closeItems(tableLeft, quotes)
       tableLeft = 0
-      const path = joinPath(parentItem?.path, ...createQuotePath(quoteDepth, parentItem))
+      const path = joinPath(parentItem?.path, ...createQuotePath(quotes, parentItem))
       if (!path) return table
       const wrapper: MammothElement = {
         type: 'paragraph',
@@ -71,36 +65,34 @@ export function assignParagraphStyles(document: MammothElement, isOwnExport: boo
 
     function nestListItem(
       part: MammothElement,
-      quoteDepth: number,
+      quotes: number,
       { level = 0, listId, isOrdered, indentation }: ParagraphBookmarks,
       attributes: string,
     ): void {
       // Some documents use a separate list for each level.
-      const isLessIndented = (item: OpenListItem) => indentationWithin(item, quoteDepth) < indentation - indentTolerance
+      const isLessIndented = (item: OpenListItem) => indentWithin(item, quotes) < indentation - tolerance
       const isOuter = (item: OpenListItem) => item.level < level || (item.listId !== listId && isLessIndented(item))
-      items = items.filter((item) => isOuter(item) && item.quoteDepth <= quoteDepth)
+      items = items.filter((item) => isOuter(item) && item.quotes <= quotes)
       const parentItem = items.at(-1)
       const path = joinPath(
         parentItem?.path,
-        ...createQuotePath(quoteDepth, parentItem),
+        ...createQuotePath(quotes, parentItem),
         isOrdered ? 'ol' : 'ul',
         `li${attributes}`,
       )
-      items.push({ level, listId, path, quoteDepth, indentation })
-      if (!hasContent(part)) part.children?.push(...createTextRuns(blankLinePlaceholder))
+      items.push({ level, listId, path, quotes, indentation })
+      if (!hasContent(part)) part.children?.push(...toTextRuns(blankLinePlaceholder))
       assignStyle(part, 'p', `${path}:fresh`)
     }
 
     function nestParagraph(part: MammothElement): void {
       const bookmarks = extractBookmarks(part)
       const { indentation: left, isRule, lineHeight } = bookmarks
-      const quoteDepth = quoteDepthOf(part)
-      const styles = [alignmentOf(part, isCell, isOwnExport), lineHeight && `line-height: ${lineHeight}`].filter(
-        Boolean,
-      )
+      const quotes = quoteDepthOf(part)
+      const styles = [alignmentOf(part, isCell, isOwn), lineHeight && `line-height: ${lineHeight}`].filter(Boolean)
       const style = styles.length > 0 ? `[style='${styles.join('; ')}']` : ''
       function attributesAt(indentation: number, parentItem: OpenListItem | undefined): string {
-        const indentSteps = isOwnExport && !parentItem ? indentation / quoteIndent - quoteDepth : 0
+        const indentSteps = isOwn && !parentItem ? indentation / quoteIndent - quotes : 0
         const indent = indentSteps >= 1 && Number.isInteger(indentSteps) ? `[data-indent='${indentSteps}']` : ''
         return indent + style
       }
@@ -108,32 +100,32 @@ export function assignParagraphStyles(document: MammothElement, isOwnExport: boo
       const heading = /(?:^|^quote .*)heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
       if (heading || /^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
         const start = Number(part.indent?.start) || 0
-        const parentItem = closeItems(start, quoteDepth)
+        const parentItem = closeItems(start, quotes)
         const path = joinPath(
           parentItem?.path,
-          ...createQuotePath(quoteDepth, parentItem),
+          ...createQuotePath(quotes, parentItem),
           `h${heading}${attributesAt(start, parentItem)}:fresh`,
         )
         if (heading && path !== `h${heading}:fresh`) assignStyle(part, 'p', path)
         return
       }
       if (bookmarks.level !== undefined) {
-        nestListItem(part, quoteDepth, bookmarks, isOwnExport ? style : '')
+        nestListItem(part, quotes, bookmarks, isOwn ? style : '')
         return
       }
       if (isRule) part.children = []
       else if (!hasContent(part)) {
-        if (quoteDepth === 0) return
-        part.children = createTextRuns(separatorPlaceholder)
+        if (quotes === 0) return
+        part.children = toTextRuns(separatorPlaceholder)
       }
-      const parentItem = closeItems(left, quoteDepth)
+      const parentItem = closeItems(left, quotes)
       if (!parentItem) textLeft = left
       const elementPath = isRule
         ? 'hr:fresh'
         : part.code === undefined
           ? `p${attributesAt(left, parentItem)}:fresh`
           : createCodePath(part.code)
-      const path = joinPath(parentItem?.path, ...createQuotePath(quoteDepth, parentItem), elementPath)
+      const path = joinPath(parentItem?.path, ...createQuotePath(quotes, parentItem), elementPath)
       if (path !== 'p:fresh') assignStyle(part, 'p', path)
     }
 
@@ -177,18 +169,18 @@ function quoteDepthOf({ styleName }: MammothElement): number {
 }
 
 /** The indentation that an item's text would have inside this number of quotes. */
-const indentationWithin = ({ indentation, quoteDepth }: OpenListItem, targetDepth: number) =>
-  indentation + quoteIndent * (targetDepth - quoteDepth)
+const indentWithin = ({ indentation, quotes }: OpenListItem, targetDepth: number) =>
+  indentation + quoteIndent * (targetDepth - quotes)
 
-function createQuotePath(quoteDepth: number, parentItem: OpenListItem | undefined): string[] {
-  return Array.from({ length: quoteDepth - (parentItem?.quoteDepth ?? 0) }, () => 'blockquote')
+function createQuotePath(quotes: number, parentItem: OpenListItem | undefined): string[] {
+  return Array.from({ length: quotes - (parentItem?.quotes ?? 0) }, () => 'blockquote')
 }
 
 const createCodePath = (language: string) => `pre${language && `[data-language='${language}']`}:separator('\\n')`
 
 /** Ignores left alignment, and justified text in other documents, since these are usually defaults. */
-function alignmentOf({ alignment }: MammothElement, isCell: boolean, isOwnExport: boolean): string {
-  const sides = { center: 'center', right: 'right', end: 'right', ...(isOwnExport && { both: 'justify' }) }
+function alignmentOf({ alignment }: MammothElement, isCell: boolean, isOwn: boolean): string {
+  const sides = { center: 'center', right: 'right', end: 'right', ...(isOwn && { both: 'justify' }) }
   const align = { ...sides, ...(isCell && { left: 'left', start: 'left' }) }[alignment ?? '']
   return align ? `text-align: ${align}` : ''
 }
@@ -200,7 +192,6 @@ function hasContent(part: MammothElement): boolean {
 }
 
 interface ParagraphBookmarks {
-  /** The nesting level of a list item. */
   level?: number
   isOrdered?: boolean
   listId: string
@@ -210,18 +201,18 @@ interface ParagraphBookmarks {
 }
 
 function extractBookmarks(part: MammothElement): ParagraphBookmarks {
-  const bookmarkNames: string[] = []
+  const bookmarks: string[] = []
   function extractFrom(element: MammothElement): void {
     element.children = element.children?.filter(({ name }) => {
       const isParagraphBookmark =
-        name === horizontalRuleName || name?.startsWith(indentPrefix) || name?.startsWith(lineHeightPrefix)
-      if (isParagraphBookmark) bookmarkNames.push(name ?? '')
+        name === ruleName || name?.startsWith(indentPrefix) || name?.startsWith(lineHeightPrefix)
+      if (isParagraphBookmark) bookmarks.push(name ?? '')
       return !isParagraphBookmark
     })
     element.children?.forEach(extractFrom)
   }
   extractFrom(part)
-  const indentBookmark = bookmarkNames.find((name) => name.startsWith(indentPrefix))?.slice(indentPrefix.length)
+  const indentBookmark = bookmarks.find((name) => name.startsWith(indentPrefix))?.slice(indentPrefix.length)
   const [left = '', level, numFmt, listId = ''] = indentBookmark?.split(':') ?? []
   const { numbering, indent } = part
   return {
@@ -229,9 +220,7 @@ function extractBookmarks(part: MammothElement): ParagraphBookmarks {
     ...(level && { level: Number(level), isOrdered: numFmt !== 'bullet' }),
     listId,
     indentation: Number(indent?.start ?? left) || 0,
-    lineHeight: bookmarkNames.find((name) => name.startsWith(lineHeightPrefix))?.slice(lineHeightPrefix.length),
-    isRule:
-      (bookmarkNames.includes(horizontalRuleName) || /^horizontal line$/i.test(part.styleName ?? '')) &&
-      !hasContent(part),
+    lineHeight: bookmarks.find((name) => name.startsWith(lineHeightPrefix))?.slice(lineHeightPrefix.length),
+    isRule: (bookmarks.includes(ruleName) || /^horizontal line$/i.test(part.styleName ?? '')) && !hasContent(part),
   }
 }

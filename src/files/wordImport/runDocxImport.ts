@@ -76,14 +76,14 @@ export async function runDocxImport({
   }
 
   const parsed = await parseDocxInWorker(file, signal, onProgress)
-  const { images, converterWarnings: warnings, archiveStats, parseDurationMs, omittedContent } = parsed
+  const { images, converterWarnings: warnings, archiveStats, parseDurationMs, omittedContent: omitted } = parsed
   const imageCount = images.length
   Object.assign(metrics, {
     archiveStats,
     imageCount,
     parseDurationMs,
     converterWarnings: warnings,
-    leftOut: omittedContent,
+    leftOut: omitted,
   })
   metrics.htmlChars = checkLength(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
   let html = restoreNoteFormatting(parsed.html)
@@ -109,7 +109,7 @@ export async function runDocxImport({
       const urls = await uploadDocxImages(id, images, { signal, attachments, undisplayable, onProgress })
       metrics.uploadedImages = attachments.length
       html = replaceDocxImageSources(html, urls, undisplayable)
-      if (undisplayable.size > 0) metrics.omittedContent = { ...omittedContent, unshownPictures: undisplayable.size }
+      if (undisplayable.size > 0) metrics.omittedContent = { ...omitted, unshownPictures: undisplayable.size }
     }
     report('convert', 80)
     await nextFrame()

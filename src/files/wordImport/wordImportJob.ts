@@ -63,10 +63,7 @@ let job: WordImportJob | null = null
 export const getWordImportJob = state.get
 export const subscribeWordImportJob = state.subscribe
 
-/**
- * Starts an import; only one can run at a time. After an error, the promise stays pending while the user can retry, and
- * rejects when the dialog is closed.
- */
+/** Only one import can run. After an error, the promise stays pending for a retry; closing the dialog rejects it. */
 export function startWordImportJob<T>(file: File, executor: Executor<T>): Promise<T> {
   if (job) return Promise.reject(new Error(t('wordImport.errors.busy')))
   showWordImport()

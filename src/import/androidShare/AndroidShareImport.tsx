@@ -212,7 +212,7 @@ function ShareDialog({ payload, others, refresh, onPostpone }: ShareDialogProps)
     >
       <div className="flex flex-col gap-4">
         <ErrorLine text={payload.captureError} />
-        {hasText && <SharedTextPreview payload={payload} heading={t('androidShare.text')} />}
+        {hasText && <TextPreview payload={payload} heading={t('androidShare.text')} />}
         {items.length > 0 && (
           <section>
             <header className="flex min-h-8 items-center justify-between gap-2">
@@ -323,13 +323,7 @@ async function showFailure(work: Promise<unknown>): Promise<void> {
   }
 }
 
-function SharedTextPreview({
-  payload: { subject, text, url },
-  heading,
-}: {
-  payload: ShareImportPayload
-  heading: string
-}) {
+function TextPreview({ payload: { subject, text, url }, heading }: { payload: ShareImportPayload; heading: string }) {
   const [title, body, address] = [subject, text, url].map(cleanShareText)
   return (
     <section className="rounded-card bg-surface px-3 py-2">

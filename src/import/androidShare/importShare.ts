@@ -12,7 +12,6 @@ import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadSh
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
 import '../texts'
 
-/** The file library, an existing note or a new one. */
 export type ShareTarget = { workspaceId: string } & (
   | { kind: 'files'; folderId: string }
   | { kind: 'existing'; noteId: string }
@@ -104,7 +103,7 @@ export async function importShareIntoNote(
       throw new NothingImportedError()
     }
     const isNew = target.kind === 'new' && !progress.newNote?.isFilled
-    await appendShare(noteId, payload, progress, isNew ? titleOf(payload, target.title) : undefined)
+    await append(noteId, payload, progress, isNew ? titleOf(payload, target.title) : undefined)
   }
   if (progress.newNote?.id === noteId) progress.newNote.isFilled = true
   const uploadedIds = items.flatMap(({ id }) => (progress.files[id] ? id : []))
@@ -159,7 +158,6 @@ async function isNoteAvailable(noteId: string): Promise<boolean> {
   }
 }
 
-/** Deletes the progress of a discarded share, and its empty note. */
 export async function deleteShareProgress(payloadId: string): Promise<void> {
   await deleteEmptyNote(progressOf(payloadId))
   deleteProgress(payloadId)
@@ -178,12 +176,7 @@ async function deleteEmptyNote(progress: ShareProgress): Promise<void> {
   }
 }
 
-function appendShare(
-  noteId: string,
-  payload: ShareImportPayload,
-  progress: ShareProgress,
-  title?: string,
-): Promise<void> {
+function append(noteId: string, payload: ShareImportPayload, progress: ShareProgress, title?: string): Promise<void> {
   const files = listReadyItems(payload).flatMap(({ id }) => progress.files[id] ?? [])
   return changeNoteText(noteId, (note) => {
     if (containsShare(note, progress)) return null
@@ -205,15 +198,10 @@ function containsShare(note: Note, { files, sent }: ShareProgress): boolean {
   return isSame || Object.values(files).some(({ url }) => note.content.includes(url))
 }
 
-type UploadDestination = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
+type Destination = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
 
 /** Returns null if the upload fails. The dialog shows the error beside the item. */
-async function uploadItem(
-  payloadId: string,
-  itemId: string,
-  destination: UploadDestination,
-  onItemProgress: OnItemProgress,
-) {
+async function uploadItem(payloadId: string, itemId: string, destination: Destination, onItemProgress: OnItemProgress) {
   onItemProgress(itemId, 'uploading')
   try {
     const apiBaseUrl = getBaseUrl()

@@ -44,7 +44,6 @@ function hostOf(address: string): string {
   }
 }
 
-/** Whether the whole text is a URL. */
 const isUrl = (text: string) => /^https?:\/\/\S+$/i.test(text)
 
 type NoteText = Pick<Note, 'content' | 'contentText'> & { contentFormat: ContentFormat }

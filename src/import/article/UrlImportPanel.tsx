@@ -80,7 +80,7 @@ export function UrlImportPanel() {
         <NotebookChoice
           value={notebookId}
           onChange={setNotebookId}
-          newNotebookLabel={t('urlImport.autoCreateNotebook')}
+          newLabel={t('urlImport.autoCreateNotebook')}
           disabled={isImporting}
         />
         {message && (

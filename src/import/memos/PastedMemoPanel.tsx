@@ -128,7 +128,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
             onSelect={setSelected}
             notebookId={notebookId}
             onNotebookChange={setNotebookId}
-            newNotebookLabel={t(`${service}.autoCreateNotebook`)}
+            newLabel={t(`${service}.autoCreateNotebook`)}
             disabled={isImporting}
             actions={
               <IconButton label={t('common.reset')} disabled={isImporting} onClick={reset}>

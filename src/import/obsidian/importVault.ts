@@ -12,8 +12,8 @@ import {
   confirmBeforeUnload,
   createNoteSender,
   createNoteStore,
-  describeImported,
   type ImportedLink,
+  importSummary,
   isRetryableError,
   missingFileLines,
   type PositionedNote,
@@ -25,7 +25,7 @@ import { readVaultText, type VaultEntry, type VaultScan } from './scanVault'
 import {
   buildAttachmentIndex,
   collectVaultReferences,
-  isMissingReference,
+  isMissing,
   listNoteLinks,
   rewriteVaultReferences,
 } from './vaultLinks'
@@ -38,7 +38,7 @@ interface VaultImportOptions {
   rootName: string
   contentFormat: VaultNoteFormat
   onProgress?: OnProgress
-  previousResult?: VaultImportResult
+  previous?: VaultImportResult
 }
 
 export interface VaultImportResult {
@@ -68,7 +68,7 @@ export function importObsidianVault(scan: VaultScan, options: VaultImportOptions
 
 async function runVaultImport(
   scan: VaultScan,
-  { rootName, contentFormat, onProgress, previousResult }: VaultImportOptions,
+  { rootName, contentFormat, onProgress, previous }: VaultImportOptions,
 ): Promise<VaultImportResult> {
   const result: VaultImportResult = {
     noteCount: 0,
@@ -89,7 +89,7 @@ async function runVaultImport(
     errors.push(t('vaultImport.noMarkdownNotesSelected'))
     return result
   }
-  const previousPaths = new Set(previousResult?.allStoredPaths)
+  const previousPaths = new Set(previous?.allStoredPaths)
   /** Notes that are stored already, or may be stored by a retry. Links to them stay. */
   const expectedPaths = new Set(previousPaths)
   const linkableNotes = scan.entries.filter(
@@ -101,9 +101,9 @@ async function runVaultImport(
   )
   const noteUrls = new Map(linkableNotes.map(({ vaultPath }) => [vaultPath, ids.urlOf(vaultPath)]))
   const index = buildAttachmentIndex(scan.entries, linkableNotes)
-  const referenced = new Set(previousResult?.referencedPaths)
-  const missing = new Set(previousResult?.missingReferences)
-  const ambiguous = new Set(previousResult?.ambiguousReferences)
+  const referenced = new Set(previous?.referencedPaths)
+  const missing = new Set(previous?.missingReferences)
+  const ambiguous = new Set(previous?.ambiguousReferences)
   const store = createNoteStore(notes.length)
   const textOf = prefetchTexts(notes, readVaultText)
   const total = notes.length
@@ -164,7 +164,7 @@ async function runVaultImport(
         referenced.add(file.vaultPath)
       } else if (status === 'ambiguous') {
         ambiguous.add(`${missingFileLines.missing(vaultPath, rawTarget)}（${candidates.join('、')}）`)
-      } else if (isMissingReference(reference)) missing.add(missingFileLines.missing(vaultPath, rawTarget))
+      } else if (isMissing(reference)) missing.add(missingFileLines.missing(vaultPath, rawTarget))
     }
     const sent = { entry, note, place: position, links: listNoteLinks(references) }
     if (referencedFiles.size === 0) {
@@ -218,7 +218,7 @@ async function runVaultImport(
   const { noteCount } = result
   if (errors.length > 0) {
     report('error', total, t('vaultImport.finishedImportedErrors', { noteCount, length: errors.length }))
-  } else report('done', total, describeImported(result))
+  } else report('done', total, importSummary(result))
   return result
 }
 
@@ -250,7 +250,6 @@ function headingIn(text: string): string | undefined {
   return undefined
 }
 
-/** The note's content in `format`, with its plain text. */
 function buildVaultNoteContent(
   markdown: string,
   { vaultPath }: Pick<VaultEntry, 'vaultPath'>,

@@ -101,7 +101,7 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
   if (archived.length > 0 && insideFiles.length === 0) throw new Error(t('pickedArchive.foreign'))
   const root = commonRootFolder(insideFiles.map(({ path }) => normalizeVaultPath(path)))
   const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))
-  const toVaultFile = ({ path, size, modified, unpack, read }: ArchivedFile): VaultFile => ({
+  const toFile = ({ path, size, modified, unpack, read }: ArchivedFile): VaultFile => ({
     name: vaultBaseName(path) || 'file',
     size,
     lastModified: modified || file.lastModified || Date.now(),
@@ -109,7 +109,7 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
     unpack,
     read,
   })
-  const scan = scanVaultFiles(insideFiles.filter(({ path }) => normalizeVaultPath(path)).map(toVaultFile), fallback)
+  const scan = scanVaultFiles(insideFiles.filter(({ path }) => normalizeVaultPath(path)).map(toFile), fallback)
   for (const archivedFile of archived) {
     const { path, size } = archivedFile
     if (!isOutsidePath(path)) continue
@@ -119,7 +119,7 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
       kind: 'skipped',
       selected: false,
       isOutside: true,
-      file: toVaultFile(archivedFile),
+      file: toFile(archivedFile),
     })
   }
   return { ...scan, topFolder: root }
@@ -127,12 +127,10 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
 
 const isOutsidePath = (path: string) => /^(?:[\\/]|[a-z]:)|(?:^|[\\/])\.\.(?:[\\/]|$)|\0/i.test(path)
 
-/** Unpacks or opens the file. Not cached. */
 export async function openVaultFile({ file }: Pick<VaultEntry, 'file'>): Promise<Blob> {
   return file.unpack ? file.unpack() : (file as File)
 }
 
-/** Decodes the file as text, without its byte order mark. */
 export async function readVaultText({ file }: Pick<VaultEntry, 'file'>): Promise<string> {
   const bytes = file.read ? await file.read() : await (await openVaultFile({ file })).arrayBuffer()
   return decodeText(bytes).replace(/^\ufeff/, '')

@@ -1,6 +1,6 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import { linkTitleText, plainLinkText } from '@/content/fileLinks'
-import { cleanLinkUrl } from '@/content/markdownParser'
+import { cleanUrl } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownRange, type MarkdownTarget } from '@/content/markdownTargets'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { createBlockFragment } from '../headingLinks'
@@ -110,12 +110,11 @@ interface VaultReference {
 }
 
 /** Whether the target should be reported as missing. URLs of other programs and embedded notes are ignored. */
-export function isMissingReference({ rawTarget, syntax, resolution: { status } }: VaultReference): boolean {
+export function isMissing({ rawTarget, syntax, resolution: { status } }: VaultReference): boolean {
   if (/^[a-z][a-z\d+.-]+:\S/i.test(rawTarget)) return false
   return status === 'missing' || (status === 'note-link' && syntax.startsWith('markdown'))
 }
 
-/** The references that refer to notes of the same import. */
 export function listNoteLinks(references: readonly VaultReference[]): ImportedLink[] {
   return references.flatMap(({ rawTarget: originalTarget, resolution: { note } }) =>
     note ? { path: note.vaultPath, originalTarget } : [],
@@ -135,7 +134,6 @@ function vaultPathDistance(folder: string, entry: VaultEntry): number {
   return from.length + to.length - 2 * shared
 }
 
-/** All references of a note, without duplicates. */
 export function collectVaultReferences(text: string, notePath: string, index: VaultAttachmentIndex): VaultReference[] {
   const references = new Map<string, VaultReference>()
   for (const { syntax, target, resolution } of findReferences(text, notePath, index)) {
@@ -145,7 +143,6 @@ export function collectVaultReferences(text: string, notePath: string, index: Va
   return [...references.values()]
 }
 
-/** Resolves a reference to a file, or a link to a note of the same import. */
 export function resolveReference(
   syntax: VaultReference['syntax'],
   target: string,
@@ -163,16 +160,13 @@ export function resolveReference(
   return note ? { status: 'note', note } : resolution
 }
 
-/**
- * Replaces references to files and notes by their URLs. `convertsAudioToLinks`: audio files become links, since the target
- * format has no audio player.
- */
+/** `linksSounds`: audio files become links, since the target format has no audio player. */
 export function rewriteVaultReferences(
   text: string,
   notePath: string,
   index: VaultAttachmentIndex,
   urls: ReadonlyMap<string, string>,
-  { linksSounds: convertsAudioToLinks = false } = {},
+  { linksSounds: linksAudio = false } = {},
 ): string {
   const edits = new Map<number, MarkdownRange & { replacement: string }>()
   /** Link definitions by offset, and how many links that used them now contain a URL themselves. */
@@ -216,15 +210,10 @@ export function rewriteVaultReferences(
           const description = isArchived ? label : splitImageSize(label).description
           return entry.kind === 'image' && !label
             ? `![](${finalUrl})`
-            : attachmentMarkdown(
-                entry,
-                finalUrl,
-                description || escapeMarkdownLabel(entry.fileName),
-                convertsAudioToLinks,
-              )
+            : attachmentMarkdown(entry, finalUrl, description || escapeMarkdownLabel(entry.fileName), linksAudio)
         }
         case 'obsidian-embed':
-          return attachmentMarkdown(entry, finalUrl, escapeMarkdownLabel(label || entry.fileName), convertsAudioToLinks)
+          return attachmentMarkdown(entry, finalUrl, escapeMarkdownLabel(label || entry.fileName), linksAudio)
       }
     }
     edits.set(start, { from: start, to, replacement: replacement() })
@@ -238,12 +227,12 @@ export function rewriteVaultReferences(
     edits.set(from, { from, to: end === -1 ? text.length : end + 1, replacement: '' })
   }
   let result = ''
-  let position = 0
+  let end = 0
   for (const { from, to, replacement } of [...edits.values()].sort((a, b) => a.from - b.from)) {
-    result += text.slice(position, from) + replacement
-    position = to
+    result += text.slice(end, from) + replacement
+    end = to
   }
-  return result + text.slice(position)
+  return result + text.slice(end)
 }
 
 /**
@@ -262,26 +251,22 @@ function createWikiSuffix(label: string, form: string | undefined, title: string
 }
 
 /** The original syntax of each note link by offset. Ignored if links were added or removed since the export. */
-function formsOf(
-  references: readonly ResolvedReference[],
-  links: string | undefined,
-): (offset: number) => string | undefined {
+function formsOf(references: readonly Reference[], links: string | undefined): (offset: number) => string | undefined {
   const offsets = references.filter(({ resolution }) => resolution.note).map(({ from }) => from)
   const forms = new Map(offsets.map((from, index) => [from, links?.[index]]))
   return (offset) => (links?.length === offsets.length ? forms.get(offset) : undefined)
 }
 
-function attachmentMarkdown({ kind }: VaultEntry, url: string, label: string, convertsAudioToLinks: boolean): string {
+function attachmentMarkdown({ kind }: VaultEntry, url: string, label: string, linksAudio: boolean): string {
   if (kind === 'image') return `![${label}](${url})`
-  if (kind === 'video' || (kind === 'audio' && !convertsAudioToLinks))
-    return `<${kind} controls src="${url}"></${kind}>`
+  if (kind === 'video' || (kind === 'audio' && !linksAudio)) return `<${kind} controls src="${url}"></${kind}>`
   return `[📎 ${label}](${url})`
 }
 
 /** Returns an HTML tag for images with a width, also for those on the web. null for all others. */
 function createSizedImage(
   text: string,
-  { syntax, label, ...reference }: ResolvedReference,
+  { syntax, label, ...reference }: Reference,
   url: string | undefined,
 ): string | null {
   const { target, from, to, resolution } = reference
@@ -312,15 +297,12 @@ interface ParsedReference extends MarkdownRange {
   urlRange?: MarkdownRange
 }
 
-type ResolvedReference = ParsedReference & Pick<VaultReference, 'resolution'>
+type Reference = ParsedReference & Pick<VaultReference, 'resolution'>
 
 /** Caches the references of the last note, since each note is first searched and then rewritten. */
-const referenceCache = new WeakMap<
-  VaultAttachmentIndex,
-  { text: string; notePath: string; references: ResolvedReference[] }
->()
+const referenceCache = new WeakMap<VaultAttachmentIndex, { text: string; notePath: string; references: Reference[] }>()
 
-function findReferences(text: string, notePath: string, index: VaultAttachmentIndex): ResolvedReference[] {
+function findReferences(text: string, notePath: string, index: VaultAttachmentIndex): Reference[] {
   const last = referenceCache.get(index)
   if (last?.text === text && last.notePath === notePath) return last.references
   const references = parseReferences(text).map((reference) => ({
@@ -369,8 +351,7 @@ function parseTarget(
 }
 
 /** Keeps backslashes that separate folders in Windows paths, and resolves Markdown escapes. */
-const unescapeTarget = (rawTarget: string) =>
-  /\\[^!-/:-@[-`{-~]/.test(rawTarget) ? rawTarget : cleanLinkUrl(rawTarget)
+const unescapeTarget = (rawTarget: string) => (/\\[^!-/:-@[-`{-~]/.test(rawTarget) ? rawTarget : cleanUrl(rawTarget))
 
 function* findEmbeds(text: string): Generator<ParsedReference> {
   for (const match of text.matchAll(/!\[\[([^\]]+)\]\]/g)) {

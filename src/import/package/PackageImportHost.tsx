@@ -18,16 +18,13 @@ const ImportHistoryDialog = lazyDialog(async () => (await import('./ImportHistor
 /** Renders the dialogs of package imports: review, member mapping, and import history, which opens above the others. */
 export function PackageImportHost() {
   const review = useSyncExternalStore(packageReviews.subscribe, packageReviews.getCurrent)
-  const permissionMapping = useSyncExternalStore(permissionQuestions.subscribe, permissionQuestions.getCurrent)
+  const mapping = useSyncExternalStore(permissionQuestions.subscribe, permissionQuestions.getCurrent)
   const [history, setHistory] = useState<{ batchId: string; isOpen: boolean } | null>(null)
   useEffect(() => {
     const open = (detail?: { batchId?: string }) => setHistory({ batchId: detail?.batchId ?? '', isOpen: true })
-    const unsubscribers = [
-      on('sorna:roundtrip-import-completed', open),
-      on('sorna:open-roundtrip-import-history', open),
-    ]
+    const cleanups = [on('sorna:roundtrip-import-completed', open), on('sorna:open-roundtrip-import-history', open)]
     return () => {
-      for (const unsubscribe of unsubscribers) unsubscribe()
+      for (const unsubscribe of cleanups) unsubscribe()
     }
   }, [])
   return (
@@ -40,9 +37,7 @@ export function PackageImportHost() {
           onClose={() => setHistory({ ...history, isOpen: false })}
         />
       )}
-      {permissionMapping && (
-        <PermissionMappingDialog key={`members ${permissionMapping.id}`} request={permissionMapping} />
-      )}
+      {mapping && <PermissionMappingDialog key={`members ${mapping.id}`} request={mapping} />}
     </>
   )
 }

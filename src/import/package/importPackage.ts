@@ -16,10 +16,7 @@ interface PackageTarget {
   targetNotebookId?: string
 }
 
-/**
- * Shows the package's content, asks for the strategy and the mapping of members, then imports it. Returns undefined if
- * the user cancels before that. `onAccepted` gets the strategy and its number of conflicts.
- */
+/** Returns undefined if the user cancels before the import. `onAccepted` gets the strategy and number of conflicts. */
 export async function importPackage(
   file: File,
   { workspaceId, targetNotebookId }: PackageTarget,

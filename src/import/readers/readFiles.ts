@@ -83,9 +83,9 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const metadata = (await readJson(find('metadata.json'))) as ExportMetadata | null
   const meta = metadata?.app === 'sorna-note' ? metadata : null
   const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || t(DEFAULT_IMPORT_NOTEBOOK_NAME)
-  const archivedNotes = readArchivedNotes(meta)
+  const archived = readArchivedNotes(meta)
   const includedEntries = meta
-    ? entries.filter(({ vaultPath }) => !archiveMetadataFiles.has(vaultPath)).map(includeOwnFiles(archivedNotes))
+    ? entries.filter(({ vaultPath }) => !archiveMetadataFiles.has(vaultPath)).map(includeOwnFiles(archived))
     : entries
   const referencedPaths = await findReferencedPaths(includedEntries, buildAttachmentIndex(includedEntries))
   const notes = includedEntries.filter(
@@ -94,14 +94,14 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const isNote = new Set(notes)
   // PDF files become notes that also contain the file.
   const files = includedEntries.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
-  const index = { ...buildAttachmentIndex(files, notes), archivedNotes: archivedNotes }
-  const order = new Map([...archivedNotes.keys()].map((path, index) => [path, index]))
+  const index = { ...buildAttachmentIndex(files, notes), archivedNotes: archived }
+  const order = new Map([...archived.keys()].map((path, index) => [path, index]))
   const newIds = new Map<string, string>()
   const orderOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
   const records: ImportFileRecord[] = []
   for (const entry of notes) {
     const { vaultPath } = entry
-    const archivedNote = archivedNotes.get(vaultPath)
+    const archivedNote = archived.get(vaultPath)
     const { id, folders: notebookPath = notebookPathOf(`${topFolder}/${vaultPath}`, rootName) } = archivedNote ?? {}
     const record = await createArchivedRecord(entry)
     if (archivedNote?.title) record.title = String(archivedNote.title)
@@ -120,15 +120,13 @@ function readArchivedNotes(meta: ExportMetadata | null): Map<string, ArchivedNot
 }
 
 /** Includes notes of our own archives and their files even if their names look like system files. */
-function includeOwnFiles(archivedNotes: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
-  const assetFolderPaths = new Set(
-    [...archivedNotes.keys()].map((path) => [vaultDirName(path), 'assets'].filter(Boolean).join('/')),
+function includeOwnFiles(archived: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
+  const folderPaths = new Set(
+    [...archived.keys()].map((path) => [vaultDirName(path), 'assets'].filter(Boolean).join('/')),
   )
   return (entry) => {
     const { vaultPath } = entry
-    return archivedNotes.has(vaultPath) || assetFolderPaths.has(vaultDirName(vaultPath))
-      ? includeSkippedEntry(entry)
-      : entry
+    return archived.has(vaultPath) || folderPaths.has(vaultDirName(vaultPath)) ? includeSkippedEntry(entry) : entry
   }
 }
 
@@ -175,12 +173,8 @@ async function readJson(entry: VaultEntry | undefined): Promise<Record<string, u
 }
 
 function isOwnPackage(manifest: Record<string, unknown> | null): manifest is Record<string, unknown> {
-  const formatVersion = Number(manifest?.formatVersion)
-  return (
-    manifest?.format === 'sorna-package' &&
-    manifest.app === 'sorna-note' &&
-    (formatVersion === 1 || formatVersion === 2)
-  )
+  const version = Number(manifest?.formatVersion)
+  return manifest?.format === 'sorna-package' && manifest.app === 'sorna-note' && (version === 1 || version === 2)
 }
 
 /** Folder names from the top. The first is `rootName`, the name of the archive. */
@@ -194,7 +188,6 @@ export function notebookPathOf(path: string, rootName: string): string[] {
   return folders[0] === rootName ? folders : [rootName, ...folders]
 }
 
-/** The notebook's name if each file gets its own notebook. */
 export function deriveNotebookNameFromFile(name: string | null | undefined): string | null {
   return cleanFolderName(removeExtension((name ?? '').split(/[\\/]/).at(-1) ?? '')) || null
 }

@@ -17,7 +17,7 @@ const removedSelector =
   'script,style,noscript,iframe,frame,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
 
 const lazySourceAttributes = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
-const visibleContentSelector = 'img,video,audio,table,pre,blockquote'
+const visibleContent = 'img,video,audio,table,pre,blockquote'
 
 /** Detects the service from which a page was saved, by its text. "html" if unknown. */
 export function detectSavedPageSource(page: string): string {
@@ -27,17 +27,15 @@ export function detectSavedPageSource(page: string): string {
 
 export function titleFromHtml(page: string, fallback: string): string {
   const titles = [/<title\b[^>]*>([\s\S]*?)<\/title>/i, /<h[12]\b[^>]*>([\s\S]*?)<\/h[12]>/i]
-  const plainTextOf = (markup: string) =>
-    restoreMathInPlainText(parseInertHtml(markup).textContent ?? '', markup).trim()
-  return titles.map((pattern) => plainTextOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
+  const textOf = (markup: string) => restoreMathInPlainText(parseInertHtml(markup).textContent ?? '', markup).trim()
+  return titles.map((pattern) => textOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
 }
 
 /** Returns the note's content without the page around it or small forms. Parsed inertly, so scripts don't run. */
 export function savedPageContent(page: string): string {
   const body = parseInertHtml(page)
   const content = contentSelectors.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
-  const container =
-    content && (content.textContent?.trim() || content.querySelector(visibleContentSelector)) ? content : body
+  const container = content && (content.textContent?.trim() || content.querySelector(visibleContent)) ? content : body
   for (const element of container.querySelectorAll(removedSelector)) element.remove()
   for (const form of container.querySelectorAll('form'))
     if (form.textContent.length * 2 < container.textContent.length) form.remove()

@@ -31,12 +31,11 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
   const activeNote = useAppValue(({ activeNote }) => activeNote)
   const notes = useAppValue(({ notes }) => notes)
   const notebooks = useAppValue(({ notebooks }) => notebooks)
-  const openNotebookId = useAppValue(({ selectedNotebookId }) => selectedNotebookId)
+  const selectedId = useAppValue(({ selectedNotebookId }) => selectedNotebookId)
   const [kind, setKind] = useState<ScopeKind>('current')
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [chosenNotebookId, setChosenNotebookId] = useState('')
-  const notebookId =
-    chosenNotebookId || (notebooks.some(({ id }) => id === openNotebookId) ? (openNotebookId ?? '') : '')
+  const notebookId = chosenNotebookId || (notebooks.some(({ id }) => id === selectedId) ? (selectedId ?? '') : '')
   const { scan, job, isBusy, error } = localization
   const scope = () => scopeOf({ kind, selected, notebookId }, notes, activeNote)
   const changeScope = <T,>(set: (value: T) => void, value: T) => {

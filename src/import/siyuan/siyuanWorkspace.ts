@@ -22,7 +22,6 @@ export function detectSiyuanWorkspace(names: readonly string[]): SiyuanWorkspace
   }
 }
 
-/** Returns a file name with the extension `.sy.zip`. */
 export function normalizeSiyuanPackageName(filename: string, rootName: string): string {
   if (/\.sy\.zip$/i.test(filename)) return filename
   const root = rootName.trim().replace(/[\\/:*?"<>|]/g, '-')

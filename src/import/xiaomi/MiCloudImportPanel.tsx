@@ -119,9 +119,8 @@ export function MiCloudImportPanel() {
   }
 
   const refresh = () => {
-    const storedCookie = loadMiCloudCookie()
-    if (storedCookie)
-      loadMemos(storedCookie).catch((error) => showStatus('failed', messageOf(error, t('miCloud.loadFailed'))))
+    const saved = loadMiCloudCookie()
+    if (saved) loadMemos(saved).catch((error) => showStatus('failed', messageOf(error, t('miCloud.loadFailed'))))
   }
 
   const disconnect = () => {
@@ -188,7 +187,7 @@ export function MiCloudImportPanel() {
           onSelect={setSelected}
           notebookId={notebookId}
           onNotebookChange={setNotebookId}
-          newNotebookLabel={t('miCloud.autoCreateNotebook')}
+          newLabel={t('miCloud.autoCreateNotebook')}
           disabled={isImporting}
           actions={
             <>

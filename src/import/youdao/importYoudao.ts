@@ -15,8 +15,8 @@ import {
   createNoteSender,
   createNoteStore,
   deleteIncompleteNote,
-  describeImported,
   type ImportedLink,
+  importSummary,
   isRetryableError,
   missingFileLines,
   type PositionedNote,
@@ -49,7 +49,7 @@ import '../texts'
 interface YoudaoImportOptions {
   rootName?: string
   onProgress?: OnProgress
-  previousResult?: YoudaoImportResult
+  previous?: YoudaoImportResult
 }
 
 export interface YoudaoImportResult {
@@ -79,7 +79,6 @@ const mimeTypes: Record<string, string> = {
   xmind: 'application/vnd.xmind.workbook',
 }
 
-/** Default name of the root folder. */
 export const defaultYoudaoRoot = () => t('youdaoImport.youdaoNotes')
 
 /** Imports each selected file as a note. Notes of other file types contain the file. */
@@ -89,7 +88,7 @@ export function importYoudaoExport(scan: YoudaoScan, options: YoudaoImportOption
 
 async function runYoudaoImport(
   scan: YoudaoScan,
-  { rootName, onProgress, previousResult }: YoudaoImportOptions,
+  { rootName, onProgress, previous }: YoudaoImportOptions,
 ): Promise<YoudaoImportResult> {
   const root = rootName?.trim() || defaultYoudaoRoot()
   const result: YoudaoImportResult = {
@@ -100,7 +99,7 @@ async function runYoudaoImport(
     storedPaths: [],
   }
   const { errors, storedPaths } = result
-  const previousPaths = new Set(previousResult?.storedPaths)
+  const previousPaths = new Set(previous?.storedPaths)
   const selectedEntries = scan.entries
     .filter(({ selected, kind }) => selected && kind !== 'skipped')
     .map((entry, position) => ({ entry, position }))
@@ -144,7 +143,7 @@ async function runYoudaoImport(
       errors.push(`${(file && entriesByVaultPath.get(file.vaultPath)?.relPath) ?? entry.relPath}: ${messageOf(error)}`)
     },
   })
-  const missing = new Set(previousResult?.missingReferences)
+  const missing = new Set(previous?.missingReferences)
   const textOf = prefetchTexts(
     notes.map(({ entry }) => entry),
     async (entry) => (entry.kind === 'note-docx' ? '' : readVaultText(entry)),
@@ -234,7 +233,7 @@ async function runYoudaoImport(
     ])
     if (!created) return
     try {
-      await completeFileNote(created, entry, file)
+      await attachFile(created, entry, file)
     } catch (error) {
       await deleteIncompleteNote(created).catch(() => {
         errors.push(t('youdaoImport.unfinishedNoteStillThere', { relPath: entry.relPath, title }))
@@ -244,7 +243,7 @@ async function runYoudaoImport(
   }
 
   if (errors.length > 0) report('error', total, t('youdaoImport.finishedFailed', { length: errors.length }))
-  else report('done', total, describeImported(result))
+  else report('done', total, importSummary(result))
   return result
 }
 
@@ -253,11 +252,7 @@ function folderOf({ relPath }: YoudaoScanEntry, root: string): Pick<ImportNote, 
   return { notebookPath, notebookName: notebookPath.at(-1) }
 }
 
-async function completeFileNote(
-  created: CreatedNote,
-  { kind, fileName, size }: YoudaoScanEntry,
-  file: File,
-): Promise<void> {
+async function attachFile(created: CreatedNote, { kind, fileName, size }: YoudaoScanEntry, file: File): Promise<void> {
   const type = file.type || youdaoMimeType(fileName)
   const { url } = await api.attachments.upload(created.id, new File([file], safeUploadFileName(fileName), { type }))
   if (!url) throw new Error(t('youdaoImport.serverGaveNoAddress'))
@@ -278,7 +273,6 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
   ].join('')
 }
 
-/** The vault entry of each file, by which references are resolved. */
 function vaultEntriesOf({ entries }: YoudaoScan): Map<YoudaoScanEntry, VaultEntry> {
   const scanned = scanVaultFolder(entries.map(({ file }) => file)).entries
   return new Map(

@@ -93,7 +93,6 @@ export function textToParagraphHtml(text: string): string {
     .join('')
 }
 
-/** Plain text of stored rich text. */
 export function documentPlainText(content: string): string {
   const texts: string[] = []
   function collect(node: unknown): void {

@@ -50,17 +50,13 @@ function toggleWrap(opening: string, closing = opening): MarkdownCommand {
       const start = line.from + (blockPrefixes.exec(line.text)?.[0].length ?? 0)
       const from = range.from < start && start < to ? start : range.from
       const text = state.sliceDoc(from, to)
-      const textBefore = state.sliceDoc(line.from, from)
-      const textAfter = state.sliceDoc(to, state.doc.lineAt(to).to)
-      if (endsWithDelimiter(textBefore, opening) && startsWithDelimiter(textAfter, closing)) {
+      const before = state.sliceDoc(line.from, from)
+      const after = state.sliceDoc(to, state.doc.lineAt(to).to)
+      if (endsWithDelimiter(before, opening) && startsWithDelimiter(after, closing)) {
         return unwrap(range, { from: from - opening.length, to: to + closing.length })
       }
       // While typing formatted text, the second press moves the caret behind the closing delimiter.
-      if (
-        range.empty &&
-        startsWithDelimiter(textAfter, closing) &&
-        hasUnclosedDelimiter(textBefore, opening, closing)
-      ) {
+      if (range.empty && startsWithDelimiter(after, closing) && hasOpenDelimiter(before, opening, closing)) {
         return { range: EditorSelection.cursor(to + closing.length) }
       }
       const isLongEnough = text.length >= opening.length + closing.length
@@ -93,12 +89,11 @@ function startsWithDelimiter(text: string, delimiter: string): boolean {
   return !/^\*+$/.test(delimiter) || containsDelimiter(/^\**/.exec(text)?.[0].length ?? 0, delimiter)
 }
 
-/** Whether the last opening delimiter before the caret isn't closed. */
-function hasUnclosedDelimiter(textBefore: string, opening: string, closing: string): boolean {
-  if (opening !== closing) return textBefore.lastIndexOf(opening) > textBefore.lastIndexOf(closing)
+function hasOpenDelimiter(before: string, opening: string, closing: string): boolean {
+  if (opening !== closing) return before.lastIndexOf(opening) > before.lastIndexOf(closing)
   const delimiterCount = /^\*+$/.test(opening)
-    ? (textBefore.match(/\*+/g) ?? []).filter(({ length }) => containsDelimiter(length, opening)).length
-    : textBefore.split(opening).length - 1
+    ? (before.match(/\*+/g) ?? []).filter(({ length }) => containsDelimiter(length, opening)).length
+    : before.split(opening).length - 1
   return delimiterCount % 2 === 1
 }
 
@@ -107,22 +102,19 @@ export function setHeadingPrefix(level: number): MarkdownCommand {
   return toggleLinePrefix(`${'#'.repeat(depth)} `, [/^#{1,6}\s+/])
 }
 
-/**
- * Toggles a prefix on the selected lines. The same prefix is removed, and others that match `patterns` are replaced.
- * List items keep their indentation.
- */
+/** Toggles a prefix on the selected lines, replacing others that match `patterns`. List items keep their indent. */
 function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
   return changeLines((text, isOnlyLine) => {
     // Empty lines between selected paragraphs get no prefix, except in quotes.
     if (!isOnlyLine && prefix !== quotePrefix && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }
     const indentation = /^[ \t]*/.exec(text)?.[0].length ?? 0
-    const currentPrefix = patterns
+    const current = patterns
       .map((pattern) => pattern.exec(text.slice(indentation))?.[0])
       .find((match) => match !== undefined)
     return {
-      offset: currentPrefix ? indentation : 0,
-      length: currentPrefix?.length ?? 0,
-      insert: currentPrefix === prefix ? '' : prefix,
+      offset: current ? indentation : 0,
+      length: current?.length ?? 0,
+      insert: current === prefix ? '' : prefix,
     }
   })
 }

@@ -29,7 +29,6 @@ function lineBreakBefore({ state }: EditorView): '' | '\n' {
   return state.doc.lineAt(state.selection.main.to).from === state.selection.main.to ? '' : '\n'
 }
 
-/** Inserts a link and selects its address, so that typing replaces it. */
 export const insertLinkTemplate: MarkdownCommand = (view) => {
   const { from, to } = view.state.selection.main
   const start = `[${view.state.sliceDoc(from, to)}](`
@@ -37,7 +36,6 @@ export const insertLinkTemplate: MarkdownCommand = (view) => {
   return insertAtSelection(view, `${start}${address})`, { from: start.length, to: start.length + address.length }, from)
 }
 
-/** Inserts a table with three columns and three rows including the header. */
 export const insertTableTemplate: MarkdownCommand = (view) => {
   const row = (cell: (column: number) => string) => `| ${[1, 2, 3].map(cell).join(' | ')} |`
   const header = row((column) => t('markdown.tableColumn', { n: column }))

@@ -15,7 +15,6 @@ import '@/editor/texts'
 
 type ViewerInputs = Pick<NoteEditorInputs, 'note' | 'onHeadingsChange' | 'onEditorReady'> & {
   ref?: Ref<EditorHandle>
-  /** The search query from which the note was opened. */
   searchQuery?: string
 }
 
@@ -127,7 +126,6 @@ function selectAndScrollTo(textArea: HTMLTextAreaElement, from: number, to: numb
   textArea.scrollTop = measureTextHeight(textArea, textArea.value.slice(0, from)) - textArea.clientHeight / 2
 }
 
-/** The height of a text when wrapped like in this area. */
 function measureTextHeight(textArea: HTMLTextAreaElement, text: string): number {
   const copy = textArea.cloneNode() as HTMLTextAreaElement
   copy.value = text

@@ -17,10 +17,7 @@ export function MarkdownEditorBySize(inputs: SourceEditorInputs) {
   return <LargeMarkdownSafeEditor key={mode} {...inputs} mode={mode} stateTransfer={stateTransfer} />
 }
 
-/**
- * An open note keeps its editor until it is far too long for it. The editor is then replaced during a pause in typing,
- * after all text is saved.
- */
+/** An open note keeps its editor until it is far too long for it, and changes it in a pause after all text is saved. */
 function useStableMode(note: Note, stateTransfer: SourceStateTransfer): EditorRuntimeMode {
   const [mode, setMode] = useState(() => decideMode(note).mode)
   useEffect(() => {

@@ -15,14 +15,14 @@ export function openBackgroundAnalyzer(
   onAnalyzing: (isAnalyzing: boolean) => void,
 ): TextAnalyzer {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let lastRequest: { id: number; doc: Text } | null = null
+  let request: { id: number; doc: Text } | null = null
   let lastResult: { doc: Text; analysis: MarkdownAnalysis } | null = null
 
   function openClient() {
     return createMarkdownAnalysisClient({
       onResult({ requestId, result }) {
-        if (lastRequest?.id !== requestId || lastRequest.doc !== view.state.doc) return
-        lastResult = { doc: lastRequest.doc, analysis: result }
+        if (request?.id !== requestId || request.doc !== view.state.doc) return
+        lastResult = { doc: request.doc, analysis: result }
         listener.onCounts(result.stats)
         listener.onHeadingsChange(result.headings)
         onAnalyzing(false)
@@ -34,23 +34,22 @@ export function openBackgroundAnalyzer(
 
   let client: ReturnType<typeof openClient> | undefined
 
-  function scheduleAnalysis(delay: number): void {
+  function analyzeLater(delay: number): void {
     clearTimeout(timer)
     onAnalyzing(true)
     timer = setTimeout(() => {
       client ??= openClient()
       const { doc } = view.state
-      lastRequest = { id: client.analyze(doc.toString()), doc }
+      request = { id: client.analyze(doc.toString()), doc }
     }, delay)
   }
 
   return {
     plainText: (text) => (lastResult?.doc === view.state.doc ? lastResult.analysis.plainText : fallbackPlainText(text)),
     analyze() {
-      if (lastResult?.doc !== view.state.doc && lastRequest?.doc !== view.state.doc)
-        scheduleAnalysis(firstAnalysisDelay)
+      if (lastResult?.doc !== view.state.doc && request?.doc !== view.state.doc) analyzeLater(firstAnalysisDelay)
     },
-    textChanged: () => scheduleAnalysis(analysisDelay),
+    textChanged: () => analyzeLater(analysisDelay),
     close() {
       clearTimeout(timer)
       client?.destroy()

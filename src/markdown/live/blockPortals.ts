@@ -50,7 +50,7 @@ export function createBlockPortals() {
   }
 
   /** Notifies listeners after the editor has finished its update, but before the next paint. */
-  function scheduleUpdate(view: EditorView): void {
+  function updateSoon(view: EditorView): void {
     editor = view
     if (isUpdateScheduled) return
     isUpdateScheduled = true
@@ -60,21 +60,21 @@ export function createBlockPortals() {
   return {
     get: targets.get,
     subscribe: targets.subscribe,
-    scheduleUpdate,
+    updateSoon,
 
     add(element: HTMLElement, widget: PortalWidget, view: EditorView): void {
       const existing = widgets.get(element)
       widgets.set(element, { id: existing?.id ?? ++lastId, widget })
       if (!existing) resizeObserver?.observe(element)
       haveTargetsChanged = true
-      scheduleUpdate(view)
+      updateSoon(view)
     },
 
     remove(element: HTMLElement): void {
       widgets.delete(element)
       resizeObserver?.unobserve(element)
       haveTargetsChanged = true
-      if (editor) scheduleUpdate(editor)
+      if (editor) updateSoon(editor)
     },
   }
 }

@@ -140,10 +140,7 @@ function readRendered(element: HTMLElement, point: TextPoint | null): RenderedTe
   return { text, clickOffset: clickOffset ?? (isAfterElement ? text.length : 0) }
 }
 
-/**
- * Returns the offset of a click in the LaTeX source of a formula. Assumes that the nth "x" of the rendered formula is
- * the nth "x" of the source, apart from commands such as `\max`.
- */
+/** Assumes that the nth "x" of the formula is the nth "x" of its source, apart from commands such as `\max`. */
 function findInFormula(latex: string, formula: Element, { node, offset }: TextPoint): number {
   const withoutCommands = latex.replace(/\\[a-z]+/gi, (command) => ' '.repeat(command.length))
   const isAfter = offset > 0

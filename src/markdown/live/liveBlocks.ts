@@ -16,7 +16,7 @@ const renderedNodes =
 
 const attributeLine = /^\s*\{:.*\}\s*$/
 const quoteLine = /^\s*>/
-const listItemLine = /^\s*(?:[-+*]|\d+[.)])\s/
+const listItem = /^\s*(?:[-+*]|\d+[.)])\s/
 const tableLine = /^\s*\|/
 /** Maximum distance to the end of a formula or element that a block opens. */
 export const maxLookahead = 10_000
@@ -84,7 +84,6 @@ function belongTogether(block: Range, next: Range, doc: Text): boolean {
   const last = doc.lineAt(block.to).text
   const first = doc.lineAt(next.from).text
   if (quoteLine.test(last) && quoteLine.test(first)) return true
-  const areAlike =
-    (listItemLine.test(last) && listItemLine.test(first)) || (tableLine.test(last) && tableLine.test(first))
+  const areAlike = (listItem.test(last) && listItem.test(first)) || (tableLine.test(last) && tableLine.test(first))
   return areAlike && !doc.sliceString(block.to, next.from).trim()
 }

@@ -14,10 +14,7 @@ import type { BlockPortals } from './blockPortals'
 import { findClickPosition } from './clickPosition'
 import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
 
-/*
- * Live preview: renders every block that doesn't contain the selection. The blocks are part of the editor state. An
- * edit only updates the blocks around it; blocks are added when the parser reaches them.
- */
+/* Live preview: renders every block that doesn't contain the selection. An edit only updates the blocks around it. */
 
 interface LiveState {
   blocks: DecorationSet
@@ -85,11 +82,7 @@ export function livePreview(portals: BlockPortals): Extension {
       { key: 'ArrowUp', run: moveIntoBlock(false) },
     ]),
   )
-  return [
-    field,
-    keys,
-    EditorView.updateListener.of(({ docChanged, view }) => docChanged && portals.scheduleUpdate(view)),
-  ]
+  return [field, keys, EditorView.updateListener.of(({ docChanged, view }) => docChanged && portals.updateSoon(view))]
 }
 
 type CreateDecoration = (block: LiveBlock) => Range<Decoration>

@@ -21,25 +21,23 @@ export function collectReferences(text: string): NoteReferences {
   const isOutsideCode = ({ index }: RegExpExecArray) => !code.some(({ from, to }) => from <= index && index < to)
   const links = new Map<string, string>()
   for (const [, label = '', address = '', title = ''] of [...text.matchAll(linkDefinition)].filter(isOutsideCode)) {
-    const key = normalizeLabel(label)
+    const key = labelKey(label)
     if (!links.has(key)) links.set(key, `[${label.replace(/\s+/g, ' ')}]: ${address} ${title}`.trim())
   }
   function findLabels(pattern: RegExp): string[] {
-    return [...text.matchAll(pattern)]
-      .filter(isOutsideCode)
-      .map(([, label, other = '']) => normalizeLabel(label ?? other))
+    return [...text.matchAll(pattern)].filter(isOutsideCode).map(([, label, other = '']) => labelKey(label ?? other))
   }
   const defined = new Set(findLabels(footnoteDefinition))
   const numbered = [...new Set([...findLabels(footnoteReference), ...defined])].filter((label) => defined.has(label))
   return { links, footnotes: new Map(numbered.map((label, index) => [label, index + 1])) }
 }
 
-const normalizeLabel = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
+const labelKey = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /** The definitions needed to render a block separately. Footnotes contain their number instead of their text. */
 export function definitionsFor(markdown: string, { links, footnotes }: NoteReferences): string {
   if (links.size + footnotes.size === 0 || !markdown.includes('[') || endsInCode(markdown)) return ''
-  const text = normalizeLabel(markdown)
+  const text = labelKey(markdown)
   return [
     ...[...links].filter(([label]) => text.includes(`[${label}]`)).map(([, definition]) => definition),
     ...[...footnotes]
@@ -61,5 +59,5 @@ function endsInCode(markdown: string): boolean {
 /** The target position of a link within the note: a footnote definition or a heading. */
 export function findAnchor(text: string, id: string): number | undefined {
   if (!id.startsWith('fn-')) return collectHeadingAnchors(text).find((anchor) => anchor.id === id)?.pos
-  return [...text.matchAll(footnoteDefinition)].find(([, label = '']) => normalizeLabel(label) === id.slice(3))?.index
+  return [...text.matchAll(footnoteDefinition)].find(([, label = '']) => labelKey(label) === id.slice(3))?.index
 }

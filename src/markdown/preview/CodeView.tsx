@@ -61,14 +61,13 @@ type Tree = ReturnType<CodeHighlighter['highlight']>
 
 /** Returns plain text until the code is highlighted, or permanently for unknown languages. */
 function useHighlightedCode(code: string, language: string): ReactNode {
-  const [highlighted, setHighlighted] = useState<{ code: string; tree: Tree } | null>(null)
+  const [parsed, setParsed] = useState<{ code: string; tree: Tree } | null>(null)
   useEffect(() => {
     if (plainLanguages.has(language) || code.length > maxHighlightedLength) return
     let isCurrent = true
     loadCodeHighlighter().then(
       (highlight) => {
-        if (isCurrent && highlight.registered(language))
-          setHighlighted({ code, tree: highlight.highlight(language, code) })
+        if (isCurrent && highlight.registered(language)) setParsed({ code, tree: highlight.highlight(language, code) })
       },
       (error) => console.warn('[markdown] code highlighting is not available:', error),
     )
@@ -77,9 +76,7 @@ function useHighlightedCode(code: string, language: string): ReactNode {
     }
   }, [code, language])
 
-  return highlighted?.code === code && highlighted.tree.children.length > 0
-    ? highlighted.tree.children.map(renderNode)
-    : code
+  return parsed?.code === code && parsed.tree.children.length > 0 ? parsed.tree.children.map(renderNode) : code
 }
 
 type TreeNode = Tree['children'][number]

@@ -24,9 +24,8 @@ export function parseFrameUrl(src: string): URL | null {
 }
 
 /**
- * The sandbox of a frame. Pages of our own origin or server must not act as the user, so they get an opaque origin when
- * scripts are allowed. For filling in a password, a page keeps its origin but can't run scripts; only our own guest
- * pages may have both.
+ * Pages of our own origin or server must not act as the user: with scripts, they get an opaque origin. To fill in a
+ * password, a page keeps its origin but can't run scripts. Only our own guest pages may have both.
  */
 export function frameSandbox({ origin, pathname }: URL, hasPassword = false): string {
   const server = getServerUrl()
@@ -70,16 +69,10 @@ export function EmbeddedFrame({ src, title }: { src: string; title?: string }) {
 
 function FrameWithPassword({ url, password, frame }: { url: URL; password: string; frame: FrameProps }) {
   const element = useRef<HTMLIFrameElement>(null)
-  const { status, state, copyLabel, deliverPassword, copy } = useEmbedPassword(element, url, password)
+  const { status, state, copyLabel, sendPassword, copy } = useEmbedPassword(element, url, password)
   return (
     <>
-      <iframe
-        ref={element}
-        data-sorna-embed-password-bound="1"
-        {...frame}
-        title={frame.title}
-        onLoad={deliverPassword}
-      />
+      <iframe ref={element} data-sorna-embed-password-bound="1" {...frame} title={frame.title} onLoad={sendPassword} />
       <div role="status" className="sorna-embed-password-fallback">
         <span data-sorna-embed-password-status="1" data-state={state}>
           {status}

@@ -200,32 +200,29 @@ interface SegmentProps {
 function Segment({ segment, source, prepared, scroller }: SegmentProps) {
   const { id, start, end, markdown, text, isPlainText } = segment
   const element = useRef<HTMLElement>(null)
-  const [isNearViewport, setNearViewport] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
+  const [isNear, setNear] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
   const [height, setHeight] = useState(text === undefined ? 480 : markdown.split('\n').length * lineHeight)
 
   useEffect(() => {
     if (!element.current || typeof IntersectionObserver === 'undefined') return
     const options = { root: scroller.current, rootMargin: renderMargin }
-    const observer = new IntersectionObserver(
-      (entries) => setNearViewport(entries.at(-1)?.isIntersecting ?? true),
-      options,
-    )
+    const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? true), options)
     observer.observe(element.current)
     return () => observer.disconnect()
   }, [scroller])
 
   // Renders everything for printing.
   useEffect(() => {
-    const renderNow = () => flushSync(() => setNearViewport(true))
+    const renderNow = () => flushSync(() => setNear(true))
     window.addEventListener('beforeprint', renderNow)
     return () => window.removeEventListener('beforeprint', renderNow)
   }, [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: measures again after changes of the text
   useLayoutEffect(() => {
-    const measured = isNearViewport ? Math.ceil(element.current?.getBoundingClientRect().height ?? 0) : 0
+    const measured = isNear ? Math.ceil(element.current?.getBoundingClientRect().height ?? 0) : 0
     if (measured > 0) setHeight(measured)
-  }, [isNearViewport, markdown])
+  }, [isNear, markdown])
   return (
     <section
       ref={element}
@@ -235,7 +232,7 @@ function Segment({ segment, source, prepared, scroller }: SegmentProps) {
       data-md-segment-end={end}
       style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${height}px` }}
     >
-      {isNearViewport ? (
+      {isNear ? (
         <SegmentStartContext value={start}>
           {isPlainText ? (
             <p className="whitespace-pre-wrap break-words">{source.slice(start, end)}</p>

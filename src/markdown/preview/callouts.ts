@@ -59,7 +59,6 @@ function convertToCallout(quote: Blockquote): void {
   }
 }
 
-/** Removes the first line of a paragraph and returns its text. */
 function takeFirstLine(paragraph: Paragraph): string {
   let line = ''
   while (paragraph.children.length > 0) {

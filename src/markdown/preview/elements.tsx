@@ -16,10 +16,7 @@ import { headings, useSourcePosition } from './headings'
 import { PreviewImage, resolveMediaUrl, VideoFigure } from './media'
 import { videoAltPrefix } from './prepareMarkdown'
 
-/*
- * Components for the elements of a preview. They keep their identity, so that frames and videos aren't reloaded when
- * the text changes.
- */
+/* Components of a preview. They keep their identity, so that frames and videos aren't reloaded when text changes. */
 
 type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {
   node?: Element

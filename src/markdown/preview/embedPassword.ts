@@ -1,6 +1,6 @@
 /* Finds passwords and extraction codes in the addresses of embedded pages, and fills them in. */
 
-const parameterNames = new Set([
+const names = new Set([
   'password',
   'passwd',
   'pass',
@@ -38,8 +38,7 @@ export function detectEmbedPassword({ protocol, searchParams, hash }: URL): stri
 function findParameter(parameters: URLSearchParams): string | null {
   for (const [name, value] of parameters) {
     const key = name.toLowerCase()
-    const password =
-      (parameterNames.has(key) || parameterNames.has(key.replace(/[\s_-]/g, ''))) && normalizeEmbedPassword(value)
+    const password = (names.has(key) || names.has(key.replace(/[\s_-]/g, ''))) && normalizeEmbedPassword(value)
     if (password) return password
   }
   return null
@@ -59,7 +58,6 @@ function decodeFragment(fragment: string): string {
   }
 }
 
-/** Fills in the password field of a page without submitting it. */
 export function fillPasswordField(page: Document, password: string): boolean {
   const field = page.querySelector<HTMLInputElement>(fieldSelector)
   const { HTMLInputElement, Event } = page.defaultView ?? window

@@ -23,7 +23,7 @@ export function collectHeadingAnchors(text: string): HeadingAnchor[] {
     anchors.push({ id, level, pos })
   }
   let fence: Fence | null = null
-  let previousLine: { title: string; pos: number } | null = null
+  let previous: { title: string; pos: number } | null = null
   for (let pos = 0; pos <= text.length; ) {
     const end = text.indexOf('\n', pos) === -1 ? text.length : text.indexOf('\n', pos)
     const line = stripBlockMarkers(text.slice(pos, end).replace(/\r$/, ''))
@@ -32,14 +32,13 @@ export function collectHeadingAnchors(text: string): HeadingAnchor[] {
     const underline = /^ {0,3}(=+|-+)[ \t]*$/.exec(line)
     if (fence || opened) {
       fence = fence && closesFence(line, fence) ? null : (fence ?? opened)
-      previousLine = null
+      previous = null
     } else if (heading?.[1]) {
       addAnchor(heading[1].length, (heading[2] ?? '').replace(/(?:^|(?<![ \t])[ \t]+)#+[ \t]*$/, '').trim(), pos)
-      previousLine = null
+      previous = null
     } else {
-      if (underline && previousLine)
-        addAnchor(underline[1]?.startsWith('=') ? 1 : 2, previousLine.title, previousLine.pos)
-      previousLine = line.trim() ? { title: line.trim(), pos } : null
+      if (underline && previous) addAnchor(underline[1]?.startsWith('=') ? 1 : 2, previous.title, previous.pos)
+      previous = line.trim() ? { title: line.trim(), pos } : null
     }
     pos = end + 1
   }

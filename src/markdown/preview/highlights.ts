@@ -16,7 +16,7 @@ export function remarkHighlights({ source }: { source: string }): (tree: Root) =
         child.type === 'text' ? findDelimiters(child, index, source) : [],
       )
       if (delimiters.length > 1)
-        node.children = wrapHighlights(
+        node.children = highlight(
           children,
           pairDelimiters(delimiters.slice(0, maxFormattingCharacters)),
         ) as typeof node.children
@@ -62,10 +62,7 @@ function pairDelimiters(delimiters: readonly Delimiter[]): [Delimiter, Delimiter
   return pairs
 }
 
-function wrapHighlights(
-  children: readonly PhrasingContent[],
-  pairs: readonly [Delimiter, Delimiter][],
-): PhrasingContent[] {
+function highlight(children: readonly PhrasingContent[], pairs: readonly [Delimiter, Delimiter][]): PhrasingContent[] {
   const wrapped: PhrasingContent[] = []
   let [childIndex, offset] = [0, 0]
   /** Takes the content between the last position and this one. */

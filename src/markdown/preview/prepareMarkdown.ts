@@ -28,7 +28,7 @@ export interface PreparedMarkdown {
 
 /** Videos are passed through the parser as images whose alternative text starts with this. */
 export const videoAltPrefix = 'sorna-video:'
-/** A placeholder is `placeholderStart`, one or two digits, any number of `filler`, and `placeholderEnd`. No note contains these characters. */
+/** The start, one or two digits, any number of `filler`, and the end. No note contains these characters. */
 const placeholderStart = '\uFDD0'
 const placeholderEnd = '\uFDD1'
 const filler = '\uFDD2'
@@ -111,12 +111,8 @@ function findMarkup(source: string): MarkupRange[] {
   }
   for (const { from, to } of findBlockMarkers(source)) add(from, to, null)
   for (const { from, to, href, alias, isEmbed } of findNoteLinkMarkup(source)) {
-    const linkSource = source.slice(from, to)
-    add(
-      from,
-      to,
-      isEmbed ? { type: 'embed', href, source: linkSource } : { type: 'link', href, alias, source: linkSource },
-    )
+    const raw = source.slice(from, to)
+    add(from, to, isEmbed ? { type: 'embed', href, source: raw } : { type: 'link', href, alias, source: raw })
   }
   for (const { from, to, src, name: encodedNumber } of findVideoLines(source)) {
     add(from, to, { type: 'video', url: src, encodedNumber, source: source.slice(from, to) })

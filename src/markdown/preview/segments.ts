@@ -14,11 +14,11 @@ export interface MarkdownSegment {
 
 export const minSegmentedLength = 120_000
 /** Minimum length of a piece that ends before a heading or another block. */
-const longPieceLengths = { heading: 50_000, block: 75_000 }
+const minLengths = { heading: 50_000, block: 75_000 }
 /** The same for text with dense syntax, about two screens. */
-const shortPieceLengths = { heading: 6000, block: 8000 }
+const minWeights = { heading: 6000, block: 8000 }
 /** Syntax that may create an element, which takes as long to render as `syntaxWeight` characters. */
-const syntaxPattern = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
+const syntax = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
 const syntaxWeight = 20
 /** Links and footnotes, which take longer to render than other elements. */
 const linkPattern = /\[(?=[\^[])|\]\(/g
@@ -37,12 +37,11 @@ const maxParagraph = 150_000
 const proseLine = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
 const continuationLine = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
-const countSyntax = (line: string) =>
-  (line.match(syntaxPattern)?.length ?? 0) + 2 * (line.match(linkPattern)?.length ?? 0)
+const countSyntax = (line: string) => (line.match(syntax)?.length ?? 0) + 2 * (line.match(linkPattern)?.length ?? 0)
 
 /** Whether a text has so much syntax that rendering it at once would block the page. */
 export function isDense(text: string): boolean {
-  const weight = text.length + (text.match(syntaxPattern)?.length ?? 0) * syntaxWeight
+  const weight = text.length + (text.match(syntax)?.length ?? 0) * syntaxWeight
   return weight > 60_000 && weight > text.length * 3
 }
 
@@ -79,10 +78,9 @@ export function splitIntoShortPieces(text: string): MarkdownSegment[] {
     const count = openBlock?.fence ? 0 : countSyntax(line)
     if (isPlainText ? isBlockStart : !openBlock && (isBlockStart || isHeading)) {
       blockSyntaxCount = 0
-      if (isPlainText || weight >= shortPieceLengths.block || (isHeading && weight >= shortPieceLengths.heading))
-        endPiece(position)
+      if (isPlainText || weight >= minWeights.block || (isHeading && weight >= minWeights.heading)) endPiece(position)
       if (isBlockStart && !nextListMarker) listMarker = ''
-    } else if (!openBlock && !isPlainText && weight >= shortPieceLengths.block) {
+    } else if (!openBlock && !isPlainText && weight >= minWeights.block) {
       if ((listMarker && canSplitList(listMarker, nextListMarker)) || /^\[\^[^\]]+\]:/.test(line)) endPiece(position)
     }
     if (!isPlainText && blockSyntaxCount + count > maxBlockSyntax) {
@@ -107,7 +105,6 @@ interface OpenBlock {
   isComment: boolean
 }
 
-/** Returns the block that is open after this line. `before`: the one before it. */
 function readOpenBlock(line: string, before: OpenBlock | null): OpenBlock | null {
   const { fence: openFence, tag: openTag = '', isComment: isInComment = false } = before ?? {}
   const fence = openFence ? !closesFence(line, openFence) && openFence : openingFence(line)
@@ -148,10 +145,7 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
     const length = position - start
     const isProse = !openBlock && length >= maxParagraph && proseLine.test(line)
     if (!openBlock && isAfterBlank && length > 0 && line.trim() && !continuationLine.test(line)) {
-      if (
-        length >= longPieceLengths.block ||
-        (length >= longPieceLengths.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))
-      ) {
+      if (length >= minLengths.block || (length >= minLengths.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
         segments.push(segment(start, position))
         start = position
       }

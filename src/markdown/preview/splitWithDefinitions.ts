@@ -2,7 +2,6 @@ import { collectReferences, definitionsFor } from '../live/references'
 import type { PreparedMarkdown } from './prepareMarkdown'
 import { type MarkdownSegment, splitIntoShortPieces } from './segments'
 
-/** Splits a text into pieces and appends the definitions that each one needs. */
 export function splitWithDefinitions({ text }: PreparedMarkdown): (MarkdownSegment & { text: string })[] {
   const references = collectReferences(text)
   return splitIntoShortPieces(text).map((piece) => {

@@ -6,10 +6,7 @@ export interface FootnoteRenderer {
   definition(node: FootnoteDefinition, number: string): RootContent
 }
 
-/**
- * Footnotes of a separately rendered block. After the block's `ownLength` characters, definitions are appended that
- * contain the numbers for its references. Definitions inside the block are rendered at their place.
- */
+/** A block's footnotes. Definitions after its `ownLength` characters contain only the numbers of its references. */
 export function remarkStandaloneFootnotes({
   ownLength,
   look = defaultRenderer,

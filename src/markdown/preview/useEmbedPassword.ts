@@ -50,7 +50,7 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
     }
   }, [frame, requestId, origin, password, post])
 
-  const deliverPassword = () => {
+  const sendPassword = () => {
     stopWaiting.current()
     const page = origin === location.origin ? frame.current?.contentDocument : null
     const fill = () => {
@@ -77,7 +77,7 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
     status: t(`embedPassword.${message}`),
     state,
     copyLabel: t('embedPassword.copy'),
-    deliverPassword,
+    sendPassword,
     copy: async () => {
       const isCopied = await copyTextToClipboard(password)
       setStatus(([, state]) => [isCopied ? 'copied' : 'notCopied', state])

@@ -126,10 +126,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
 
 type ViewChoiceProps = Pick<ToolbarProps, 'viewMode' | 'onViewModeChange'>
 
-/**
- * The toolbar of notes that can't be edited, which has only the view modes. On phones, only users who may comment have
- * it: they select text in the source.
- */
+/** For notes that can't be edited. On phones, only users who may comment have it: they select text in the source. */
 export function ReadOnlyToolbar({ isCommenter, ...props }: ViewChoiceProps & { isCommenter: boolean }) {
   return (
     <div

@@ -4,7 +4,7 @@ import { Copy, ExternalLink, Phone, TextSelect } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { detectPhoneOrUrl, openDetectedTarget } from '@/editor/links'
-import { type BubblePosition, placeFloatingMenu } from '@/editor/ui/bubblePositions'
+import { type Point, placeFloatingMenu } from '@/editor/ui/bubblePositions'
 import { useOpenSelectionMenu } from '@/editor/ui/selectionMenus'
 import { SelectionSlot, type SelectionToolProps } from '@/editor/ui/selectionSlot'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -18,8 +18,7 @@ import '@/editor/texts'
 /** Width with all tools, used to keep the bubble on the screen. */
 const barWidth = 344
 
-/** Reports the position of the bubble, or `null` without a selection. */
-export function selectionBubblePlugin(report: (position: BubblePosition | null) => void): Extension {
+export function selectionBubblePlugin(report: (position: Point | null) => void): Extension {
   let isOpen = false
   const key = {}
   return EditorView.updateListener.of(({ view, selectionSet, docChanged, focusChanged, geometryChanged }) => {
@@ -37,7 +36,7 @@ export function selectionBubblePlugin(report: (position: BubblePosition | null) 
   })
 }
 
-function placeBubble(view: EditorView): BubblePosition | null {
+function placeBubble(view: EditorView): Point | null {
   const { from, to, empty } = view.state.selection.main
   const start = empty || !view.hasFocus ? null : view.coordsAtPos(from, 1)
   const end = start && view.coordsAtPos(to, -1)
@@ -48,7 +47,7 @@ function placeBubble(view: EditorView): BubblePosition | null {
 
 interface SelectionBubbleProps {
   view: EditorView
-  position: BubblePosition
+  position: Point
   isGuest: boolean
   onTool(kind: ToolKind): void
 }

@@ -30,9 +30,8 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   const isAfterBlock = isLineEnd && blockEnd.test(line)
   const leadingSpace = /^[ \t]/.test(firstElement.textContent ?? '') && !isLineStart ? ' ' : ''
   const trailingSpace = /[ \t]$/.test(container.lastElementChild?.textContent ?? '') ? ' ' : ''
-  const canContinueLine = !isAfterBlock && !(isLineStart && isLineEnd)
-  if (first === last && canContinueLine && isSingleLine(first))
-    return leadingSpace + lineToMarkdown(first) + trailingSpace
+  const isInline = !isAfterBlock && !(isLineStart && isLineEnd)
+  if (first === last && isInline && isSingleLine(first)) return leadingSpace + lineToMarkdown(first) + trailingSpace
 
   let text = toMarkdown(blocks)
   let outerContainers = containers

@@ -28,10 +28,7 @@ interface PasteContext {
   upload?: Upload
 }
 
-/**
- * Converts pasted or dropped rich text to Markdown. Unformatted text and text pasted into code are left to the editor,
- * but superscripts and formulas are preserved.
- */
+/** Converts pasted or dropped rich text. The editor handles unformatted text and text pasted into code. */
 export function copiedHtmlHandlers(anchors: InsertAnchors, upload?: Upload): Extension {
   /** The HTML of the plain text that the editor will insert next, if that lacks superscripts or formulas. */
   let pendingHtml = ''
@@ -64,7 +61,6 @@ export function copiedHtmlHandlers(anchors: InsertAnchors, upload?: Upload): Ext
   return [handlers, mathFilter]
 }
 
-/** The HTML of the clipboard if its plain text lacks superscripts or formulas. */
 function getHtmlWithMath(view: EditorView, data: DataTransfer | null, position: number): string {
   const html = data?.getData('text/html') ?? ''
   return hasSuperscriptOrFormula(html) && !isInCode(view, position) ? html : ''

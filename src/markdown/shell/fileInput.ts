@@ -7,15 +7,14 @@ import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
 import '@/editor/texts'
 
-const acceptedTypes: Record<Exclude<FilePickerKind, 'library'>, string> = {
+const fileTypes: Record<Exclude<FilePickerKind, 'library'>, string> = {
   image: 'image/*',
   video: 'video/*',
   file: '',
 }
 
-/** Asks for a file. Returns `null` when the user cancels. */
-export async function pickFileOfKind(kind: keyof typeof acceptedTypes): Promise<File | null> {
-  const file = await pickFile(acceptedTypes[kind])
+export async function pickFileOfKind(kind: keyof typeof fileTypes): Promise<File | null> {
+  const file = await pickFile(fileTypes[kind])
   if (!file || kind !== 'video' || isVideoFile(file)) return file
   toast.error(t('tiptap.videoUrlInvalid'))
   return null

@@ -75,7 +75,6 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
   }
 }
 
-/** Distance from the top of the text to the visible part in pixels. */
 const getVisibleTop = (view: EditorView, source: HTMLElement) => source.getBoundingClientRect().top - view.documentTop
 
 /** The text position at a height, interpolated within long wrapped lines. */

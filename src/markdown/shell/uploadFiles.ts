@@ -3,9 +3,9 @@ import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import {
-  type FileProgressHandler,
   isVideoFile,
   notifyInsertedAsFile,
+  type OnFileProgress,
   uploadEditorImage,
   uploadEditorVideo,
   uploadFailureReason,
@@ -26,7 +26,7 @@ type UploadSource = 'editor' | 'paste' | 'drag-drop'
 interface UploadOptions {
   /** Where to insert the files. By default, they replace the selection. */
   anchor?: InsertAnchor
-  onProgress?: FileProgressHandler
+  onProgress?: OnFileProgress
   /** Where to insert files that failed before. Files that fail now are added, for the next attempt. */
   retryAnchors?: Map<File, InsertAnchor>
 }
@@ -51,22 +51,17 @@ export async function uploadFiles(
   }
   const end = anchors.create(anchor)
   let retryAnchor: InsertAnchor | undefined
-  let precedingText: string | undefined
+  let before: string | undefined
   for (const file of files) onProgress(file, 'waiting')
   for (const [index, file] of files.entries()) {
     onProgress(file, 'uploading')
     try {
-      const createMarkup = await uploadAsMarkup(noteId, file, source)
+      const toMarkup = await uploadAsMarkup(noteId, file, source)
       const fileAnchor = retryAnchors?.get(file) ?? end
       if (!view.dom.isConnected) {
-        precedingText = await insertIntoClosedNote(
-          noteId,
-          precedingText ?? view.state.sliceDoc(0, fileAnchor.from),
-          createMarkup,
-        )
-      } else if (!anchors.insert(view, fileAnchor, createMarkup)) {
-        for (const remainingFile of files.slice(index))
-          onProgress(remainingFile, 'failed', t('tiptap.attachmentInsertPositionLost'))
+        before = await addToClosedNote(noteId, before ?? view.state.sliceDoc(0, fileAnchor.from), toMarkup)
+      } else if (!anchors.insert(view, fileAnchor, toMarkup)) {
+        for (const other of files.slice(index)) onProgress(other, 'failed', t('tiptap.attachmentInsertPositionLost'))
         break
       }
       if (fileAnchor === end) retryAnchor = undefined
@@ -82,22 +77,16 @@ export async function uploadFiles(
   anchors.release(end)
 }
 
-type CreateMarkup = (view: Pick<EditorView, 'state'>, anchor: InsertAnchor) => string
+type ToMarkup = (view: Pick<EditorView, 'state'>, anchor: InsertAnchor) => string
 
-/** Adds a file to a closed note, after the text `precedingText` or at the end. Returns the text up to the file's end. */
-async function insertIntoClosedNote(
-  noteId: string,
-  precedingText: string,
-  createMarkup: CreateMarkup,
-): Promise<string> {
+/** Adds a file to a closed note, after `before` or at the end. Returns the text up to the file's end. */
+async function addToClosedNote(noteId: string, before: string, toMarkup: ToMarkup): Promise<string> {
   let textUpToFile = ''
   await changeNoteText(noteId, (note) => {
     const text = normalizeLineEndings(note.content)
-    const position = findTextEnd(text, precedingText)
-    textUpToFile =
-      text.slice(0, position) +
-      createMarkup({ state: EditorState.create({ doc: text }) }, { from: position, to: position })
-    const content = textUpToFile + text.slice(position)
+    const end = findTextEnd(text, before)
+    textUpToFile = text.slice(0, end) + toMarkup({ state: EditorState.create({ doc: text }) }, { from: end, to: end })
+    const content = textUpToFile + text.slice(end)
     return {
       content,
       contentText: markdownToPlainText(content, t('links.defaultLabel')),
@@ -108,9 +97,9 @@ async function insertIntoClosedNote(
 }
 
 /** Finds the end of the preceding text, which may have been changed or moved since. */
-function findTextEnd(text: string, precedingText: string): number {
-  if (text.startsWith(precedingText)) return precedingText.length
-  const last = precedingText.slice(-minSearchLength)
+function findTextEnd(text: string, before: string): number {
+  if (text.startsWith(before)) return before.length
+  const last = before.slice(-minSearchLength)
   const found = text.lastIndexOf(last)
   return found === -1 ? text.length : found + last.length
 }
@@ -118,7 +107,7 @@ function findTextEnd(text: string, precedingText: string): number {
 const progressToasts = new WeakMap<File, number>()
 
 /** Shows toasts for uploads. Finished images need none, because they are visible in the text. */
-const showProgressToasts: FileProgressHandler = (file, state, error = '') => {
+const showProgressToasts: OnFileProgress = (file, state, error = '') => {
   toast.dismiss(progressToasts.get(file) ?? 0)
   if (state === 'failed') toast.error(error)
   else if (withPictureType(file).type.startsWith('image/')) return
@@ -137,10 +126,10 @@ export async function insertLibraryFile(view: EditorView, anchors: InsertAnchors
   anchors.release(anchor)
 }
 
-async function uploadAsMarkup(noteId: string, original: File, source: UploadSource): Promise<CreateMarkup> {
+async function uploadAsMarkup(noteId: string, original: File, source: UploadSource): Promise<ToMarkup> {
   const file = withPictureType(original)
-  const createImageMarkup =
-    (url: string): CreateMarkup =>
+  const imageMarkup =
+    (url: string): ToMarkup =>
     (view, anchor) =>
       imageLine(view, anchor, url, nameWithoutExtension(file.name))
   if (isVideoFile(file)) {
@@ -148,10 +137,9 @@ async function uploadAsMarkup(noteId: string, original: File, source: UploadSour
     return () => videoBlock(previewUrl, filename)
   }
   const isPicture = file.type.startsWith('image/')
-  if (isPicture && (await canShowPicture(file)))
-    return createImageMarkup(await uploadEditorImage(file, file.name, noteId))
+  if (isPicture && (await canShowPicture(file))) return imageMarkup(await uploadEditorImage(file, file.name, noteId))
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
-  if (category === 'image' && !isPicture) return createImageMarkup(url)
+  if (category === 'image' && !isPicture) return imageMarkup(url)
   if (isPicture) notifyInsertedAsFile(file)
   return () => fileLink(url, filename, size)
 }

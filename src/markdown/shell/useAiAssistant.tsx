@@ -16,7 +16,7 @@ import type { InsertAnchor, InsertAnchors } from './insertAnchors'
 
 interface AssistantState {
   anchor: InsertAnchor
-  selectedSource: string
+  source: string
   selectedText: string
   fullText: string
   textBefore(): string
@@ -28,8 +28,7 @@ export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors):
   const [assistantState, setAssistantState] = useState<AssistantState | null>(null)
   /** Titles of linked notes, which are added to the text for the model. */
   const [linkTitles, setTitles] = useState<ReadonlyMap<string, string>>(new Map())
-  // The selected place is only valid in its own editor.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the selected place is only valid in its own editor
   useEffect(() => () => setAssistantState(null), [view])
 
   const open = () => {
@@ -37,15 +36,15 @@ export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors):
     const { doc, selection } = view.state
     const { main } = selection
     const fullText = stripBlockMarkerTokens(doc.toString())
-    const selectedSource = view.state.sliceDoc(main.from, main.to)
+    const source = view.state.sliceDoc(main.from, main.to)
     const start = view.coordsAtPos(main.from)
     if (assistantState) anchors.release(assistantState.anchor)
     const untitledLinks = findNoteLinkMarkup(fullText).flatMap(({ href, alias }) => (alias ? [] : [href]))
     if (untitledLinks.length > 0) void readLinkTitles(untitledLinks, { isUnnamed: true }).then(setTitles)
     setAssistantState((before) => ({
       anchor: anchors.create(main),
-      selectedSource,
-      selectedText: stripBlockMarkerTokens(selectedSource),
+      source,
+      selectedText: stripBlockMarkerTokens(source),
       fullText,
       textBefore: () => stripBlockMarkerTokens(doc.sliceString(0, main.from)),
       position: start ? getAssistantPosition(start, 24) : (before?.position ?? { top: 100, left: 100 }),
@@ -54,7 +53,7 @@ export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors):
 
   if (!view || !assistantState) return { open, panel: null }
 
-  const { anchor, selectedSource, selectedText, fullText, textBefore, position } = assistantState
+  const { anchor, source, selectedText, fullText, textBefore, position } = assistantState
   const titleOf = ({ href }: { href: string }) => linkTitles.get(href)
   const withLinkTitles = (text: string) => addLinkTitles(text, titleOf)
   const insert = (text: string) => {
@@ -69,19 +68,17 @@ export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors):
 
   /** Inserts the answer, unless others have changed the selected text in the meantime. */
   const replace = (answer: string) => {
-    const text = restoreMissingPictures(selectedSource, answer)
+    const text = restoreMissingPictures(source, answer)
     const { doc } = view.state
     const currentText = doc.sliceString(anchor.from, anchor.to)
     const { before, after } = lineAround(doc, anchor)
     const fullReplacement = {
       from: 0,
       to: currentText.length,
-      insert: formatForReplacement(before, selectedSource, text, after),
+      insert: formatForReplacement(before, source, text, after),
     }
-    const rebasedChanges =
-      currentText === selectedSource ? [fullReplacement] : rebaseTextChanges(selectedSource, text, currentText)
-    if (rebasedChanges && (selectedSource.includes('\n') || fitsIntoTableRow(before, text, after)))
-      applyChanges(text, rebasedChanges)
+    const changes = currentText === source ? [fullReplacement] : rebaseTextChanges(source, text, currentText)
+    if (changes && (source.includes('\n') || fitsIntoTableRow(before, text, after))) applyChanges(text, changes)
     else insertBelow(text)
   }
 

@@ -4,7 +4,6 @@ export type MarkdownViewMode = 'source' | 'live' | 'split' | 'preview'
 
 export const viewModes: readonly MarkdownViewMode[] = ['source', 'live', 'preview', 'split']
 
-/** Replaces the split view on narrow screens. */
 export function coerceViewMode(mode: MarkdownViewMode, isNarrow: boolean): MarkdownViewMode {
   return mode === 'split' && isNarrow ? 'source' : mode
 }

@@ -9,7 +9,7 @@ import { isCommandOffered, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
 import { createTitleHandle } from '@/editor/titleDraft'
-import type { BubblePosition } from '@/editor/ui/bubblePositions'
+import type { Point } from '@/editor/ui/bubblePositions'
 import { useInitialCaret } from '@/editor/useInitialCaret'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
@@ -65,19 +65,18 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const initialMode = rightsOn(note).mayWrite ? defaultMode : 'preview'
   const viewMode = isLivePreviewOn ? 'live' : coerceViewMode(chosenMode ?? initialMode, isNarrow)
   const isSplit = viewMode === 'split'
-  /** Shows one column: the source or the live preview. */
-  const isSingleColumn = viewMode === 'source' || viewMode === 'live'
+  const isOneColumn = viewMode === 'source' || viewMode === 'live'
   const [ratio, setRatio] = useState(50)
   const [previewText, setPreviewText] = useState<string | null>(null)
   const [counts, setCounts] = useState({ chars: 0, words: 0 })
   const [slashQuery, setSlashQuery] = useState(inactiveSlashQuery)
-  const [bubblePosition, setBubblePosition] = useState<BubblePosition | null>(null)
+  const [bubble, setBubble] = useState<Point | null>(null)
   const [mediaSheet, setMediaSheet] = useState<MediaSheetRequest | null>(null)
   const [typedLink, setTypedLink] = useState<TypedNoteLink | null>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const container = useRef<HTMLDivElement>(null)
   const columns = useRef<HTMLDivElement>(null)
-  const sourceColumn = useRef<HTMLDivElement>(null)
+  const column = useRef<HTMLDivElement>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
   const [title] = useState(createTitleHandle)
   useTouchTracking()
@@ -87,7 +86,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     anchors.extension,
     slashQueryPlugin(setSlashQuery),
     noteLinkTrigger((link) => isGuest || setTypedLink(link)),
-    selectionBubblePlugin(setBubblePosition),
+    selectionBubblePlugin(setBubble),
     taskClickHandler,
     copiedHtmlHandlers(anchors, isGuest ? undefined : (file) => api.attachments.upload(note.id, file)),
     fileHandlers((view, files, source) => {
@@ -101,7 +100,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     extensions,
     onCounts: setCounts,
     onTextSettled: (text) => {
-      if (!isSingleColumn) setPreviewText(text)
+      if (!isOneColumn) setPreviewText(text)
     },
   })
   const view = noteView?.view ?? null
@@ -126,13 +125,9 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }, [view, searchQuery])
 
   // Updates the preview with the current text when it opens.
-  useEffect(
-    () => setPreviewText(isSingleColumn || !noteView ? null : noteView.session.text),
-    [isSingleColumn, noteView],
-  )
+  useEffect(() => setPreviewText(isOneColumn || !noteView ? null : noteView.session.text), [isOneColumn, noteView])
   useEffect(() => {
-    if (isSplit && view && sourceColumn.current && preview)
-      return startSplitScrollSync(view, sourceColumn.current, preview)
+    if (isSplit && view && column.current && preview) return startSplitScrollSync(view, column.current, preview)
   }, [isSplit, view, preview])
 
   useBlockNavigation(note.id, { view, preview, isPreview: viewMode === 'preview' })
@@ -145,7 +140,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (viewMode === 'preview' && hasScrolled) return
     const effects = EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 })
     view.dispatch({ selection: { anchor }, effects })
-    if (isSingleColumn) view.focus()
+    if (isOneColumn) view.focus()
   })
 
   useEffect(() => {
@@ -251,17 +246,17 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
         </div>
         <div ref={columns} className={clsx('flex flex-1', isSplit && 'min-h-0 border-t')}>
           <div
-            ref={sourceColumn}
+            ref={column}
             style={isSplit ? { width: `${ratio}%` } : undefined}
             className={clsx(
               viewMode === 'preview' && 'hidden',
               isSplit ? 'min-w-0 overflow-y-auto px-6 pt-4' : 'mx-auto w-full max-w-[768px] px-6 max-md:px-[18px]',
             )}
           >
-            <div ref={container} className={clsx('sorna-md-editor min-h-full', isSingleColumn && 'printed-source')} />
+            <div ref={container} className={clsx('sorna-md-editor min-h-full', isOneColumn && 'printed-source')} />
           </div>
           {isSplit && <SplitHandle container={columns} ratio={ratio} onRatioChange={setRatio} />}
-          {!isSingleColumn && previewText !== null && (
+          {!isOneColumn && previewText !== null && (
             <div style={isSplit ? { width: `${100 - ratio}%` } : undefined} className="min-w-0 flex-1">
               <LazyPreview
                 markdown={previewText}
@@ -299,9 +294,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               onClose={() => setSlashQuery(inactiveSlashQuery)}
             />
           )}
-          {bubblePosition && (
-            <SelectionBubble view={view} position={bubblePosition} isGuest={isGuest} onTool={toolbarProps.onTool} />
-          )}
+          {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} onTool={toolbarProps.onTool} />}
           {assistant.panel}
         </>
       )}

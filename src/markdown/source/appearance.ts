@@ -6,10 +6,10 @@ import { styleTags, tags } from '@lezer/highlight'
 import type { MarkdownExtension } from '@lezer/markdown'
 
 const codeStyle = { fontFamily: 'var(--mono-font-family)', fontSize: '0.92em' }
-const listMarkerTag = tags.standard(tags.processingInstruction)
+const listTag = tags.standard(tags.processingInstruction)
 /** Highlights list markers differently from other syntax. */
 export const listMarkerStyle: MarkdownExtension = {
-  props: [styleTags({ ListMark: listMarkerTag, TaskMarker: listMarkerTag })],
+  props: [styleTags({ ListMark: listTag, TaskMarker: listTag })],
 }
 
 const proseHighlighting = HighlightStyle.define(
@@ -27,7 +27,7 @@ const proseHighlighting = HighlightStyle.define(
     { tag: tags.monospace, ...codeStyle },
     { tag: tags.quote, fontStyle: 'italic', color: 'var(--color-text-secondary)' },
     { tag: [tags.processingInstruction, tags.contentSeparator], color: 'var(--color-text-tertiary)' },
-    { tag: listMarkerTag, color: 'var(--color-accent-strong)' },
+    { tag: listTag, color: 'var(--color-accent-strong)' },
   ],
   { scope: markdownLanguage },
 )

@@ -32,11 +32,7 @@ export function useBlockNavigation(noteId: string, { view, isPreview, preview }:
   }, [position, view, isPreview, preview])
 }
 
-function watchBlockNavigation(
-  noteId: string,
-  view: EditorView,
-  onPositionFound: (position: number) => void,
-): () => void {
+function watchBlockNavigation(noteId: string, view: EditorView, onFound: (position: number) => void): () => void {
   const startRequest = trackLatestRequest()
   async function findBlock(blockId: string): Promise<void> {
     const isLatest = startRequest()
@@ -46,7 +42,7 @@ function watchBlockNavigation(
       const { doc } = view.state
       const start = clamp(startOffset, 0, doc.length)
       const indent = /^[ \t]*/.exec(doc.sliceString(start, doc.lineAt(start).to))?.[0] ?? ''
-      onPositionFound(start + indent.length)
+      onFound(start + indent.length)
     } catch {
       // The block was deleted or the user may not read it; the server doesn't tell which.
       if (isLatest()) toast.info(t('links.blockMissing'))

@@ -78,7 +78,7 @@ export const markdownSyntax = markdown({
 
 /** Continues lists. An empty item ends its list, even if it is the second one. */
 const continueList = insertNewlineContinueMarkupCommand({ nonTightLists: false })
-const listEnterKey = Prec.high(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || continueList(view) }]))
+const enterKey = Prec.high(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || continueList(view) }]))
 const emptyItem = /^(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]*)?$/
 
 /** Ends a list with an empty line, because the next text would otherwise belong to the last item. */
@@ -95,13 +95,7 @@ const leaveList: Command = ({ state, dispatch }) => {
   return true
 }
 
-const defaultPresentation: Extension = [
-  EditorView.lineWrapping,
-  listEnterKey,
-  markdownSyntax,
-  indentOnInput(),
-  appearance,
-]
+const defaults: Extension = [EditorView.lineWrapping, enterKey, markdownSyntax, indentOnInput(), appearance]
 
 interface MarkdownViewOptions {
   parent: HTMLElement
@@ -118,15 +112,7 @@ interface MarkdownViewOptions {
 }
 
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
-  const {
-    parent,
-    source,
-    editable,
-    isDark,
-    extensions,
-    presentation = defaultPresentation,
-    label = options.placeholder,
-  } = options
+  const { parent, source, editable, isDark, extensions, presentation = defaults, label = options.placeholder } = options
   const view = new EditorView({
     parent,
     // Splitting here is three times faster, because the component would check for other line endings.
@@ -183,7 +169,6 @@ export function setEditable(view: EditorView, editable: boolean): void {
   view.dispatch({ effects: editableCompartment.reconfigure(editability(editable)) })
 }
 
-/** Enables live preview, or disables it with an empty extension. */
 export function setLivePreview(view: EditorView, extension: Extension): void {
   view.dispatch({ effects: livePreviewCompartment.reconfigure(extension) })
 }

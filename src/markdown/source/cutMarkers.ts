@@ -10,19 +10,16 @@ import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/c
 interface CutText {
   view: EditorView
   visibleText: string
-  textWithMarkers: string
+  fullText: string
   /** Without a selection, the whole line is cut, and pasted above the line of the caret. */
   isWholeLine: boolean
 }
 
-let lastCut: CutText | null = null
+let cut: CutText | null = null
 
 export const removeMarkers = (text: string) => stripBlockMarkerTokens(stripBlockMarkers(text))
 
-/**
- * The last marker of text pasted directly before other text. It is inserted when a line break separates the two, and
- * immediately for whole lines.
- */
+/** The last marker of pasted text. It is inserted when a line break separates it from the text behind. */
 let pendingMarker: { view: EditorView; marker: string; isWholeLine: boolean; end?: number } | null = null
 
 export const trackCuts: Extension = EditorView.updateListener.of(({ view, transactions }) => {
@@ -65,13 +62,13 @@ function storeCut(view: EditorView, { startState, changes }: Transaction): void 
     cutTexts.push(startState.sliceDoc(from, to))
     isWholeLine = empty && from === line.from && to >= line.to && to <= line.to + 1
   })
-  const [textWithMarkers = '', other] = cutTexts
-  const hasMarkers = other === undefined && textWithMarkers.includes('^blk_')
-  lastCut = hasMarkers
+  const [fullText = '', other] = cutTexts
+  const hasMarkers = other === undefined && fullText.includes('^blk_')
+  cut = hasMarkers
     ? {
         view,
-        visibleText: removeMarkers(textWithMarkers).trimEnd(),
-        textWithMarkers: textWithMarkers.trimEnd(),
+        visibleText: removeMarkers(fullText).trimEnd(),
+        fullText: fullText.trimEnd(),
         isWholeLine,
       }
     : null
@@ -80,23 +77,17 @@ function storeCut(view: EditorView, { startState, changes }: Transaction): void 
 /** Restores the markers of cut text before it is pasted. Within a line, they would belong to other text. */
 export function restoreCutMarkers(text: string, state: EditorState): string {
   const content = text.trimEnd()
-  if (!lastCut || lastCut.view.state !== state || lastCut.visibleText !== content) return stripBlockMarkerTokens(text)
+  if (!cut || cut.view.state !== state || cut.visibleText !== content) return stripBlockMarkerTokens(text)
   const { doc, selection } = state
   const { from, to } = selection.main
   const before = doc.sliceString(doc.lineAt(from).from, from)
   const after = removeMarkers(doc.sliceString(to, doc.lineAt(to).to))
-  const marker = /[ \t]*\^blk_[\w-]+$/.exec(lastCut.textWithMarkers)?.[0]
-  const isWholeLine = lastCut.isWholeLine && selection.main.empty
+  const marker = /[ \t]*\^blk_[\w-]+$/.exec(cut.fullText)?.[0]
+  const isWholeLine = cut.isWholeLine && selection.main.empty
   const isAtBlockStart = isWholeLine || !before.trim() || text.startsWith('\n')
-  const isStillInText = findBlockMarkers(lastCut.textWithMarkers).some(({ blockId }) =>
-    doc.toString().includes(blockId),
-  )
-  if (!isAtBlockStart || isStillInText) return stripBlockMarkerTokens(text)
-  if (!isWholeLine && (!after.trim() || text.endsWith('\n')))
-    return lastCut.textWithMarkers + text.slice(content.length)
-  if (marker) pendingMarker = { view: lastCut.view, marker, isWholeLine }
-  return (
-    lastCut.textWithMarkers.slice(0, lastCut.textWithMarkers.length - (marker?.length ?? 0)) +
-    text.slice(content.length)
-  )
+  const isInText = findBlockMarkers(cut.fullText).some(({ blockId }) => doc.toString().includes(blockId))
+  if (!isAtBlockStart || isInText) return stripBlockMarkerTokens(text)
+  if (!isWholeLine && (!after.trim() || text.endsWith('\n'))) return cut.fullText + text.slice(content.length)
+  if (marker) pendingMarker = { view: cut.view, marker, isWholeLine }
+  return cut.fullText.slice(0, cut.fullText.length - (marker?.length ?? 0)) + text.slice(content.length)
 }

@@ -73,7 +73,7 @@ export function showSearchMatch(view: EditorView, text: string): void {
   if (query.valid) selectFirstMatch(view, query)
 }
 
-/** The same, but places the caret after the match, so that typing doesn't replace it. */
+/** Places the caret after the match, so that typing doesn't replace it. */
 export function goToSearchMatch(view: EditorView, text: string): void {
   showSearchMatch(view, text)
   view.dispatch({ selection: { anchor: view.state.selection.main.to } })

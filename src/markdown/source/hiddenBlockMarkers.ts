@@ -15,21 +15,18 @@ import { Decoration, type DecorationSet, EditorView, keymap } from '@codemirror/
 import { type BlockMarker, findBlockMarkers } from '@/content/blockMarkers'
 import { removeMarkers, restoreCutMarkers, trackCuts } from './cutMarkers'
 
-/*
- * Hides block markers in the text and keeps them with the text before them: text typed at the visible end of a line is
- * inserted before the marker, line breaks after it, and joined lines keep one marker.
- */
+/* Hides block markers and keeps them at the end of their text, also while lines are typed, split and joined. */
 
 const lineClass = 'cm-sorna-internal-block-marker-line'
 const hiddenLine = Decoration.line({ class: lineClass })
 const hiddenText = Decoration.replace({})
 
 interface Markers {
-  markerRanges: RangeSet<typeof hiddenText>
+  ranges: RangeSet<typeof hiddenText>
   decorations: DecorationSet
 }
 
-const noMarkers: Markers = { markerRanges: RangeSet.empty, decorations: Decoration.none }
+const noMarkers: Markers = { ranges: RangeSet.empty, decorations: Decoration.none }
 
 /** The positions of markers. They are only searched again after changes near a marker or a code fence. */
 const markersField = StateField.define<Markers>({
@@ -37,7 +34,7 @@ const markersField = StateField.define<Markers>({
   update(markers, { docChanged, changes, startState, newDoc }) {
     if (!docChanged) return markers
     let isStale = false
-    const markerRanges = markers.markerRanges.size > 0 ? markers.markerRanges.map(changes) : markers.markerRanges
+    const ranges = markers.ranges.size > 0 ? markers.ranges.map(changes) : markers.ranges
     changes.iterChangedRanges((fromA, toA, fromB, toB) => {
       if (isStale) return
       const before = startState.doc.lineAt(fromA)
@@ -49,27 +46,23 @@ const markersField = StateField.define<Markers>({
       if (fencePattern.test(old) || fencePattern.test(text)) isStale = true
       const count = countMarkers(text)
       if (count === 0 && countMarkers(old) === 0) return
-      let unchangedCount = 0
-      markerRanges.between(Math.max(0, first.from - 1), last.to, (from, to) => {
+      let unchanged = 0
+      ranges.between(Math.max(0, first.from - 1), last.to, (from, to) => {
         const isWhole = /^\s*\^blk_[\w-]+[ \t]*$/.test(newDoc.sliceString(from, to))
-        if (isWhole && newDoc.lineAt(to).to === to && to > first.from) unchangedCount += 1
+        if (isWhole && newDoc.lineAt(to).to === to && to > first.from) unchanged += 1
       })
-      if (
-        unchangedCount !== count ||
-        first.number !== last.number ||
-        startState.doc.lineAt(toA).number !== before.number
-      ) {
+      if (unchanged !== count || first.number !== last.number || startState.doc.lineAt(toA).number !== before.number) {
         isStale = true
       }
     })
-    return isStale ? readMarkers(newDoc) : { markerRanges, decorations: markers.decorations.map(changes) }
+    return isStale ? readMarkers(newDoc) : { ranges, decorations: markers.decorations.map(changes) }
   },
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })
 
 export function isVisible(state: EditorState, from: number, to: number): boolean {
   let isHidden = false
-  state.field(markersField).markerRanges.between(from, to, (start, end) => {
+  state.field(markersField).ranges.between(from, to, (start, end) => {
     isHidden ||= start < to && from < end
   })
   return !isHidden
@@ -83,7 +76,7 @@ function readMarkers(doc: Text, text = hasMarkers(doc) ? doc.toString() : ''): M
     return hiddenText.range(Math.max(0, from - 1), doc.lineAt(from).to)
   }
   return {
-    markerRanges: RangeSet.of(found.map(getMarkerRange), true),
+    ranges: RangeSet.of(found.map(getMarkerRange), true),
     decorations: Decoration.set(
       found.map(({ kind, from, to }) => (kind === 'line' ? hiddenLine.range(from) : hiddenText.range(from, to))),
     ),
@@ -102,7 +95,7 @@ const countMarkers = (text: string) => text.split('^blk_').length - 1
 function keepSelectionVisible({ startState, newSelection }: Transaction): TransactionSpec | null {
   const previous = startState.selection.main.head
   function toVisible(position: number): number {
-    const markerRange = findMarkerRange(startState, position)
+    const markerRange = findMarker(startState, position)
     if (!markerRange || position === markerRange.from) return position
     const isOwnLine = startState.doc.lineAt(markerRange.to).from > markerRange.from
     // Moving down from the line above skips a hidden line.
@@ -123,9 +116,9 @@ interface MarkerRange {
   to: number
 }
 
-function findMarkerRange(state: EditorState, position: number): MarkerRange | null {
+function findMarker(state: EditorState, position: number): MarkerRange | null {
   let found: MarkerRange | null = null
-  state.field(markersField).markerRanges.between(position, position, (from, to) => {
+  state.field(markersField).ranges.between(position, position, (from, to) => {
     if (from <= position && position <= to) found = { from, to }
   })
   return found
@@ -137,7 +130,7 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
   const changedMarkers = new Map<number, MarkerRange>()
   changes.iterChangedRanges((fromA, toA) => {
     const from = startState.doc.lineAt(fromA).from
-    startState.field(markersField).markerRanges.between(from, startState.doc.lineAt(toA).to, (markerFrom, markerTo) => {
+    startState.field(markersField).ranges.between(from, startState.doc.lineAt(toA).to, (markerFrom, markerTo) => {
       changedMarkers.set(markerFrom, { from: markerFrom, to: markerTo })
     })
   })
@@ -180,8 +173,7 @@ function needsNoRepair(transaction: Transaction): boolean {
 }
 
 const repairFilter = EditorState.transactionFilter.of((transaction) => {
-  if (transaction.startState.field(markersField).markerRanges.size === 0 || needsNoRepair(transaction))
-    return transaction
+  if (transaction.startState.field(markersField).ranges.size === 0 || needsNoRepair(transaction)) return transaction
   if (!transaction.docChanged) {
     const selection = transaction.selection && keepSelectionVisible(transaction)
     return selection ? [transaction, selection] : transaction
@@ -212,8 +204,7 @@ export const hiddenBlockMarkers: Extension = [
 /** Moves the caret over a marker and the following line break in one step. */
 function moveOverMarker({ state, dispatch }: EditorView, isExtending: boolean): boolean {
   const { head, anchor, empty } = state.selection.main
-  const markerRange =
-    state.selection.ranges.length === 1 && (empty || isExtending) ? findMarkerRange(state, head) : null
+  const markerRange = state.selection.ranges.length === 1 && (empty || isExtending) ? findMarker(state, head) : null
   if (!markerRange || markerRange.from !== head || markerRange.to >= state.doc.length) return false
   const next = markerRange.to + 1
   dispatch(state.update({ selection: { anchor: isExtending ? anchor : next, head: next }, scrollIntoView: true }))
@@ -222,8 +213,7 @@ function moveOverMarker({ state, dispatch }: EditorView, isExtending: boolean): 
 
 function deleteNextLineBreak({ state, dispatch }: EditorView): boolean {
   const { head, empty } = state.selection.main
-  const markerRange =
-    empty && !state.readOnly && state.selection.ranges.length === 1 ? findMarkerRange(state, head) : null
+  const markerRange = empty && !state.readOnly && state.selection.ranges.length === 1 ? findMarker(state, head) : null
   if (markerRange?.from !== head) return false
   if (markerRange.to < state.doc.length) {
     dispatch(state.update({ changes: { from: markerRange.to, to: markerRange.to + 1 }, userEvent: 'delete.forward' }))

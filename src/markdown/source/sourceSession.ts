@@ -26,7 +26,6 @@ export interface SourceSessionHost {
   onHeadingsChange(headings: readonly DocumentHeading[]): void
   /** The undo history of the previous editor of the shared text. */
   getSharedHistory?(): unknown
-  /** Whether the text may be connected to a shared document later. */
   mayCollaborate?(): boolean
   /** Whether all saves have finished. */
   isIdle?(): boolean

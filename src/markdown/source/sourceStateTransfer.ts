@@ -35,10 +35,7 @@ export function createSourceStateTransfer() {
       if (hasFocus) view.focus()
     },
 
-    /**
-     * Returns `false` if the editor can't be replaced now: it has unsaved text or an unfinished composition, its search
-     * is open, or another field such as the title has the focus.
-     */
+    /** Returns `false` during a composition, with unsaved text, an open search, or the focus in another field. */
     tryCapture(text: string): boolean {
       const view = currentView
       if (!view || view.composing || searchPanelOpen(view.state) || isOtherFieldFocused(view)) return false
@@ -58,7 +55,6 @@ function isOtherFieldFocused(view: EditorView): boolean {
   return !isFocused(view) && !!view.dom.closest('[data-note-editor]')?.contains(document.activeElement)
 }
 
-/** The element that scrolls the text: the editor or one of its parents. */
 export function findScroller(view: EditorView): HTMLElement | null {
   let scroller: HTMLElement | null = view.scrollDOM
   while (scroller && !/auto|scroll/.test(getComputedStyle(scroller).overflowY)) scroller = scroller.parentElement

@@ -5,7 +5,6 @@ import { t } from '@/i18n'
 import { countText, type TextCounts } from '@/lib/countText'
 import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outline'
 
-/** Derives the search text, outline and counts of a note from its text. */
 export interface TextAnalyzer {
   plainText(text: string): string
   /** Reports outline and counts, immediately or later. */

@@ -15,7 +15,7 @@ import { clamp } from '@/lib/clamp'
 import { useLongPress } from '@/ui/useLongPress'
 import { layoutOf, type MindMapViewport, nodeStyleOf } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
-import * as operations from '../editor/operations'
+import * as ops from '../editor/operations'
 import { type EditorState, getPrimaryId } from '../editor/state'
 import { findNodeById, updateNodeById } from '../editor/tree'
 import type { Box, Size } from '../layout/bounds'
@@ -67,16 +67,13 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
     canvas,
     view,
     isSpaceHeld,
-    onSelectBox: (selectionBox) => editor.run(operations.select(...(selectionBox ? findNodesIn(selectionBox) : []))),
+    onSelectBox: (box) => editor.run(ops.select(...(box ? findNodesIn(box) : []))),
   })
-  const findNodesIn = (selectionBox: Box) =>
+  const findNodesIn = (box: Box) =>
     layout.nodes
       .filter(
         ({ x, y, width, height }) =>
-          x <= selectionBox.x + selectionBox.width &&
-          x + width >= selectionBox.x &&
-          y <= selectionBox.y + selectionBox.height &&
-          y + height >= selectionBox.y,
+          x <= box.x + box.width && x + width >= box.x && y <= box.y + box.height && y + height >= box.y,
       )
       .map(({ id }) => id)
 
@@ -91,13 +88,13 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   const longPressHandlers = useLongPress((_x, _y, target) => {
     const id =
       target instanceof Element && target.closest('[data-mindmap-node-id]')?.getAttribute('data-mindmap-node-id')
-    if (id && editor.canWrite) editor.run(operations.startEditing(id))
+    if (id && editor.canWrite) editor.run(ops.startEditing(id))
   })
 
   const selected = new Set(selection)
   const matches = new Set(search?.results)
   const currentMatchId = search?.results[search.currentIndex]
-  const primaryNode = layout.byId.get(getPrimaryId({ selection }) ?? '')
+  const primary = layout.byId.get(getPrimaryId({ selection }) ?? '')
   const Toolbar = selection.length > 1 ? MultiSelectionToolbar : MindMapNodeToolbar
   return (
     <section
@@ -138,14 +135,8 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
         />
       )}
       {isMinimapShown && <Minimap layout={layout} view={view} />}
-      {primaryNode && editor.canWrite && editingId !== primaryNode.id && !marquee && !isRelating && (
-        <Toolbar
-          key={primaryNode.id + selection.length}
-          editor={editor}
-          view={view}
-          node={primaryNode}
-          layout={layout}
-        />
+      {primary && editor.canWrite && editingId !== primary.id && !marquee && !isRelating && (
+        <Toolbar key={primary.id + selection.length} editor={editor} view={view} node={primary} layout={layout} />
       )}
     </section>
   )
@@ -239,7 +230,6 @@ function isRootInSight(view: CanvasView, [root]: readonly Box[]): boolean {
   return left >= 0 && top >= 0 && left + root.width * zoom <= width && top + root.height * zoom <= height
 }
 
-/** Moves the view to a match when the user steps through the results, but not after edits. */
 function useScrollToMatch(view: CanvasView, layout: MindMapLayoutResult, search: EditorState['search']): void {
   const steps = search?.stepCount
   // biome-ignore lint/correctness/useExhaustiveDependencies: only stepping moves the view
@@ -249,7 +239,6 @@ function useScrollToMatch(view: CanvasView, layout: MindMapLayoutResult, search:
   }, [steps])
 }
 
-/** Keeps the edited node in place when changes by others move the layout. */
 function useKeepEditedNodeInPlace(view: CanvasView, layout: MindMapLayoutResult, editingId: string | null): void {
   const last = useRef<MindMapLayoutNode>(null)
   useLayoutEffect(() => {
@@ -282,9 +271,8 @@ function useNodeActions(
     let draggedId: string | null = null
     const canDropOn = (id: string) => {
       const { selection } = editor.getState()
-      const isWithinSelection =
-        selection.length > 1 && draggedId && selection.includes(draggedId) && selection.includes(id)
-      return draggedId !== null && draggedId !== id && !isWithinSelection
+      const isInSelection = selection.length > 1 && draggedId && selection.includes(draggedId) && selection.includes(id)
+      return draggedId !== null && draggedId !== id && !isInSelection
     }
     const endDrag = () => {
       draggedId = null
@@ -292,22 +280,22 @@ function useNodeActions(
     }
     return {
       click: (id, { ctrlKey, metaKey, shiftKey }) => {
-        if (editor.getState().relation) editor.run(operations.handleRelationClick(id))
-        else editor.run(ctrlKey || metaKey || shiftKey ? operations.toggleSelected(id) : operations.select(id))
+        if (editor.getState().relation) editor.run(ops.handleRelationClick(id))
+        else editor.run(ctrlKey || metaKey || shiftKey ? ops.toggleSelected(id) : ops.select(id))
       },
-      startEditing: (id) => editor.run(operations.startEditing(id)),
-      toggleCollapsed: (id) => editor.runViewOperation(operations.toggleNodeCollapse(id)),
+      startEditing: (id) => editor.run(ops.startEditing(id)),
+      toggleCollapsed: (id) => editor.runViewOperation(ops.toggleNodeCollapse(id)),
       changeText: editor.changeText,
       commit: editor.commit,
       commitAndAddChild: (id) => {
         editor.commit()
-        editor.run(operations.addChildNode(id, t('mindMap.newNode')))
+        editor.run(ops.addChildNode(id, t('mindMap.newNode')))
       },
       bringInSight: view.bringInSight,
       startResize: (id, width, event) => startResize(editor, view, id, width, event),
       dragStart: (id, event: DragEvent) => {
         event.stopPropagation()
-        if (!editor.getState().selection.includes(id)) editor.run(operations.select(id))
+        if (!editor.getState().selection.includes(id)) editor.run(ops.select(id))
         draggedId = id
         event.dataTransfer.effectAllowed = 'move'
         event.dataTransfer.setData('text/plain', id)
@@ -324,7 +312,7 @@ function useNodeActions(
       drop: (id, event: DragEvent) => {
         event.preventDefault()
         event.stopPropagation()
-        if (draggedId && draggedId !== id) editor.run(operations.moveNodesByDrop(draggedId, id))
+        if (draggedId && draggedId !== id) editor.run(ops.moveNodesByDrop(draggedId, id))
         endDrag()
       },
       dragEnd: endDrag,
@@ -344,7 +332,7 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
   function resize(pointerEvent: globalThis.PointerEvent): void {
     if (pointerEvent.pointerId !== pointerId) return
     const next = clampMindMapNodeWidth(width + (pointerEvent.clientX - startX) / zoom)
-    if (next !== lastWidth) editor.run(operations.resizeNode(id, next))
+    if (next !== lastWidth) editor.run(ops.resizeNode(id, next))
     lastWidth = next
   }
 

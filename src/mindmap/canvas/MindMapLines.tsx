@@ -14,7 +14,7 @@ interface Point {
   y: number
 }
 
-const lineGap = 3
+const gap = 3
 
 /** Branches, relations between nodes, and frames around several nodes, drawn below the nodes. */
 export const MindMapLines = memo(function MindMapLines({ layout, relations = [], boundaries = [] }: MindMapLinesProps) {
@@ -104,10 +104,6 @@ const centerOf = ({ x, y, width, height }: MindMapLayoutNode): Point => ({ x: x 
 function borderPoint(box: MindMapLayoutNode, target: Point): Point {
   const center = centerOf(box)
   const [dx, dy] = [target.x - center.x, target.y - center.y]
-  const scale = Math.min(
-    (box.width / 2 + lineGap) / Math.abs(dx || 1e-9),
-    (box.height / 2 + lineGap) / Math.abs(dy || 1e-9),
-    1,
-  )
+  const scale = Math.min((box.width / 2 + gap) / Math.abs(dx || 1e-9), (box.height / 2 + gap) / Math.abs(dy || 1e-9), 1)
   return { x: center.x + dx * scale, y: center.y + dy * scale }
 }

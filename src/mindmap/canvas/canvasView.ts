@@ -25,15 +25,10 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     if (persists) onUserMove({ ...view, width: size.width })
   }
 
-  /** Zooms while keeping the point `fixedPoint` in place. */
-  function zoomTo(
-    zoom: number,
-    fixedPoint = { x: size.width / 2, y: size.height / 2 },
-    { persists = true } = {},
-  ): void {
+  function zoomTo(zoom: number, anchor = { x: size.width / 2, y: size.height / 2 }, { persists = true } = {}): void {
     const next = clamp(zoom, minZoom, maxZoom)
     const ratio = next / view.zoom
-    const [x, y] = [fixedPoint.x - (fixedPoint.x - view.x) * ratio, fixedPoint.y - (fixedPoint.y - view.y) * ratio]
+    const [x, y] = [anchor.x - (anchor.x - view.x) * ratio, anchor.y - (anchor.y - view.y) * ratio]
     set({ x, y, zoom: next, userSet: true }, { persists })
   }
 
@@ -44,8 +39,8 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     set,
     zoomTo,
     /** Below half size, steps are relative to the current zoom. */
-    zoomBy(step: number, fixedPoint?: { x: number; y: number }) {
-      zoomTo(view.zoom + step * Math.min(1, view.zoom * 2), fixedPoint)
+    zoomBy(step: number, anchor?: { x: number; y: number }) {
+      zoomTo(view.zoom + step * Math.min(1, view.zoom * 2), anchor)
     },
     resize(next: Size) {
       if (next.width === size.width && next.height === size.height) return

@@ -132,9 +132,7 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       const step = -Math.sign(event.deltaY) * Math.min(Math.abs(event.deltaY), 100) * 0.003
       view.zoomBy(step, getPosition(event))
     }
-    let touchStart:
-      | { distance: number; zoom: number; middle: { x: number; y: number }; x: number; y: number }
-      | undefined
+    let start: { distance: number; zoom: number; middle: { x: number; y: number }; x: number; y: number } | undefined
     const readTouches = ({ touches }: TouchEvent) => {
       const [one, two] = [touches[0], touches[1]]
       if (!one) return null
@@ -142,21 +140,20 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       return { middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, distance: Math.hypot(a.x - b.x, a.y - b.y) }
     }
     const onTouchStart = (event: TouchEvent) => {
-      const currentTouch = readTouches(event)
-      touchStart = currentTouch && !isOnField(event) ? { ...currentTouch, ...view.get() } : undefined
+      const touch = readTouches(event)
+      start = touch && !isOnField(event) ? { ...touch, ...view.get() } : undefined
     }
     const onTouchMove = (event: TouchEvent) => {
-      const currentTouch = readTouches(event)
-      if (!currentTouch || !touchStart) return
+      const touch = readTouches(event)
+      if (!touch || !start) return
       event.preventDefault()
-      const ratio =
-        touchStart.distance > 0 && currentTouch.distance > 0 ? currentTouch.distance / touchStart.distance : 1
-      const nextZoom = clamp(touchStart.zoom * ratio, minZoom, maxZoom)
-      const scale = nextZoom / touchStart.zoom
+      const ratio = start.distance > 0 && touch.distance > 0 ? touch.distance / start.distance : 1
+      const nextZoom = clamp(start.zoom * ratio, minZoom, maxZoom)
+      const scale = nextZoom / start.zoom
       // Keeps the point between the fingers in place.
       view.set({
-        x: currentTouch.middle.x - (touchStart.middle.x - touchStart.x) * scale,
-        y: currentTouch.middle.y - (touchStart.middle.y - touchStart.y) * scale,
+        x: touch.middle.x - (start.middle.x - start.x) * scale,
+        y: touch.middle.y - (start.middle.y - start.y) * scale,
         zoom: nextZoom,
         // Only while the map is open. Otherwise, it would be fitted again after each new node.
         userSet: true,

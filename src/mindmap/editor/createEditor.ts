@@ -59,7 +59,6 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     apply(change)
   }
 
-  /** Saves the document, and the title if the root was renamed. */
   function saveChange(before: MindMapDocument): void {
     const { root } = state.get().document
     save(state.get().document, root.text === before.root.text ? undefined : root.text)

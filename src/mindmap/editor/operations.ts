@@ -15,10 +15,7 @@ import {
   updateNodeById,
 } from './tree'
 
-/*
- * Operations on an open map: functions from the state to a change. To add one, write it here and add it to the toolbar
- * (`nodes/nodeMenu.tsx`) or to `keys.ts`.
- */
+/* Operations on an open map. Add new ones to the toolbar (`nodes/MindMapNodeToolbar.tsx`) or to `keys.ts` as well. */
 
 // ---- adding, editing and deleting ----
 
@@ -60,7 +57,6 @@ export function startEditing(id: string): Operation {
   return () => ({ selection: [id], editingId: id })
 }
 
-/** Applies the typed text. An empty text is replaced by the default one. */
 export function commitNodeEdit(id: string, typedText: string, defaultText: string): Operation {
   return (state) => {
     const text = typedText.trim() || defaultText
@@ -107,7 +103,6 @@ export function setNodeLink(id: string, link: string): Operation {
   return setField(id, 'link', () => (isLinkTyped(link) ? completeLink(link) : ''))
 }
 
-/** Changes a note, merging changes that others have made since `base`. */
 export const changeNodeNote = (id: string, base: string, text: string) =>
   setField(id, 'note', ({ note = '' }) => mergeTexts(base, text, note))
 

@@ -3,7 +3,6 @@ import { isDescendantNode, topmostNodes } from './tree'
 
 interface NodeMovePlan {
   nodeIds: string[]
-  /** The reason if nothing can be moved. */
   reason?: 'self' | 'target-selected' | 'descendant'
 }
 

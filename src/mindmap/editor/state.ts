@@ -138,14 +138,13 @@ export function findMatches(
     node.children.forEach(visit)
   }
   visit(root)
-  const sameIndex = results.indexOf(before[currentIndex] ?? '')
+  const index = results.indexOf(before[currentIndex] ?? '')
   return {
     results,
-    currentIndex: sameIndex === -1 ? Math.min(Math.max(currentIndex, 0), results.length - 1) : sameIndex,
+    currentIndex: index === -1 ? Math.min(Math.max(currentIndex, 0), results.length - 1) : index,
   }
 }
 
-/** Returns the tree with all ancestors of the node expanded. */
 export function expandAncestors(root: MindMapNode, id: string): MindMapNode {
   const collapsedIds = new Set(
     pathTo(root, id)

@@ -56,7 +56,6 @@ export function topmostNodes(root: MindMapNode, ids: ReadonlySet<string>): MindM
   return root.children.flatMap((child) => topmostNodes(child, ids))
 }
 
-/** Appends nodes to the children of the target and expands it. */
 export function appendChildrenTo(root: MindMapNode, targetId: string, nodes: readonly MindMapNode[]): MindMapNode {
   return updateNodeById(root, targetId, (target) => ({
     ...target,

@@ -18,7 +18,6 @@ const exporters: Record<MindMapFormat, (document: MindMapDocument, title: string
   md: async (document) => new Blob([mindMapToMarkdown(document)], { type: 'text/markdown;charset=utf-8' }),
 }
 
-/** Exports a map. `readDocument` returns the open document or the one on the server. */
 export async function downloadMindMap(
   format: MindMapFormat,
   title: string,

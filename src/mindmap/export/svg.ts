@@ -11,10 +11,7 @@ export interface MindMapPicture {
 
 const padding = 40
 const textPadding = 12
-/**
- * Character widths relative to the font size, from the widest common font. Text isn't measured, because images are also
- * opened on devices with other fonts.
- */
+/** Character widths relative to the font size, from the widest common font: images are also opened with other fonts. */
 const characterWidths: readonly [RegExp, number][] = [
   [/[\p{M}\p{Cf}]/u, 0],
   [/[\s.,:;'’!|()[\]ijlftrI-]/, 0.41],
@@ -79,7 +76,6 @@ function measureNodeInImage({ text, width: customWidth }: MindMapNode, depth: nu
   return { width: Math.max(width, Math.ceil(textWidth) + 2 * textPadding), height }
 }
 
-/** Escapes text and removes control characters, which would make the file invalid. */
 function escapeXml(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are removed
   const validText = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu, '')

@@ -5,7 +5,6 @@ import '../texts'
 
 interface ImportedOutline {
   document: MindMapDocument
-  /** Number of lines omitted because of the size limit. */
   omittedLines: number
 }
 

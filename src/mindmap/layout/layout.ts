@@ -120,7 +120,6 @@ function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
 
 const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
 
-/** The size of a node, including the icons beside its text. */
 export function mindMapNodeSize({ text, width, ...icons }: SizedNode): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }

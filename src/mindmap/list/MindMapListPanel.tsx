@@ -51,19 +51,16 @@ export function MindMapListPanel({
   const { menu, menuRef, openMenu, closeMenu } = useContextMenu()
 
   const searchText = query.trim().toLowerCase()
-  const folderIds = new Set(folders.map(({ id }) => id))
+  const ids = new Set(folders.map(({ id }) => id))
   const visible = maps.filter(
     ({ title, starred }) => (!searchText || title.toLowerCase().includes(searchText)) && (!isStarredOnly || starred),
   )
   const mapsIn = (folderId: string | null) =>
-    visible.filter((map) => (map.folderId && folderIds.has(map.folderId) ? map.folderId : null) === folderId)
+    visible.filter((map) => (map.folderId && ids.has(map.folderId) ? map.folderId : null) === folderId)
 
   const foldersIn = (parentId: string | null) =>
-    folders.filter(
-      (folder) => (folder.parentId && folderIds.has(folder.parentId) ? folder.parentId : null) === parentId,
-    )
+    folders.filter((folder) => (folder.parentId && ids.has(folder.parentId) ? folder.parentId : null) === parentId)
 
-  /** A folder is shown if its name or anything in it matches. */
   const isShown = ({ id, name }: MindMapFolder): boolean =>
     !searchText || name.toLowerCase().includes(searchText) || mapsIn(id).length > 0 || foldersIn(id).some(isShown)
 

@@ -28,7 +28,7 @@ export function useMindMapList() {
   const load = useCallback(async (): Promise<boolean> => {
     const isLatest = beginRequest()
     const workspaceId = getCurrentWorkspace()
-    const showLists = ({ maps, folders }: MapLists) => {
+    const show = ({ maps, folders }: MapLists) => {
       if (!isLatest()) return
       loadedSpace.current = workspaceId
       setFailed(false)
@@ -36,10 +36,8 @@ export function useMindMapList() {
       if (folders) setFolders(folders)
     }
     try {
-      const { isCopy, ...lists } = await readLists(workspaceId, (lateResponse) =>
-        lateResponse.then(showLists, () => {}),
-      )
-      showLists(lists)
+      const { isCopy, ...lists } = await readLists(workspaceId, (lateResponse) => lateResponse.then(show, () => {}))
+      show(lists)
       return !isCopy && lists.folders !== undefined
     } catch {
       if (isLatest()) setFailed(true)
@@ -67,7 +65,7 @@ export function useMindMapList() {
     }
   }, [beginRequest, load])
 
-  const runWithErrorToast = async (work: () => Promise<unknown>, errorKey: TextIn<'mindMap'>): Promise<boolean> => {
+  const runOrToast = async (work: () => Promise<unknown>, errorKey: TextIn<'mindMap'>): Promise<boolean> => {
     try {
       await work()
       return true
@@ -77,11 +75,11 @@ export function useMindMapList() {
     }
   }
 
-  const updateInList = (id: string, changes: Partial<ListedMap>) =>
+  const update = (id: string, changes: Partial<ListedMap>) =>
     setMaps((before) => before?.map((map) => (map.id === id ? { ...map, ...changes } : map)))
 
   const withReload = (work: () => Promise<unknown>, errorKey: TextIn<'mindMap'>) =>
-    runWithErrorToast(async () => {
+    runOrToast(async () => {
       await work()
       await load()
     }, errorKey)
@@ -92,15 +90,12 @@ export function useMindMapList() {
     hasFailed,
     mayWrite,
     load,
-    updateInList,
+    update,
     addToList: (map: ListedMap) => setMaps((before = []) => [map, ...before.filter(({ id }) => id !== map.id)]),
     toggleStar: (id: string) =>
-      runWithErrorToast(
-        async () => updateInList(id, { starred: (await api.toggleStarMindMap(id)).starred }),
-        'starFailed',
-      ),
+      runOrToast(async () => update(id, { starred: (await api.toggleStarMindMap(id)).starred }), 'starFailed'),
     remove: (id: string) =>
-      runWithErrorToast(async () => {
+      runOrToast(async () => {
         await api.deleteMindMap(id)
         // Otherwise, its unsent changes would be saved as a new map.
         mindMapSaving.discard(id)

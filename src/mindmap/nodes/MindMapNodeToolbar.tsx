@@ -23,7 +23,7 @@ import { mindMapMarkers, mindMapSwatches, mindMapThemes } from '../appearance'
 import { type CanvasView, useCanvasView } from '../canvas/canvasView'
 import type { MindMapNode } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
-import * as operations from '../editor/operations'
+import * as ops from '../editor/operations'
 import type { Box } from '../layout/bounds'
 import type { MindMapLayoutNode, MindMapLayoutResult } from '../layout/layout'
 import { TextDialog } from '../TextDialog'
@@ -43,14 +43,14 @@ const foldButtonWidth = 18
 /** The last two groups of the menu. Add further commands here. */
 const nodeCommands: readonly (readonly NodeCommand[])[] = [
   [
-    { labelKey: 'focusNode', icon: <Focus />, operation: operations.focusNode },
-    { labelKey: 'copyNode', icon: <Copy />, shortcut: 'Ctrl+C', operation: operations.copyNode },
-    { labelKey: 'cutNode', icon: <Scissors />, shortcut: 'Ctrl+X', operation: operations.cutNode },
-    { labelKey: 'pasteNode', icon: <ClipboardPaste />, shortcut: 'Ctrl+V', operation: () => operations.pasteNode },
+    { labelKey: 'focusNode', icon: <Focus />, operation: ops.focusNode },
+    { labelKey: 'copyNode', icon: <Copy />, shortcut: 'Ctrl+C', operation: ops.copyNode },
+    { labelKey: 'cutNode', icon: <Scissors />, shortcut: 'Ctrl+X', operation: ops.cutNode },
+    { labelKey: 'pasteNode', icon: <ClipboardPaste />, shortcut: 'Ctrl+V', operation: () => ops.pasteNode },
   ],
   [
-    { labelKey: 'addRelation', icon: <Spline />, operation: operations.startRelation },
-    { labelKey: 'addBoundary', icon: <SquareDashed />, operation: () => operations.createBoundary },
+    { labelKey: 'addRelation', icon: <Spline />, operation: ops.startRelation },
+    { labelKey: 'addBoundary', icon: <SquareDashed />, operation: () => ops.createBoundary },
   ],
 ]
 
@@ -59,21 +59,17 @@ export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeTo
   const { t } = useTranslation()
   const isTopNode = node.depth === 0
   const rootId = useEditor(editor, (state) => state.document.root.id)
-  const add = (operation: typeof operations.addChildNode) => editor.run(operation(node.id, t('mindMap.newNode')))
+  const add = (operation: typeof ops.addChildNode) => editor.run(operation(node.id, t('mindMap.newNode')))
   return (
     <FloatingToolbar view={view} node={node} layout={layout}>
-      <ToolButton label={t('mindMap.addChild')} icon={<Plus />} isFirst onClick={() => add(operations.addChildNode)} />
+      <ToolButton label={t('mindMap.addChild')} icon={<Plus />} isFirst onClick={() => add(ops.addChildNode)} />
       {!isTopNode && (
-        <ToolButton
-          label={t('mindMap.addSibling')}
-          icon={<ListPlus />}
-          onClick={() => add(operations.addSiblingNode)}
-        />
+        <ToolButton label={t('mindMap.addSibling')} icon={<ListPlus />} onClick={() => add(ops.addSiblingNode)} />
       )}
       <ToolButton
         label={t('mindMap.editNode')}
         icon={<Pencil />}
-        onClick={() => editor.run(operations.startEditing(node.id))}
+        onClick={() => editor.run(ops.startEditing(node.id))}
       />
       {node.data.id !== rootId && <DeleteButton editor={editor} />}
       <span aria-hidden className="mx-1 h-4 border-line border-l" />
@@ -89,7 +85,7 @@ export function MultiSelectionToolbar({ editor, view, node, layout }: MindMapNod
       <ToolButton
         label={t('mindMap.addBoundary')}
         icon={<SquareDashed />}
-        onClick={() => editor.run(operations.createBoundary)}
+        onClick={() => editor.run(ops.createBoundary)}
       />
       <DeleteButton editor={editor} />
     </FloatingToolbar>
@@ -104,7 +100,7 @@ function DeleteButton({ editor }: { editor: MindMapEditor }) {
       <ToolButton
         label={t('mindMap.deleteNode')}
         icon={<Trash2 />}
-        onClick={() => editor.run(operations.deleteSelectedNodes)}
+        onClick={() => editor.run(ops.deleteSelectedNodes)}
       />
     </span>
   )
@@ -186,7 +182,7 @@ interface NodeCommand {
   labelKey: 'focusNode' | 'copyNode' | 'cutNode' | 'pasteNode' | 'addRelation' | 'addBoundary'
   icon: ReactNode
   shortcut?: string
-  operation(id: string): ReturnType<typeof operations.copyNode>
+  operation(id: string): ReturnType<typeof ops.copyNode>
 }
 
 function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }) {
@@ -197,7 +193,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
     const defaultValue = node.link ?? 'https://'
     const text = await showPromptDialog({ title: t('mindMap.enterLink'), defaultValue, allowEmpty: true })
     // An unchanged link isn't saved, because others may have changed it in the meantime.
-    if (text !== null && text !== defaultValue) editor.run(operations.setNodeLink(id, text))
+    if (text !== null && text !== defaultValue) editor.run(ops.setNodeLink(id, text))
   }
   return (
     <>
@@ -216,7 +212,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
             <MenuItem
               key={key}
               icon={<MindMapMarkerIcons markers={[key]} />}
-              onSelect={() => editor.run(operations.toggleNodeMarker(id, key))}
+              onSelect={() => editor.run(ops.toggleNodeMarker(id, key))}
               className="gap-1.5! pr-0! text-sm"
             >
               {t(labelKey)}
@@ -227,14 +223,14 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
         <MenuLabel>{t('mindMap.nodeColors')}</MenuLabel>
         <div className="flex flex-wrap gap-0.5 px-1 pb-1">
           {node.style?.bg && (
-            <Swatch label={t('mindMap.clearColor')} onSelect={() => editor.run(operations.setNodeStyle(id, null))} />
+            <Swatch label={t('mindMap.clearColor')} onSelect={() => editor.run(ops.setNodeStyle(id, null))} />
           )}
           {mindMapSwatches.map((style) => (
             <Swatch
               key={style.bg}
               label={style.bg}
               color={style.bg}
-              onSelect={() => editor.run(operations.setNodeStyle(id, style))}
+              onSelect={() => editor.run(ops.setNodeStyle(id, style))}
             />
           ))}
         </div>
@@ -261,7 +257,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
                 ))}
               </span>
             }
-            onSelect={() => editor.run(operations.applyMindMapTheme(index))}
+            onSelect={() => editor.run(ops.applyMindMapTheme(index))}
           >
             <span className="pl-1">{t(nameKey)}</span>
           </MenuItem>
@@ -288,7 +284,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
           action={t('common.save')}
           onSend={(text, base) => {
             setEditingNote(false)
-            if (text !== base) editor.run(operations.changeNodeNote(id, base, text))
+            if (text !== base) editor.run(ops.changeNodeNote(id, base, text))
           }}
           onClose={() => setEditingNote(false)}
         />

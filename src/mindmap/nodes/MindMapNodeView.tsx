@@ -16,7 +16,6 @@ export interface NodeActions {
   toggleCollapsed(id: string): void
   changeText(id: string, text: string): void
   commit(): void
-  /** Saves the text being edited and continues in a new child node. */
   commitAndAddChild(id: string): void
   /** Called when the edited text becomes wider. */
   bringInSight(box: Box): void

@@ -46,13 +46,12 @@ export function placeToolbar(
   function tryRow(y: number): void {
     const rowDistance = 1.5 * Math.abs(y - preferred.y)
     if (rowDistance >= best.distance || y < canvasMargin || y + bar.height > canvas.height - canvasMargin) return
-    const blockedRanges = visible
+    const blocked = visible
       .filter((box) => box.y < y + bar.height + gap && box.y + box.height > y - gap)
       .map((box) => [box.x - gap - bar.width, box.x + box.width + gap] as const)
-    for (const x of [preferred.x, ...blockedRanges.flat()]) {
+    for (const x of [preferred.x, ...blocked.flat()]) {
       const distance = rowDistance + Math.abs(x - preferred.x)
-      if (!isInside({ x }) || distance >= best.distance || blockedRanges.some(([from, to]) => x > from && x < to))
-        continue
+      if (!isInside({ x }) || distance >= best.distance || blocked.some(([from, to]) => x > from && x < to)) continue
       best = { x: Math.round(x), y, distance }
     }
   }

@@ -19,7 +19,6 @@ const ConfirmDialog = lazyComponent(async () => (await import('./AiClassifyConfi
   Waiting: () => null,
 })
 
-/** AI actions for the selected notes: buttons for the selection bar and the dialog that confirms moves. */
 export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons: ReactNode; dialog: ReactNode } {
   const { t } = useTranslation()
   const context = useNoteContext()

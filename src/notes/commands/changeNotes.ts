@@ -11,10 +11,7 @@ interface ChangeOutcome extends WriteOutcome {
   changedIds: string[]
 }
 
-/**
- * Changes fields of notes, for lists as well as for the open note. Unsaved text of an open note is saved first; then
- * all places on the page that show the notes are updated, with or without a realtime connection.
- */
+/** Saves text of open notes first. Then all places that show the notes are updated, even without realtime events. */
 export async function changeNotes(
   context: Pick<NoteContext, 'app' | 'getState'>,
   noteIds: readonly string[],

@@ -102,7 +102,6 @@ export async function finishUnopenedNote(
   void context.app.refreshNotebooks()
 }
 
-/** Adds a note that was just created on the server to the list, and opens it. */
 export async function showNewNote(context: NoteContext, created: Note, showsFolderInList = false): Promise<Note> {
   const { app, getState } = context
   const note = getState().viewMode === 'favorites' ? await saveAsFavorite(created) : created

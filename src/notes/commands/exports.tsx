@@ -10,7 +10,6 @@ interface FormatEntry {
   format: ExportFormat
   name: string
   icon: LucideIcon
-  /** Only offered in lists and trees, not in the menu of the open note. */
   isLeftOutOfOpenNote?: true
 }
 
@@ -37,19 +36,13 @@ export const printNote: NoteCommand = {
   },
 }
 
-/** Exporting needs the right to download. */
 function mayExport([note]: readonly CommandNote[]): boolean {
   return note !== undefined && rightsOn(note).mayDownload && !note.isTrashed
 }
 
-const createListCommand = (entry: (typeof formats)[number]) =>
-  createExportCommand(`export_${entry.format}`, entry, false)
+const toListCommand = (entry: (typeof formats)[number]) => toCommand(`export_${entry.format}`, entry, false)
 
-function createExportCommand(
-  id: string,
-  { format, name, icon: Icon }: (typeof formats)[number],
-  isInTree: boolean,
-): NoteCommand {
+function toCommand(id: string, { format, name, icon: Icon }: (typeof formats)[number], isInTree: boolean): NoteCommand {
   return {
     id,
     label: () => (isInTree ? name : t('noteList.exportAs', { name })),
@@ -61,10 +54,9 @@ function createExportCommand(
   }
 }
 
-const listCommands = formats.map(createListCommand)
-const treeCommands = formats.map((entry) => createExportCommand(`export_note_${entry.format}`, entry, true))
-/** One command per format, with separate labels for the list and the tree. */
+const listCommands = formats.map(toListCommand)
+const treeCommands = formats.map((entry) => toCommand(`export_note_${entry.format}`, entry, true))
 export const exportCommands: readonly NoteCommand[] = [...listCommands, ...treeCommands]
 export const listExportIds = listCommands.map(({ id }) => id)
-export const openNoteExports = formats.filter((entry) => !('isLeftOutOfOpenNote' in entry)).map(createListCommand)
+export const openNoteExports = formats.filter((entry) => !('isLeftOutOfOpenNote' in entry)).map(toListCommand)
 export const treeExportIds = treeCommands.map(({ id }) => id)

@@ -19,10 +19,7 @@ export const favorite = createFlagCommand(
 )
 export const lock = createFlagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])
 
-/**
- * A command that toggles a flag; with several notes, the first one decides. Notes shared by other people carry their
- * owner's flags, which can't be changed here.
- */
+/** With several notes, the first one decides. Notes shared by others carry their owner's flags, which stay. */
 function createFlagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {
   const isOn = ([note]: readonly CommandNote[]) => !!note?.[flag]
   const stateOf = (notes: readonly CommandNote[]) => (isOn(notes) ? on : off)

@@ -4,10 +4,7 @@ import { statusOf } from '@/lib/errors'
 import { findUnsentText } from '@/offline'
 import { openNotes } from '@/shell/openNotes'
 
-/**
- * Loads a note with its latest text, for exports and conversions. Text in an open editor is saved first; text that
- * can't reach the server is included as well.
- */
+/** For exports and conversions: saves text of an open editor first, and includes text that can't reach the server. */
 export async function loadLatestNote(noteId: string): Promise<Note> {
   const editorState = await openNotes.flushEdits(noteId)
   if (editorState && !editorState.isSaved) return editorState.note

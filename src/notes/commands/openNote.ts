@@ -77,10 +77,8 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
       const { workspaceId } = opened
       const isInOtherWorkspace = (workspaceId ?? personalWorkspace) !== getCurrentWorkspace()
       // Links can lead to other workspaces, whose folders aren't in the store.
-      const otherNotebooks = isInOtherWorkspace
-        ? await api.getNotebooks(workspaceId ?? personalWorkspace).catch(() => [])
-        : []
-      const folder = findLockedFolder([...notebooks, ...sharedNotebooks, ...otherNotebooks], opened.notebookId)
+      const others = isInOtherWorkspace ? await api.getNotebooks(workspaceId ?? personalWorkspace).catch(() => []) : []
+      const folder = findLockedFolder([...notebooks, ...sharedNotebooks, ...others], opened.notebookId)
       if (!folder) {
         app.setActiveNote(opened)
         showFolderAndTab(opened)
@@ -131,7 +129,6 @@ export function useOpenNote(): (noteId: string, options?: OpenNoteOptions) => vo
   return useCallback((noteId, options) => openNote(context, noteId, options), [context])
 }
 
-/** Like `useOpenNote`, for pages that are shown instead of the notes. */
 export function useLeaveAndOpenNote(): ReturnType<typeof useOpenNote> {
   const { app } = useNoteContext()
   const openNote = useOpenNote()

@@ -5,10 +5,7 @@ import { getServerUrl } from '@/api/serverAddress'
 import { getTokenUserId } from '@/api/session'
 import { on } from '@/lib/events'
 
-/*
- * Cache of the user's icons for notes. Cards request their icon when they become visible; requests made shortly after
- * each other are combined.
- */
+/* Cache of the user's icons for notes. Requests of cards that become visible at about the same time are combined. */
 
 /** Milliseconds in which requests are combined, so that scrolling doesn't render the list again in every frame. */
 const batchDelay = 50

@@ -21,7 +21,6 @@ export function resolveJournalScope(workspaceId: string | null = getCurrentWorks
 interface JournalEntry {
   id: string
   title: string
-  /** The journal already existed. */
   existed: boolean
   canWrite: boolean
   workspaceId: string | null

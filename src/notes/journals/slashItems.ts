@@ -69,11 +69,11 @@ export const JOURNAL_SLASH_ITEMS: readonly JournalSlashItem[] = [
 ]
 
 export function journalItemTexts({ text }: JournalSlashItem): { label: string; description: string; category: string } {
-  const translate = (key: TextIn<'journal'>) => t(`journal.${key}`)
+  const getText = (key: TextIn<'journal'>) => t(`journal.${key}`)
   return {
-    label: translate(`${text}.label`),
-    description: translate(`${text}.description`),
-    category: translate('category'),
+    label: getText(`${text}.label`),
+    description: getText(`${text}.description`),
+    category: getText('category'),
   }
 }
 
@@ -87,7 +87,6 @@ export function resolveJournalItemDateKey(item: JournalSlashItem, now = new Date
 
 export const formatLocalDateTime = (date = new Date()) => `${toDateKey(date)} ${toLocalTime(date)}`
 
-/** Asks the user for a date. Returns `null` when they cancel. */
 export async function askForJournalDate(): Promise<string | null> {
   const answer = await showPromptDialog({
     title: t('journal.prompt.title'),

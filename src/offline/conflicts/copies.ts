@@ -12,9 +12,8 @@ import { traceStep } from '../trace'
 import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
 
 /*
- * Text that can't be merged into a note is kept in a conflict copy beside it. Users who edit the note at the same time
- * share one copy, whose id every page derives in the same way. The first one stores their whole text in it, the others
- * append only what they have written themselves.
+ * Keeps text that can't be merged in a copy beside the note. Users who edit at the same time share one copy, whose id
+ * every page derives alike. The first stores their whole text in it, the others append only what they have written.
  */
 
 export interface LocalText {
@@ -147,20 +146,19 @@ async function extendOwnCopy({ id, ...copy }: ConflictCopy, edit: UnmergedEdit):
   const { made = [copy], kept } = copy
   const { content } = fingerprintsOf(stored)
   if (made.some((mark) => mark.content === content)) {
-    return extendCopy(stored, edit, { text: stored.content, precedingBlockCount: kept ?? 0, sentFingerprints: made })
+    return extendCopy(stored, edit, { text: stored.content, blocksBefore: kept ?? 0, sentFingerprints: made })
   }
   const text = await recallMergeBase(id, { base: made.at(-1), passed: [] })
   if (text === undefined) return null
   // Until the first response, the copy may be another user's.
   const isOwn = kept !== undefined || (await import('./extendConflictCopy')).beginsWith(stored, text)
-  return isOwn ? extendCopy(stored, edit, { text, precedingBlockCount: kept ?? 0, sentFingerprints: made }) : null
+  return isOwn ? extendCopy(stored, edit, { text, blocksBefore: kept ?? 0, sentFingerprints: made }) : null
 }
 
 /** The copy as it would be if only this author had written in it. */
 interface OwnVersion {
   text: string
-  /** Number of blocks that the copy had before this text was added. */
-  precedingBlockCount: number
+  blocksBefore: number
   /** The first is a text that the server had; the others were sent, but may not have been received. */
   sentFingerprints: TextFingerprints[]
 }
@@ -177,28 +175,23 @@ async function extendCopy(copyNote: Note, edit: UnmergedEdit, ownVersion?: OwnVe
   let stored = copyNote
   for (let attempt = 1; attempt <= maxAttempts && acceptsText(stored, edit); attempt += 1) {
     const { id, version, contentFormat } = stored
-    const previousVersion = ownVersion ?? {
+    const previous = ownVersion ?? {
       text: stored.content,
-      precedingBlockCount: countBlocks(stored),
+      blocksBefore: countBlocks(stored),
       sentFingerprints: [fingerprintsOf(stored)],
     }
-    const title = titleFor(stored, edit, previousVersion)
+    const title = titleFor(stored, edit, previous)
     const next =
-      ownVersion?.precedingBlockCount === 0
+      ownVersion?.blocksBefore === 0
         ? local
-        : extendConflictCopy(
-            { ...stored, content: previousVersion.text },
-            previousVersion.precedingBlockCount,
-            unmerged,
-          )
-    const merged =
-      next && (previousVersion.text === stored.content ? next : await mergeWithStored(stored, previousVersion, next))
+        : extendConflictCopy({ ...stored, content: previous.text }, previous.blocksBefore, unmerged)
+    const merged = next && (previous.text === stored.content ? next : await mergeWithStored(stored, previous, next))
     if (title === null || !merged) return null
     const fingerprints = fingerprintsOf({ title, content: next.content })
-    const copy = { id, made: [fingerprints], kept: previousVersion.precedingBlockCount }
+    const copy = { id, made: [fingerprints], kept: previous.blocksBefore }
     if (merged.content === stored.content) return ownVersion || item.copy ? { conflictCopy: stored, copy } : {}
     for (const text of [stored, next]) keepSent(id, text.content)
-    recordConflictCopy(item, { ...copy, made: [...previousVersion.sentFingerprints, fingerprints] })
+    recordConflictCopy(item, { ...copy, made: [...previous.sentFingerprints, fingerprints] })
     const { content, contentText } = merged
     traceStep(id, 'copy.grows', { own: local, joined: merged, copy: stored })
     try {
@@ -220,17 +213,14 @@ function acceptsText(copy: Note, { note, local }: UnmergedEdit): boolean {
 
 const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-json'
 
-/**
- * The copy's title, updated if its author has renamed the note since. null: the copy was renamed, or is another user's.
- */
+/** The copy's title, updated if the note was renamed since. null: the copy was renamed, or is another user's. */
 function titleFor(
   { title }: Note,
   { note, local }: UnmergedEdit,
-  { precedingBlockCount, sentFingerprints }: OwnVersion,
+  { blocksBefore, sentFingerprints }: OwnVersion,
 ): string | null {
   if (title.includes(local.title) || local.title === note?.title) return title
-  const isOwn =
-    precedingBlockCount === 0 && sentFingerprints.some((mark) => mark.title === fingerprintsOf({ title }).title)
+  const isOwn = blocksBefore === 0 && sentFingerprints.some((mark) => mark.title === fingerprintsOf({ title }).title)
   return isOwn ? conflictCopyTitle(local.title, new Date()) : null
 }
 

@@ -2,9 +2,7 @@ import { t } from '@/i18n'
 import { toDateKey, toLocalTime } from '@/lib/dateKeys'
 import { toVersion4Uuid } from '@/lib/randomUuid'
 
-/**
- * Derives the copy's id from a text, so that a repeated attempt finds the existing copy instead of creating another.
- */
+/** Derived from the text, so that a repeated attempt finds the existing copy instead of creating another. */
 export function deriveConflictCopyId(text: string): string {
   let h1 = 2166136261
   let h2 = 2654435769

@@ -8,7 +8,6 @@ export interface CopyNotice {
   noteId: string
   title: string
   message: Message
-  /** The page on which the text was written. */
   page: string | undefined
 }
 

@@ -76,11 +76,9 @@ type ExtendedCopy = Pick<Note, 'content' | 'contentText'>
 
 type Copy = Text & Pick<Note, 'id' | 'userId'>
 
-/** Returns the copy's first `kept` blocks, then the author's text that the note lacks. null if a text is invalid. */
-export function extendConflictCopy(copy: Copy, keptBlockCount: number, unmerged: UnmergedText): ExtendedCopy | null {
-  return copy.contentFormat === 'markdown'
-    ? extendMarkdown(copy, keptBlockCount, unmerged)
-    : extendRichText(copy, keptBlockCount, unmerged)
+/** Returns the copy's first `kept` blocks, then text that the note lacks. null if a text is invalid. */
+export function extendConflictCopy(copy: Copy, kept: number, unmerged: UnmergedText): ExtendedCopy | null {
+  return copy.contentFormat === 'markdown' ? extendMarkdown(copy, kept, unmerged) : extendRichText(copy, kept, unmerged)
 }
 
 interface MarkdownPart {
@@ -88,16 +86,15 @@ interface MarkdownPart {
   end: number
 }
 
-function extendMarkdown(copy: Copy, keptBlockCount: number, { own, note, mergeBase }: UnmergedText): ExtendedCopy {
+function extendMarkdown(copy: Copy, kept: number, { own, note, mergeBase }: UnmergedText): ExtendedCopy {
   const stored = splitMarkdown(copy.content)
-  const earlier =
-    keptBlockCount < stored.length ? copy.content.slice(0, stored[keptBlockCount - 1]?.end ?? 0) : copy.content
+  const earlier = kept < stored.length ? copy.content.slice(0, stored[kept - 1]?.end ?? 0) : copy.content
   const trimmed = ({ text }: MarkdownPart) => text.trimEnd()
   const known = new Set(
-    [...stored.slice(0, keptBlockCount), ...splitMarkdown(note), ...splitMarkdown(mergeBase.base ?? '')].map(trimmed),
+    [...stored.slice(0, kept), ...splitMarkdown(note), ...splitMarkdown(mergeBase.base ?? '')].map(trimmed),
   )
   const later = splitMarkdown(own).filter((piece) => !known.has(trimmed(piece)))
-  const name = authorNameFor(copy, stored.slice(0, keptBlockCount).map(trimmed))
+  const name = authorNameFor(copy, stored.slice(0, kept).map(trimmed))
   const texts = [earlier.replace(/\n+$/, ''), name && `**${name}**`, ...later.map(({ text }) => text)].filter(Boolean)
   const content = later.length > 0 ? texts.join('\n\n') : earlier
   return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
@@ -125,7 +122,7 @@ export function splitMarkdown(text: string): MarkdownPart[] {
   return markdownParts.filter(({ text }) => text.trim())
 }
 
-function extendRichText(copy: Copy, keptBlockCount: number, unmerged: UnmergedText): ExtendedCopy | null {
+function extendRichText(copy: Copy, kept: number, unmerged: UnmergedText): ExtendedCopy | null {
   const { noteId, page, mergeBase } = unmerged
   const stored = readBlocks(copy.content)
   const [own, note] = [unmerged.own, unmerged.note].map((text) => readBlocks(text, noteId))
@@ -133,7 +130,7 @@ function extendRichText(copy: Copy, keptBlockCount: number, unmerged: UnmergedTe
   const [base = [], ...sent] = [mergeBase.base, ...mergeBase.sent].map(
     (text) => readBlocks(text ?? unmerged.note, noteId) ?? [],
   )
-  const earlier = stored.slice(0, keptBlockCount)
+  const earlier = stored.slice(0, kept)
   const later = findNewBlocks(own, { copy: earlier, note, base, sent })
   const name = authorNameFor(copy, earlier.map(readLine))
   if (name && later.length > 0) {
@@ -143,7 +140,7 @@ function extendRichText(copy: Copy, keptBlockCount: number, unmerged: UnmergedTe
   const content = appendNodes(
     JSON.stringify({ type: 'doc', content: earlier }),
     // Derived ids stay the same when the text is sent again after a lost response.
-    later.map((block) => withIds(block, (id) => deriveBlockId(copy.id, `${page} ${id}`, keptBlockCount))),
+    later.map((block) => withIds(block, (id) => deriveBlockId(copy.id, `${page} ${id}`, kept))),
   )
   if (content === null) return null
   return { content, contentText: richTextToPlainText(JSON.parse(content) as RichTextDocument) }
@@ -233,7 +230,6 @@ function findNewBlocks(own: Blocks, { copy, note, base, sent }: KnownTexts): Ric
   return own.flatMap(newPartsOf)
 }
 
-/** Serializes a block without ids, to compare blocks by content. */
 function withoutIds(block: RichTextNode): string {
   return JSON.stringify(toCanonicalForm(block), (name, value) => (name === 'blockId' ? null : value))
 }
@@ -260,12 +256,11 @@ function newPartOfLine(
     const [partialWord = '', ...others] = other.slice(start, other.length - end)
     const isPartialWord = !!own[start]?.[0].startsWith(partialWord)
     // Another author was in the middle of this word, and has completed it since.
-    const isCompletedByOther =
-      isPartialWord && noteWords[start] !== partialWord && noteWords[start]?.startsWith(partialWord)
+    const isCompleted = isPartialWord && noteWords[start] !== partialWord && noteWords[start]?.startsWith(partialWord)
     const hasAllWords = isPartialWord && others.length === 0
     // One of two sentences with the same ending may have replaced the other.
     const to = hasAllWords ? own.length - end : own.length
-    return { from: start, to, wordOffset: isCompletedByOther ? partialWord.length : 0, hasAllWords }
+    return { from: start, to, wordOffset: isCompleted ? partialWord.length : 0, hasAllWords }
   })
   const { from, to, wordOffset } = newRanges.reduce(
     (best, rest) => {

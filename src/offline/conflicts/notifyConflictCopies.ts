@@ -6,10 +6,7 @@ import { withWindowLock } from '../device/withWindowLock'
 import { isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '../queue/items'
 import { type CopyNotice, copyNotices } from './copyNotices'
 
-/*
- * Notifies the author when their text was moved to a conflict copy: in the window where it was written or, if that is
- * closed, in the next window that is used.
- */
+/* Tells the author in the window where the text was written or, if that is closed, in the next one that is used. */
 
 interface Message {
   id: number

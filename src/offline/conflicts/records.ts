@@ -108,10 +108,7 @@ export function removeConflictRecord(noteId: string, page: string | undefined = 
 
 // ---- open conflicts of this page ----
 
-/**
- * Whether a text of this page is in conflict and will become a copy at the next sync. A save based on the server's
- * newer version (`version`) is no longer in conflict.
- */
+/** Whether a text of this page will become a copy. Saves based on the server's newer `version` are not in conflict. */
 export function hasOpenConflict(noteId: string, version?: number): boolean {
   const conflict = queuedConflict(noteId) ?? findConflictRecord(noteId)
   return !!conflict && !isPastConflict(version, conflict)

@@ -23,10 +23,7 @@ import { copyNotices, messageFor } from './copyNotices'
 import { removeConflictRecord } from './records'
 import { sendNonConflictingText } from './sendNonConflictingText'
 
-/*
- * Resolves a conflict into two notes: the local text becomes a copy, and its changes that don't conflict are also
- * merged into the server's note.
- */
+/* The local text becomes a copy, and its changes that don't conflict are also merged into the server's note. */
 
 export interface ConflictResolvedDetail {
   noteId: string

@@ -11,10 +11,7 @@ import type { LocalText } from './copies'
 
 const maxAttempts = 5
 
-/**
- * Merges the non-conflicting changes of a text into the note. Call once the whole text is saved in its copy. Returns
- * the note as stored on the server afterwards.
- */
+/** Call once the whole text is saved in its copy. Returns the note as stored on the server afterwards. */
 export async function sendNonConflictingText(
   note: Note,
   local: LocalText,

@@ -2,9 +2,8 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import { discoverOtherPages, onPageClosed } from './page'
 
 /*
- * Browsers write local storage to the disk with a delay: if the browser crashes, minutes of text are lost. So its texts
- * are also written to IndexedDB, where a completed write is on the disk. All code reads local storage; at startup,
- * newer values are restored from IndexedDB.
+ * Browsers write local storage to the disk with a delay: a crash loses minutes of text. So its texts are also written
+ * to IndexedDB, where a completed write is on the disk. At startup, newer values are restored from there.
  */
 
 interface DiskSchema extends DBSchema {
@@ -148,10 +147,7 @@ export async function recoverFromDisk(): Promise<void> {
 
 const listCopiedKeys = () => Object.keys(localStorage).filter((key) => copiedKeys.test(key))
 
-/**
- * Copies texts to IndexedDB that a page could write only to local storage before it closed. Runs in the windows that
- * are still open, or at the next start.
- */
+/** Copies texts that a closing page could write only to local storage. Runs in open windows, or at the next start. */
 async function tryCopyMissing(): Promise<void> {
   try {
     await copyMissing()

@@ -19,10 +19,7 @@ import {
 } from './scope'
 import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, removeStoredDraft } from './storageQuota'
 
-/*
- * Deletes local copies of notes that the user may no longer read. Only unsent text is kept, with the notes that it
- * belongs to.
- */
+/* Deletes local copies of notes that the user may no longer read, except those with unsent text. */
 
 /** Call when notes were deleted, or the user has lost access to them. */
 export async function forgetNotes(userId: string, noteIds: readonly string[]): Promise<void> {
@@ -72,7 +69,6 @@ async function forgetAccount(account: SignedOutAccount): Promise<void> {
   await dropMergeBases((noteId) => unsent.has(noteId), 0)
 }
 
-/** Deletes drafts whose text the server has confirmed. */
 function dropConfirmedDrafts(scope: string): void {
   for (const slot of readDraftIndex()) {
     const draft = readStoredDraft<LongTexts & { scope?: string; title?: string }>(slot)

@@ -3,10 +3,7 @@ import { on } from '@/lib/events'
 import { recovered } from './diskCopy'
 import { onPageClosed } from './page'
 
-/**
- * Calls `send` whenever unsent content may be sent: at startup, when the connection is back, after a sign-in, and when
- * another window has closed, which may have left some.
- */
+/** Calls `send` at startup, when the connection is back, after a sign-in, and when another window has closed. */
 export function onSendOpportunity(send: () => void): void {
   void recovered.then(send)
   onPageClosed(send)

@@ -2,10 +2,7 @@ import type { SornaEvent } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
 import { randomUuid } from '@/lib/randomUuid'
 
-/*
- * All windows of a browser share its storage. Each page has an id, stores it with its records, and tracks which other
- * pages are open.
- */
+/* All windows of a browser share its storage: each page stores its id with its records, and tracks other open pages. */
 
 const lockPrefix = 'sorna-page:'
 /** The Web Locks API exists only in secure contexts. */
@@ -31,7 +28,6 @@ type PageMessage =
   | { kind: PresenceKind; page: string; hasLock?: boolean }
   | { kind: 'event'; page: string; to: string; name: SornaEvent; detail: unknown }
 
-/** Sends a window event to one page: this one, or another window. */
 export function dispatchToPage(page: string | undefined, name: SornaEvent, detail: unknown): void {
   if (page === undefined || page === pageId) window.dispatchEvent(new CustomEvent(name, { detail }))
   else channel?.postMessage({ kind: 'event', page: pageId, to: page, name, detail } satisfies PageMessage)
@@ -99,7 +95,6 @@ function addPage(page: string, hasLock: boolean): void {
   })
 }
 
-/** Adds a listener for closed pages. Their unsent text may still be in the storage. */
 export const onPageClosed = closeListeners.add
 
 function removePage(page: string): void {

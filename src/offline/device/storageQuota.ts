@@ -92,8 +92,8 @@ export function withDraftChange<T extends LongTexts>(fullDraft: T, change: strin
   const { record, about, content, contentText } = JSON.parse(change) as DraftChange
   if (record !== fullDraft.record) return fullDraft
   const texts = {
-    content: applyTextPatch(fullDraft.content, content),
-    contentText: applyTextPatch(fullDraft.contentText, contentText),
+    content: patch(fullDraft.content, content),
+    contentText: patch(fullDraft.contentText, contentText),
   }
   return { ...about, ...texts, record } as T
 }
@@ -103,8 +103,7 @@ export function createTextPatch(before: string, after: string): TextPatch {
   return [from, to, insert]
 }
 
-export const applyTextPatch = (text: string, [from, to, insert]: TextPatch) =>
-  text.slice(0, from) + insert + text.slice(to)
+export const patch = (text: string, [from, to, insert]: TextPatch) => text.slice(0, from) + insert + text.slice(to)
 
 export function readStoredDraft<T extends LongTexts>(slot: string): T | null {
   const fullDraft = readJson<T>(draftPrefix + slot)

@@ -2,15 +2,11 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import { isOtherPageOpen, pageId } from './page'
 import { unsentStorePrefix } from './storageQuota'
 
-/*
- * Files that belong to records in the unsent store, such as the photos of an unsent moment. Their keys begin with the
- * record's key.
- */
+/* Files of records in the unsent store, such as photos of a moment. Their keys begin with the record's key. */
 
 interface KeptFile {
   file: Blob
   keptAt: number
-  /** The page that stored it. */
   page?: string
 }
 

@@ -6,27 +6,16 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
 /*
  * The unsent store: content of all features that the server doesn't have yet. Every window has its own record of an
  * item, so that windows never overwrite each other. A record is in local storage before `save` returns, and a moment
- * later in IndexedDB, where it survives a browser crash.
- *
- *   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
- *   store.save(id, draft)                       // on every keystroke; false: storage is full, notify the user
- *   store.listOrphaned(id)                      // records of closed windows
- *   store.takeOver(record)                      // makes an orphaned record this window's own
- *   store.delete(id)                            // once the server has the content
- *   await store.saveFile(id, fileId, photo)     // before the record that refers to it
- *
- * Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
- * To send records only once, `await recovered` (local storage is complete then) and use `withWindowLock(name, work)`.
- * `onPageClosed` reports closed windows, `onSendOpportunity` also a restored connection, and `classifyFailure(error)`
- * whether to retry or to notify the user. Store an idempotency key with the content, so that the server recognises a
- * repeated request.
+ * later in IndexedDB, where it survives a browser crash. Take over orphaned records when the user opens the item again,
+ * not at startup: they may open it in another window. To send records only once, `await recovered`, use
+ * `withWindowLock`, and store an idempotency key with the content. `onSendOpportunity` says when to send, and
+ * `classifyFailure` whether to retry or to notify the user.
  */
 
 /** `T`: any JSON value. */
 export interface UnsentRecord<T> {
   id: string
   content: T
-  /** The page that wrote it. */
   page: string
   savedAt: number
 }
@@ -40,9 +29,7 @@ export interface UnsentStore<T> {
   list(id?: string): UnsentRecord<T>[]
   /** Orphaned records, whose windows are closed. The caller sends them, or offers them to the user. */
   listOrphaned(id?: string): UnsentRecord<T>[]
-  /**
-   * Makes an orphaned record this window's own. Returns `false` if this window already has one; nothing changes then.
-   */
+  /** Makes an orphaned record this window's own. Returns `false` and changes nothing if this window has one. */
   takeOver(record: UnsentRecord<T>): boolean
   /** Deletes a record, by default this window's own. Call once its content is stored elsewhere. */
   delete(id: string, record?: UnsentRecord<T>): void

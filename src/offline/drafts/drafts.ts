@@ -32,13 +32,10 @@ import {
 import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
 import { flushMergeBase, keepMergeBaseSoon, rememberDraftMergeBase } from '../mergeBase/mergeBases'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
-import { checkDraftDelivered, isLaterStateOf } from '../rules'
+import { checkDraftDelivered, isLaterState } from '../rules'
 import { traceStep } from '../trace'
 
-/*
- * A draft is the latest text of a note in one page. It is kept until the server has confirmed exactly that text. Every
- * page has its own slot; if no other page is open, the slot's name is the plain note id.
- */
+/* The latest text of a note in one page, kept until the server has confirmed exactly that. Every page has a slot. */
 
 export interface DraftText {
   noteId: string
@@ -217,11 +214,9 @@ export function saveDraft(text: NoteDraft): boolean {
     ancestry,
     grownFrom: patchToMergeBase(text, keepMergeBaseSoon(noteId, ancestry, drafts)),
   }
-  // Versions created by this text's own saves are no conflict, nor are those that appeared while only a title was
-  // typed.
+  // No conflict: versions created by this text's own saves, or that appeared while only a title was typed.
   const isExpectedVersion =
-    !!own &&
-    (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || isLaterStateOf(own.draft, ancestry?.base))
+    !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || isLaterState(own.draft, ancestry?.base))
   const merged = mergeDraftWithPrevious(draft, isExpectedVersion ? undefined : own?.draft)
   if (own && isSameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
     const states = ['conflicted', 'serverVersion', 'isTitleAlone'] as const
@@ -319,10 +314,7 @@ export function readDraft(noteId: string, page: string | undefined = pageId): No
   return drafts[0]?.draft ?? null
 }
 
-/**
- * Returns the draft that this page may show or offer: its own, or else the newest one of a closed page. Ignores
- * confirmed text, and text in conflict, which becomes a copy.
- */
+/** This page's draft, or else the newest one of a closed page. Ignores confirmed text, and text in conflict. */
 export function loadDraft(noteId: string): NoteDraft | null {
   const conflicts = new Set(
     loadOfflineQueue()
@@ -411,10 +403,10 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
 }
 
 function confirmSlot({ slot, draft }: DraftSlot, server?: ServerText): void {
-  const isCompleteText = server?.content === draft.content && server.title === draft.title
+  const isComplete = server?.content === draft.content && server.title === draft.title
   const confirmed: ConfirmedFingerprints = {
     ...fingerprintsOf(draft),
-    ...(isCompleteText && { version: server.version }),
+    ...(isComplete && { version: server.version }),
   }
   try {
     writeKey(confirmedPrefix + slot, JSON.stringify(confirmed))
@@ -424,10 +416,7 @@ function confirmSlot({ slot, draft }: DraftSlot, server?: ServerText): void {
   }
 }
 
-/**
- * Updates the local copy of a note with text that the server has confirmed since. The copy is outdated if the page was
- * closed right after a save.
- */
+/** A local copy is outdated if its page was closed right after a save: adds text that the server confirmed since. */
 export function withConfirmedText<T extends Note>(copy: T): T {
   let newest = copy
   for (const { slot, draft } of storedDrafts(copy.id)) {
@@ -465,10 +454,7 @@ export function settleDraft(
   }
 }
 
-/**
- * Removes this page's draft, a confirmed one after a delay. Returns `false` if it is kept because it must still be
- * saved.
- */
+/** Removes a confirmed draft after a delay. Returns `false` if the draft is kept because it must still be saved. */
 export function clearDraft(noteId: string): boolean {
   const own = ownDraft(noteId)
   if (!own) return true

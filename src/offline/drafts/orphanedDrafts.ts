@@ -16,17 +16,15 @@ import {
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
-import { isContinuationOf } from '../rules'
+import { continuesText } from '../rules'
 import { hasUnsentSharedText } from '../shared/sharedNotes'
 import { getNote } from '../store/notes'
 import { traceStep } from '../trace'
 import { draftTextFor, forceClearDraft, listOrphanedDrafts, type NoteDraft } from './drafts'
 
 /*
- * Queues the drafts of pages that were closed before they could save, even if the note is never opened again. If
- * another user has changed the same text since, the author decides: they are asked when they open the note. A title
- * that was still being typed is merged then. If the note was deleted or the author can no longer edit it, the text
- * becomes a copy.
+ * Queues drafts of pages that closed before they could save, even if the note is never opened again. If others have
+ * changed the same text, the author decides when they open it. If they can no longer edit it, it becomes a copy.
  */
 
 export const hasOrphanedDrafts = () => listUnqueued().length > 0
@@ -76,10 +74,7 @@ export async function queueOrphanedDrafts(): Promise<boolean> {
   })
 }
 
-/**
- * When a note is opened offline, queues the latest text of closed windows, so that the user continues from it. If
- * others are known to have changed the same text, the user is asked instead.
- */
+/** Offline, the user continues the latest text of closed windows. If others have changed it too, the user is asked. */
 export async function queueOrphanedDraftsOf(copy: Note): Promise<void> {
   // Unsent text in the note's shared document isn't stored in drafts.
   if (copy.contentFormat === 'html' || hasUnsentSharedText(copy.id)) return
@@ -98,12 +93,11 @@ async function canApplyTo(copy: Note, draft: NoteDraft): Promise<boolean> {
   return kind !== 'conflict'
 }
 
-/** Whether the draft continues all queued text of its page. */
 function continuesQueuedText(draft: NoteDraft): boolean {
   const own = loadOfflineQueue().filter(({ noteId, page }) => noteId === draft.noteId && page === draft.page)
   return own.every((item) => {
     const text = queuedPayloadOf(item)
-    return !isVersionConflictItem(item) && (text.content === undefined || isContinuationOf(draft, text))
+    return !isVersionConflictItem(item) && (text.content === undefined || continuesText(draft, text))
   })
 }
 

@@ -13,7 +13,7 @@ import {
   queuedPayloadOf,
 } from '../queue/items'
 import { findTextToResume, listWaitingTexts } from '../reading/notesWithUnsentText'
-import { isContinuationOf } from '../rules'
+import { continuesText } from '../rules'
 import { listWaitingSharedNotes } from '../shared/sharedNotes'
 import { traceStep } from '../trace'
 import {
@@ -53,9 +53,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const isNewerDraft =
     !!draft &&
     (isOwnDraft || draft.page === item?.page) &&
-    (!item ||
-      isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) ||
-      isContinuationOf(draft, queuedPayloadOf(item)))
+    (!item || isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) || continuesText(draft, queuedPayloadOf(item)))
   // The text shown belongs to this page; its other queued texts of the note are sent separately.
   changeQueue((items) => {
     const updated = items.map((other) => {

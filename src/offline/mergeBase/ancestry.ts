@@ -50,43 +50,30 @@ export function extendAncestry(
     const isNew = typeof text.title === 'string' && text.title !== base
     return { ...fingerprintsOf(text), ...(isNew && { titleText: text.title as string }) }
   }
-  return { ...ancestry, passed: texts.map(withTitle).reduce(addFingerprints, ancestry?.passed ?? []) }
+  return { ...ancestry, passed: texts.map(withTitle).reduce(addEntry, ancestry?.passed ?? []) }
 }
 
-function addFingerprints(
-  passed: MergeBaseFingerprints[],
-  fingerprints: MergeBaseFingerprints,
-): MergeBaseFingerprints[] {
-  if (!fingerprints.title && !fingerprints.content) return passed
-  const extended = [...passed.filter((other) => !hasSameFingerprints(other, fingerprints)), fingerprints]
-  return extended.length <= 2 * maxAtEachEnd
-    ? extended
-    : [...extended.slice(0, maxAtEachEnd), ...extended.slice(-maxAtEachEnd)]
+function addEntry(passed: MergeBaseFingerprints[], entry: MergeBaseFingerprints): MergeBaseFingerprints[] {
+  if (!entry.title && !entry.content) return passed
+  const all = [...passed.filter((other) => !hasSameFingerprints(other, entry)), entry]
+  return all.length <= 2 * maxAtEachEnd ? all : [...all.slice(0, maxAtEachEnd), ...all.slice(-maxAtEachEnd)]
 }
 
 const hasSameFingerprints = (a: TextFingerprints, b: TextFingerprints) => a.title === b.title && a.content === b.content
 
-/** Combines the ancestries of a text and a newer version. `hasNewerBase`: `newer` is based on a later text of the server. */
-export function mergeAncestry(
-  older: Ancestry | undefined,
-  newer: Ancestry | undefined,
-  hasNewerBase: boolean,
-): Ancestry {
-  const passed = (newer?.passed ?? []).reduce(addFingerprints, older?.passed ?? [])
+/** Combines the ancestries of a text and a newer version. `isRebased`: `newer` is based on later server text. */
+export function mergeAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isRebased: boolean): Ancestry {
+  const passed = (newer?.passed ?? []).reduce(addEntry, older?.passed ?? [])
   const takenIn = [...new Set([...(older?.takenIn ?? []), ...(newer?.takenIn ?? [])])]
   const combined = { passed, ...(takenIn.length > 0 && { takenIn }) }
-  if (!hasNewerBase) return { base: older?.base ?? newer?.base, ...combined }
-  return { base: newer?.base, ...combined, passed: older?.base ? addFingerprints(passed, older.base) : passed }
+  if (!isRebased) return { base: older?.base ?? newer?.base, ...combined }
+  return { base: newer?.base, ...combined, passed: older?.base ? addEntry(passed, older.base) : passed }
 }
 
 /** Whether `newer` was written after its page had merged others' changes made since `older` began. */
 export function hasNewerMergeBase(older: Ancestry | undefined, newer: Ancestry | undefined): boolean {
   const content = older?.base?.content
-  return (
-    !!content &&
-    content !== newer?.base?.content &&
-    !!newer?.passed.some((fingerprints) => fingerprints.content === content)
-  )
+  return !!content && content !== newer?.base?.content && !!newer?.passed.some((entry) => entry.content === content)
 }
 
 export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'content', text: string): boolean {
@@ -177,16 +164,16 @@ export function rememberTypedTitle(
 
 /** Records a text that was sent or queued. The user may have typed more since. */
 export function rememberSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
-  const fingerprints = fingerprintsOf(text)
-  if (ancestryOf(noteId, version)?.passed.some((other) => hasSameFingerprints(other, fingerprints))) return
+  const entry = fingerprintsOf(text)
+  if (ancestryOf(noteId, version)?.passed.some((other) => hasSameFingerprints(other, entry))) return
   rememberOwnText(noteId, version, text)
 }
 
 /** The ancestry of a text of this page, without texts that were typed after it. */
 export function ancestryOfText(noteId: string, version: number | undefined, text: object): Ancestry | undefined {
   const ancestry = ancestryOf(noteId, version)
-  const fingerprints = fingerprintsOf(text)
-  const at = ancestry?.passed.findLastIndex((other) => hasSameFingerprints(other, fingerprints)) ?? -1
+  const entry = fingerprintsOf(text)
+  const at = ancestry?.passed.findLastIndex((other) => hasSameFingerprints(other, entry)) ?? -1
   return ancestry && at >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, at + 1) } : ancestry
 }
 
@@ -195,10 +182,7 @@ export function rememberAncestry(noteId: string, version: number, ancestry: Ance
   setAncestry(noteId, version, ancestry)
 }
 
-/**
- * Call when the note is opened again: earlier edits are no ancestors of new ones. Only the server's text under unsent
- * changes is kept.
- */
+/** Call when the note is opened again: earlier edits are no ancestors of new ones. Keeps only the server's text. */
 export function forgetOwnTexts(noteId: string): void {
   for (const [version, { base }] of [...versionsOf(noteId)]) {
     setAncestry(noteId, version, { base, passed: base?.under ? [{ content: base.under }] : [] })
@@ -209,10 +193,7 @@ export function ancestryOf(noteId: string, version: number | undefined): Ancestr
   return version === undefined ? undefined : ancestries.get(noteId)?.get(version)
 }
 
-/**
- * Whether the server merged others' changes into the saved text. The editor lacks them, so later edits aren't based on
- * it.
- */
+/** Whether others' changes were merged into the saved text. The editor lacks them, so its edits aren't based on it. */
 export function hasRemoteChanges(saved: Pick<Note, 'title' | 'content'>, sent: NotePayload): boolean {
   return (['title', 'content'] as const).some((field) => sent[field] !== undefined && saved[field] !== sent[field])
 }

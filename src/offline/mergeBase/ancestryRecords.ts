@@ -1,7 +1,5 @@
 import type { ContentFormat, Note } from '@/api/records'
 
-/* The records of an edit's earlier texts: see `ancestry.ts`. */
-
 export interface NotePayload {
   title?: string
   content?: string
@@ -39,14 +37,10 @@ export interface MergedText {
   isDelivered: boolean
 }
 
-/**
- * Returns null if both changed the same block or the merge base is unknown. `canOmitConflicts`: the whole text is already
- * saved in a copy, so only changes that don't conflict are merged.
- */
+/** null: both changed one block, or the merge base is unknown. `canOmitConflicts`: all text is already in a copy. */
 export type MergeFunction = (mine: NotePayload, server: Note, canOmitConflicts?: boolean) => MergedText | null
 
 export interface MergeBaseTexts {
-  /** The server's text when the edit began. */
   base?: string
   /** Earlier versions of the edit that the server may have received. */
   sent: string[]
@@ -55,7 +49,7 @@ export interface MergeBaseTexts {
   /** Texts that all windows of this device have sent recently. */
   typedTexts?: TypedText[]
   /** Only lines that the edit has changed are merged; unchanged ones are left to other windows. */
-  isLimitedToChanges?: boolean
+  skipsUnchanged?: boolean
 }
 
 export interface TypedText {

@@ -2,14 +2,13 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { pageId } from '../device/page'
-import { applyTextPatch, type LongTexts, listDraftSlots, readStoredDraft } from '../device/storageQuota'
+import { type LongTexts, listDraftSlots, patch, readStoredDraft } from '../device/storageQuota'
 import type { Ancestry, MergeBaseTexts, MergeFunction, TypedText } from './ancestryRecords'
 import { contentFingerprint } from './snapshots'
 
 /*
- * Merge bases of unsent text, by fingerprint (`ancestry.ts`): the server's text when the edit began, and texts sent
- * since without a response. Changes of two authors can't be merged without them. They are kept in IndexedDB until the
- * server has the text, so that they survive this page.
+ * Merge bases of unsent text, by fingerprint: the server's text when the edit began, and texts sent since without a
+ * response. Kept in IndexedDB until the server has the text: without them, changes of two authors can't be merged.
  */
 
 interface StoredText {
@@ -61,10 +60,7 @@ export function rememberServerVersion({ id, version, content }: Pick<Note, 'id' 
   moveToEnd(serverTexts, id, versions, maxNotes)
 }
 
-/**
- * Call before the server's newer text replaces the local copy: it may be the merge base of unsent text whose page was
- * closed before it had stored it.
- */
+/** Call before the local copy is replaced: it may be the merge base of unsent text that a closed page hasn't stored. */
 export function rememberLocalText({ id, content, __earlier }: LocalNote): void {
   rememberText(id, __earlier?.content ?? content)
 }
@@ -76,7 +72,7 @@ interface DraftWithMergeBase extends Pick<LongTexts, 'content' | 'grownFrom'> {
 
 /** Call before a draft is continued or queued: only the draft may contain its merge base. */
 export function rememberDraftMergeBase({ noteId, content, grownFrom }: DraftWithMergeBase): void {
-  if (grownFrom) rememberText(noteId, applyTextPatch(content, grownFrom))
+  if (grownFrom) rememberText(noteId, patch(content, grownFrom))
 }
 
 function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, maxSize: number): void {
@@ -98,9 +94,8 @@ export function keepMergeBase(noteId: string, ancestry: Ancestry | undefined): v
 }
 
 /**
- * Like `keepMergeBase`, but delayed, for text that is still being typed: every save changes its merge base, and most
- * saves succeed before it is needed. Returns the merge base until the database has it; the draft must contain it until
- * then. `drafts`: the note's stored drafts, which may be the only place that has it.
+ * Like `keepMergeBase`, but delayed: most saves succeed before it is needed. Returns the merge base until the database
+ * has it; the draft must contain it until then. `drafts`: the stored ones, which may be the only place that has it.
  */
 export function keepMergeBaseSoon(
   noteId: string,
@@ -124,9 +119,7 @@ export function keepMergeBaseSoon(
   return content
 }
 
-/**
- * Writes a delayed merge base at once: a newer text has replaced the local copy, or the base is too long for the draft.
- */
+/** Writes a delayed merge base at once, if newer text has replaced the local copy or the draft can't hold it. */
 export function flushMergeBase(noteId: string): void {
   const pending = pendingBases.get(noteId)
   if (!pending) return
@@ -245,28 +238,24 @@ function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
   return opening
 }
 
-interface MergeOptions extends Pick<MergeBaseTexts, 'isLimitedToChanges'> {
+interface MergeOptions extends Pick<MergeBaseTexts, 'skipsUnchanged'> {
   isOtherFormat?: boolean
 }
 
 export async function prepareMerge(
   noteId: string,
   ancestry: Ancestry,
-  { isOtherFormat, isLimitedToChanges }: MergeOptions = {},
+  { isOtherFormat, skipsUnchanged }: MergeOptions = {},
 ): Promise<MergeFunction> {
   const loading = isOtherFormat
     ? import('../merging/mergeWithConvertedNote').then(({ mergeWithConvertedNote }) => mergeWithConvertedNote)
     : import('../merging/mergeWithServerNote').then(({ mergeWithServerNote }) => mergeWithServerNote)
-  const [texts, typedTexts, merge] = await Promise.all([
-    recallTexts(noteId, ancestry),
-    recallTypedTexts(noteId),
-    loading,
-  ])
+  const [texts, typedTexts, merge] = await Promise.all([recallTexts(noteId, ancestry), recallTyped(noteId), loading])
   return (mine, server, canOmitConflicts) =>
-    merge(mine, server, { ...texts, typedTexts, isLimitedToChanges }, canOmitConflicts)
+    merge(mine, server, { ...texts, typedTexts, skipsUnchanged }, canOmitConflicts)
 }
 
-async function recallTypedTexts(noteId: string): Promise<TypedText[]> {
+async function recallTyped(noteId: string): Promise<TypedText[]> {
   const texts = await readStoredTexts(noteId)
   const byFingerprint = new Map(texts.map(({ fingerprint, content }) => [fingerprint, content]))
   return texts.flatMap(({ content, writtenOn = '' }) => {
@@ -308,7 +297,7 @@ export async function recallTexts(noteId: string, { base, passed }: Ancestry): P
 function readMergeBasesOfDrafts(noteId: string): string[] {
   return listDraftSlots(noteId).flatMap((slot) => {
     const draft = readStoredDraft<LongTexts>(slot)
-    return draft?.grownFrom ? applyTextPatch(draft.content, draft.grownFrom) : []
+    return draft?.grownFrom ? patch(draft.content, draft.grownFrom) : []
   })
 }
 

@@ -1,11 +1,5 @@
 import type { Note } from '@/api/records'
-import {
-  decideRebase,
-  isRevertedToBase,
-  type RebaseOptions,
-  type RebaseResult,
-  type TracedRebaseResult,
-} from '../rules'
+import { decideRebase, isReverted, type Rebase, type RebaseOptions, type TracedRebase } from '../rules'
 import { traceStep } from '../trace'
 import { isOtherFormat } from './ancestry'
 import type { Ancestry, NotePayload } from './ancestryRecords'
@@ -22,7 +16,7 @@ export function rebase<T extends object>(
   ancestry: Ancestry | undefined,
   server: Note,
   options: RebaseOptions,
-): RebaseResult<T> {
+): Rebase<T> {
   return traceDecisions(payload, ancestry, server, decideRebase(payload, ancestry, server, options))
 }
 
@@ -30,8 +24,8 @@ function traceDecisions<T extends object>(
   payload: T & NotePayload,
   ancestry: Ancestry | undefined,
   server: Note,
-  { decisions, ...rebased }: TracedRebaseResult<T>,
-): RebaseResult<T> {
+  { decisions, ...rebased }: TracedRebase<T>,
+): Rebase<T> {
   for (const [field, rule] of decisions) {
     traceStep(server.id, `meet.${rule}`, {
       own: { version: payload.version, [field]: payload[field] },
@@ -39,7 +33,7 @@ function traceDecisions<T extends object>(
       server: { version: server.version, [field]: server[field] },
     })
   }
-  return rebased as RebaseResult<T>
+  return rebased as Rebase<T>
 }
 
 /** Like `rebase`, but also merges if others have changed other blocks of a rich text, or the note's format. */
@@ -48,10 +42,10 @@ export async function rebaseOrMerge<T extends object>(
   ancestry: Ancestry | undefined,
   server: Note,
   options: RebaseOptions,
-): Promise<RebaseResult<T>> {
+): Promise<Rebase<T>> {
   const rebased = decideRebase(payload, ancestry, server, options)
   const isConverted = isOtherFormat(payload, server)
-  const needsMerge = rebased.kind === 'conflict' || isRevertedToBase(payload, ancestry)
+  const needsMerge = rebased.kind === 'conflict' || isReverted(payload, ancestry)
   if (!needsMerge || !(ancestry?.base || isConverted)) return traceDecisions(payload, ancestry, server, rebased)
   const merge = await prepareMerge(server.id, ancestry ?? { passed: [] }, { isOtherFormat: isConverted })
   return rebase(payload, ancestry, server, { ...options, merge })

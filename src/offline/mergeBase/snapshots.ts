@@ -1,8 +1,6 @@
 import { announce, type SornaEvents } from '@/lib/events'
 
-/*
- * Fingerprints of notes that were loaded from the local copy: edits based on it are checked against the server's text.
- */
+/* Fingerprints of notes loaded from the local copy, to check edits based on it against the server's text. */
 
 type OfflineNoteSnapshot = SornaEvents['sorna:offline-note-snapshot']
 

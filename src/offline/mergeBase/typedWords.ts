@@ -10,7 +10,6 @@ import { contentFingerprint } from './snapshots'
 const wordsKey = 'sorna-title-words'
 const maxWords = 300
 
-/** Remembers the words of `title` that `base` doesn't have. */
 export function keepTypedWords(noteId: string, base: string, title: string): void {
   const known = splitWords(base)
   const typed = splitWords(title).filter((word) => !known.includes(word))

@@ -1,9 +1,6 @@
 import type { Note } from '@/api/records'
 
-/*
- * Conversion handlers of open notes. When a note is converted to another format, its pane moves unsent text into the
- * new editor; the queue must not send that text then.
- */
+/* When a note is converted, its pane moves unsent text into the new editor, and the queue must not send that text. */
 
 /** Returns false if this page has no unsent text in the old format. */
 type ConversionHandler = (server: Note) => boolean

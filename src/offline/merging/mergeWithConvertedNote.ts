@@ -12,10 +12,7 @@ import { type TextChange, wordChanges } from '@/lib/textChanges'
 import { isWordSubsequence } from '@/lib/textWords'
 import type { MergeBaseTexts, MergedText, NotePayload } from '../mergeBase/ancestryRecords'
 
-/**
- * Merges text into a note that was converted to another format since. Returns null if some of the text would be lost,
- * or if its merge base is unknown and the note doesn't contain it yet.
- */
+/** Returns null if some text would be lost, or if the merge base is unknown and the note doesn't contain the text. */
 export function mergeWithConvertedNote(mine: NotePayload, server: Note, { base }: MergeBaseTexts): MergedText | null {
   if (server.isLocked || server.isTrashed) return null
   const isMarkdown = server.contentFormat === 'markdown'
@@ -79,9 +76,7 @@ function withoutOutdatedChanges(base: string, text: string, later: string): stri
 
 const wordsBetweenSpaces = (text: string): Words => text.match(/\S+/g) ?? []
 
-/**
- * Whether `others` contains the words in this order, the last one perhaps incomplete. One or two must be at the start.
- */
+/** Whether `others` has the words in this order, the last perhaps incomplete. One or two must be at the start. */
 function isPhraseIn(words: Words, others: Words): boolean {
   const last = words.length - 1
   return others.some((_, start) => {
@@ -107,13 +102,10 @@ function findTypedChanges(base: string, text: string): TextChange[] {
     if (insert.startsWith(before) && !insert.endsWith(before)) {
       return { from: to, to, insert: insert.slice(before.length) }
     }
-    let commonLength = 0
-    while (
-      commonLength < Math.min(before.length, insert.length) &&
-      before.at(-1 - commonLength) === insert.at(-1 - commonLength)
-    )
-      commonLength += 1
-    return { from, to: to - commonLength, insert: insert.slice(0, insert.length - commonLength) }
+    let common = 0
+    while (common < Math.min(before.length, insert.length) && before.at(-1 - common) === insert.at(-1 - common))
+      common += 1
+    return { from, to: to - common, insert: insert.slice(0, insert.length - common) }
   })
 }
 
@@ -127,9 +119,7 @@ function missingWords(text: string, content: string): string[] {
   })
 }
 
-/**
- * Applies the changes from `before` to `after` to the stored document. All other nodes keep their ids and attributes.
- */
+/** Applies the changes between two texts to the stored document. Other nodes keep their ids and attributes. */
 function changeRichText(stored: string, before: string, after: string): string {
   const [document, old, next] = [stored, before, after].map((text) => JSON.parse(text) as RichTextDocument)
   return JSON.stringify({ ...document, content: changeNodes(document?.content, old?.content, next?.content) })

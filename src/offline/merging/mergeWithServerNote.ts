@@ -25,7 +25,7 @@ const minWordLength = 2
 export function mergeWithServerNote(
   mine: NotePayload,
   server: Note,
-  { base, sent, typedTexts = [], earlier = [], isLimitedToChanges = false }: MergeBaseTexts,
+  { base, sent, typedTexts = [], earlier = [], skipsUnchanged = false }: MergeBaseTexts,
   canOmitConflicts = false,
 ): MergedText | null {
   const isOpen = !server.isLocked && !server.isTrashed
@@ -54,14 +54,14 @@ export function mergeWithServerNote(
         .filter(({ content }) => sent.includes(content))
         .map((text) => [text.base, text.content].map(documentOf)),
     )
-  const isTyped = createTypedLineCheck(typedTexts, documentOf)
+  const isTyped = typedLineCheck(typedTexts, documentOf)
   const readEarlier = () => readAll(earlier)
   const mergeWith = (text: RichTextDocument, canOmitConflicts = false) => {
     const other = restoreLineIds(stored, [old, text, ...past, ...newer])
     const lines = readLines(other)
     const isOwn: IsTyped = (id, line) => isEquivalent(line, lines.get(id)) && isTyped(id, line)
     const known = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
-    const sent = isLimitedToChanges ? known.map((earlier) => changedLines(earlier, old, text)) : known
+    const sent = skipsUnchanged ? known.map((earlier) => changedLines(earlier, old, text)) : known
     const mergeVersions: MergeVersions = (mine, theirs) => mergeRichText(old, mine, theirs, sent, readEarlier)
     const doc = mergeWithOwnWindows(mergeVersions, [old, text, other], isTyped, canOmitConflicts)
     return doc && { doc, isDelivered: isEquivalent(doc, other) }
@@ -82,7 +82,6 @@ function sentBefore(text: string, sent: readonly string[]): readonly string[] {
   return at === -1 ? sent : sent.slice(0, at)
 }
 
-/** Returns a function that checks whether a word was typed on this device. */
 function createTypedWordCheck(written: readonly TypedText[]): (word: string) => boolean {
   let typed: ReadonlySet<string> | undefined
   return (word) => {
@@ -96,10 +95,7 @@ function createTypedWordCheck(written: readonly TypedText[]): (word: string) => 
   }
 }
 
-/**
- * Whether the server certainly received a text whose response was lost: it has all of its changes. All other
- * differences are then later changes by others.
- */
+/** Whether the server has all changes of a text whose response was lost. All other differences are later, by others. */
 function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichTextDocument): boolean {
   const [before, now, server] = [base, text, other].map(readNodes) as [Lines, Lines, Lines]
   const changed = [...now].filter(([id, node]) => !isSameJson(node, before.get(id)))
@@ -114,10 +110,8 @@ function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichT
     if (!counterpart) {
       // Others may have joined it to another line, or dissolved a list.
       const text = isLine(node) ? textOf(node).trim() : null
-      const isInOtherLine = [...server.values()].some(
-        (line) => text !== null && isLine(line) && textOf(line).includes(text),
-      )
-      return hasChildBlocks || isInOtherLine || isBlank(node) || isEquivalent(node, old)
+      const isJoined = [...server.values()].some((line) => text !== null && isLine(line) && textOf(line).includes(text))
+      return hasChildBlocks || isJoined || isBlank(node) || isEquivalent(node, old)
     }
     if (!hasSameTypeAndAttributes(node, old) && !hasSameTypeAndAttributes(node, counterpart)) return false
     if (hasChildBlocks) return true
@@ -146,10 +140,7 @@ function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: Ric
   return newer.length > 0 ? withLines(sent, new Map(newer)) : sent
 }
 
-/**
- * Returns the base without blocks that this user has removed and restored. The server lacks them because it has
- * received only the removal, not because others have removed them.
- */
+/** Omits blocks that this user removed and restored: the server lacks them because it has received only the removal. */
 function withoutRestoredBlocks(
   base: RichTextDocument,
   own: RichTextDocument,
@@ -217,10 +208,7 @@ function changedLines(
 }
 
 /** Returns a function that checks whether a line was typed on this device in exactly this form. */
-function createTypedLineCheck(
-  written: readonly TypedText[],
-  documentOf: (text: string) => RichTextDocument | null,
-): IsTyped {
+function typedLineCheck(written: readonly TypedText[], documentOf: (text: string) => RichTextDocument | null): IsTyped {
   let typed: ReadonlyMap<string, RichTextNode[]> | undefined
   return (id, line) => {
     typed ??= typedLines(written, documentOf)
@@ -319,10 +307,7 @@ function parseDocument(noteId: string, text: string): RichTextDocument | null {
   }
 }
 
-/**
- * Gives lines back the ids that they have in one of the known texts, if their text is unchanged except for whitespace.
- * Ids change when a note is converted to Markdown and back, or a paragraph is cut and pasted.
- */
+/** Restores ids of lines with unchanged text. They change by cut and paste, or a conversion to Markdown and back. */
 function restoreLineIds(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
   const present = readLines(document)
   const missing = new Map<string, [id: string, line: RichTextNode][]>()

@@ -17,7 +17,7 @@ import {
 } from '../mergeBase/ancestry'
 import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
 import { keepMergeBase } from '../mergeBase/mergeBases'
-import { decideEnqueue, isContinuedBy, isOfSamePage, isPastConflict, versionOf } from '../rules'
+import { decideEnqueue, isContinued, isOfSamePage, isPastConflict, versionOf } from '../rules'
 import { traceStep } from '../trace'
 import {
   type ConflictCopy,
@@ -178,7 +178,7 @@ export function findPredecessor(
       item.type === 'updateNote' &&
       item.page === pageId &&
       hasContentFields(item.body) &&
-      (isVersionConflictItem(item) ? !isPastConflict(payload.version, item) : isContinuedBy(item, next)),
+      (isVersionConflictItem(item) ? !isPastConflict(payload.version, item) : isContinued(item, next)),
   )
 }
 
@@ -239,10 +239,7 @@ export function withoutText(item: OfflineQueueItem): OfflineQueueItem[] {
   return [{ ...stripQueueFailureFields(item), body: metadata, ancestry: undefined }]
 }
 
-/**
- * Removes the text of a confirmed save from the page's queued update. Text written after the save was sent stays
- * queued, based on the confirmed version.
- */
+/** Removes the text of a confirmed save from the queued update. Text written since stays, on the confirmed version. */
 export function settleQueuedText(
   queue: readonly OfflineQueueItem[],
   confirmed: { id: string; version: number; title: string; content: string },

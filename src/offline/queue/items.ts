@@ -38,17 +38,12 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body' | 'why'>, Qu
   copy?: ConflictCopy
 }
 
-/**
- * A conflict copy created on this device. Earlier clients stored the fingerprints of its only text on the copy itself.
- */
+/** A conflict copy created on this device. Earlier clients stored the fingerprints of its only text on the copy. */
 export interface ConflictCopy extends TextFingerprints {
   id: string
   /** Fingerprints of all texts that were sent to it, even if the response was lost. */
   made?: TextFingerprints[]
-  /**
-   * Number of its blocks that come from the author's earlier conflicts, and are kept. Unknown before the first
-   * response.
-   */
+  /** Number of blocks kept from the author's earlier conflicts. Unknown before the first response. */
   kept?: number
 }
 
@@ -187,10 +182,7 @@ export function notifyOnChangesInOtherWindows(): void {
 
 export const onLocalQueueChange = localChangeListeners.add
 
-/**
- * Reads, changes and stores the queue. Atomic within this page; for other windows, see `lostChanges.ts`. Returns
- * whether a change was made and could be stored.
- */
+/** Atomic within this page; for other windows, see `lostChanges.ts`. Returns whether a change was made and stored. */
 export function changeQueue(
   change: (items: readonly OfflineQueueItem[]) => OfflineQueueItem[] | null,
   scope = getOfflineScope(),
@@ -219,7 +211,6 @@ export function removeQueueItem(id: string, scope?: string): boolean {
   }, scope)
 }
 
-/** Removes the queued writes of permanently deleted notes. Returns their number. */
 export function removeQueuedWritesForNotes(noteIds: readonly string[]): number {
   let removed = 0
   changeQueue((items) => {

@@ -218,23 +218,19 @@ class Delivery {
     return this.handleRefusal(item, answer)
   }
 
-  /**
-   * Removes the folder from the request if it may have been deleted, so that the text is saved anyway. For a new note,
-   * also removes a folder and then a workspace in which the user can no longer write.
-   */
+  /** Removes a folder that may be deleted, and for new notes a place without write access, so that text is saved. */
   private removeLostLocation({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
     const isNew = type === 'createNote'
     if (refusal.status !== 404 && !(isNew && isNoteInaccessible(refusal))) return false
-    const locationField =
-      body?.notebookId !== undefined ? 'notebookId' : isNew && body?.workspaceId ? 'workspaceId' : undefined
-    if (!locationField) return false
+    const field = body?.notebookId !== undefined ? 'notebookId' : isNew && body?.workspaceId ? 'workspaceId' : undefined
+    if (!field) return false
     this.changeItem((stored) => {
-      if (stored.body?.[locationField] !== body?.[locationField]) return stored
-      const { [locationField]: _lost, ...rest } = stored.body ?? {}
+      if (stored.body?.[field] !== body?.[field]) return stored
+      const { [field]: _lost, ...rest } = stored.body ?? {}
       return { ...stored, body: rest }
     })
     // The user doesn't expect the note in the personal space.
-    const isMovedToPersonalSpace = locationField === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
+    const isMovedToPersonalSpace = field === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
     if (isMovedToPersonalSpace) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
     return true
   }
@@ -335,7 +331,6 @@ class Delivery {
     return 'failed'
   }
 
-  /** Replaces the item's text by its converted version, based on the server's text. */
   private convert(item: OfflineQueueItem, body: object, server: Note): Outcome | 'again' {
     rememberText(server.id, server.content)
     const { passed } = extendAncestry(item.ancestry, item.body ?? {})
@@ -412,10 +407,7 @@ function notifyFolderDeleted({ title }: Note): void {
   toast.info(t('offline.queue.folderGone', { title: name }), 8000)
 }
 
-/**
- * A note that was edited after its creation is created blank, and its text follows as an update. All pages then share
- * the same first version, on which their texts can be merged.
- */
+/** An edited new note is created blank, and its text follows: all pages then share a first version as merge base. */
 function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
   if (item.type !== 'createNote' || isLocalNoteId(item.noteId)) return item.body
   return { ...item.body, id: item.body?.id ?? item.noteId, ...(item.merged && emptyContent) }

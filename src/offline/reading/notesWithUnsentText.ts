@@ -28,10 +28,7 @@ import { hasUnsentSharedText } from '../shared/sharedNotes'
 import { getNote, toCompleteNote } from '../store/notes'
 import { traceStep } from '../trace'
 
-/*
- * Reads notes merged with the unsent text of all windows of this device. Each window still sends only its own text: the
- * text of other windows becomes part of its merge base.
- */
+/* Notes with the unsent text of all windows. Each window sends only its own; the others' text is its merge base. */
 
 type TitledNote = Pick<Note, 'id' | 'version' | 'title'>
 
@@ -70,10 +67,7 @@ export async function localNoteWithUnsentText(localNote: Note): Promise<Note> {
   const waiting = listWaitingTexts(copy.id)
   const merged = await mergeUnsentTexts(copy, waiting)
   if (merged) return merged
-  /**
-   * Whether this page can continue the queued text. The copy may contain part of it: then it doesn't have the server's
-   * text.
-   */
+  /** Whether this page can continue the text. A copy that contains part of it doesn't have the server's text. */
   function isResumable({ page, body }: OfflineQueueItem): boolean {
     return (
       typeof body?.content === 'string' &&
@@ -163,10 +157,7 @@ function applyQueuedTitle(note: Pick<Note, 'id' | 'title'>, { body, ancestry }: 
   return typeof body?.title === 'string' ? (mergeNoteTitle(note, body.title, ancestry) ?? body.title) : note.title
 }
 
-/**
- * Reads the note again if other windows have opened, closed or sent text in the meantime: another window may have taken
- * over the text that this page was to continue, or left text for it. Returns null if nothing has changed.
- */
+/** Returns null if nothing has changed. Another window may have taken over the text that this page was to continue. */
 export function readAgainIfChanged(note: Note): Promise<Note> | null {
   const lastRead = lastReads.get(note.id)
   lastReads.delete(note.id)
@@ -177,7 +168,7 @@ export function readAgainIfChanged(note: Note): Promise<Note> | null {
     : waiting.every((item) => item === resumed) && !hasLeftQueue(note.id)
   if (isUnchanged) return null
   traceStep(note.id, 'open.again', { shown: note })
-  return readNewest(lastRead && hasUnsentTextOfOtherWindows(note) ? lastRead.copy : note)
+  return readNewest(lastRead && hasTextOfOtherWindows(note) ? lastRead.copy : note)
 }
 
 async function readNewest(copy: Note): Promise<Note> {
@@ -200,10 +191,7 @@ async function mergeUnsentTexts(copy: Note, waiting: readonly OfflineQueueItem[]
   let ancestry: Ancestry | undefined
   for (const item of waiting) {
     if (item === resumed || !item.ancestry || typeof item.body?.content !== 'string') continue
-    const merged = (await prepareMerge(copy.id, item.ancestry, { isLimitedToChanges: true }))(
-      queuedPayloadOf(item),
-      note,
-    )
+    const merged = (await prepareMerge(copy.id, item.ancestry, { skipsUnchanged: true }))(queuedPayloadOf(item), note)
     // If two texts have changed one block, the second one becomes a copy.
     traceStep(copy.id, merged ? 'open.withWaiting' : 'open.withoutClashing', { waiting: item.body, shown: note })
     if (!merged) continue
@@ -224,18 +212,15 @@ async function mergeUnsentTexts(copy: Note, waiting: readonly OfflineQueueItem[]
 }
 
 /** Whether the note was read with text of other windows that the server may not have yet. */
-export function hasUnsentTextOfOtherWindows({ id, version, content }: Note): boolean {
+export function hasTextOfOtherWindows({ id, version, content }: Note): boolean {
   const { note } = mergedNotes.get(id) ?? {}
   return note?.version === version && note.content === content
 }
 
-/**
- * Call when the note is shown as it was read here: later edits are based on the text of other windows. Don't call it
- * when the note is only read for a menu or an export, since the editor's text may lack that text.
- */
+/** Call when the note is shown, not when it is read for a menu or export: later edits are then based on this text. */
 export function setMergeBaseToShown(note: Note): void {
   const merged = mergedNotes.get(note.id)
-  if (merged && hasUnsentTextOfOtherWindows(note)) rememberAncestry(note.id, note.version, merged.ancestry)
+  if (merged && hasTextOfOtherWindows(note)) rememberAncestry(note.id, note.version, merged.ancestry)
 }
 
 /** Whether other windows still have to send text that this page's text is based on. */

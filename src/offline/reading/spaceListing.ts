@@ -10,10 +10,7 @@ import { getCurrentUserId, getLocalDb, isReady, type LocalSchema, setCurrentUser
 import { openListings, readListing, writeListing } from '../store/listings'
 import { mergeListItems } from '../store/notes'
 
-/*
- * The listing of a workspace that lists, tree and sync engine share. It is loaded completely once, then only its
- * changes.
- */
+/* A workspace's listing, shared by lists, tree and sync engine. Loaded completely once, then only its changes. */
 
 interface CachedListing {
   key: string
@@ -97,9 +94,7 @@ async function loadListing(
   return listing
 }
 
-/**
- * Waits for an earlier load. A complete listing may take minutes on a slow connection, and two at once twice as long.
- */
+/** A complete listing may take minutes on a slow connection, and two at once twice as long. */
 async function waitForEarlierLoad(earlierLoad: Promise<unknown>, key: string): Promise<void> {
   const ended = earlierLoad.then(
     () => true,
@@ -124,7 +119,6 @@ async function readStored(workspaceId: string): Promise<SpaceListing | undefined
   }
 }
 
-/** The workspace's listing that the local store is known to have. */
 function getStoredListing(workspaceId: string): SpaceListing | undefined {
   return cached?.key === spaceKey(workspaceId) ? cached.stored : undefined
 }
@@ -175,13 +169,9 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
       ...(stored ? await findUnlistedSince(stored.parts, listing.parts, notes) : []),
     ]
     deleted = unlisted.filter((id) => !waiting.has(id))
-    const [workspacePart] = listing.parts
-    const changed = [...(workspacePart?.notes.values() ?? [])].filter(
-      (note) => before?.[0]?.notes.get(note.id) !== note,
-    )
-    const updated = workspacePart
-      ? changed.filter((note) => !isTrashed(note)).map((note) => toNoteListItem(workspacePart, note))
-      : []
+    const [part] = listing.parts
+    const changed = [...(part?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
+    const updated = part ? changed.filter((note) => !isTrashed(note)).map((note) => toNoteListItem(part, note)) : []
     await Promise.all([
       ...deleted.map((id) => notes.delete(id)),
       mergeListItems(notes, updated, scanned?.ids),
@@ -205,9 +195,7 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   }
 }
 
-/**
- * Returns notes removed or trashed since the last listing. Older ones only if the device has stored them again since.
- */
+/** Notes removed or trashed since the last listing; older ones only if the device has stored them again since. */
 async function findUnlistedSince(
   before: readonly ListedPart[],
   after: readonly ListedPart[],
@@ -253,12 +241,12 @@ async function scanStoredNotes(
 }
 
 function belongsToWorkspace(
-  { parts: [workspacePart] }: SpaceListing,
+  { parts: [part] }: SpaceListing,
   { userId, workspaceId }: { userId?: string; workspaceId?: string | null },
 ): boolean {
   return (
-    (workspaceId ?? null) === workspacePart?.workspaceId ||
-    (!workspaceId && userId !== workspacePart?.userId && workspacePart?.workspaceId === null)
+    (workspaceId ?? null) === part?.workspaceId ||
+    (!workspaceId && userId !== part?.userId && part?.workspaceId === null)
   )
 }
 

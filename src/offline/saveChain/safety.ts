@@ -35,7 +35,7 @@ import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
 import { isMergeBaseUnsent } from '../reading/notesWithUnsentText'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
-import type { RebaseResult } from '../rules'
+import type { Rebase } from '../rules'
 import { isEditedInDocument } from '../shared/sharedNotes'
 import { sendQueue } from '../sync/syncEngine'
 import { traceStep } from '../trace'
@@ -132,8 +132,7 @@ class Save {
   }
 
   private async send(): Promise<Note> {
-    // The server may receive the request even if the response is lost. The editor continues on the version that it
-    // knows.
+    // The server may receive the request even if the response is lost. The editor continues on the version it knows.
     if (navigator.onLine !== false) {
       const asked = Number(this.asked.version)
       if (this.version !== asked) rememberSentText(this.noteId, this.version, this.payload)
@@ -242,8 +241,7 @@ class Save {
   private async rebaseOn(server: Note, createConflictError: () => Error): Promise<Note | null> {
     const ancestry = ancestryOf(this.noteId, this.version)
     const isTitleAlone = this.payload.content === undefined
-    // The pane would treat the new version as its own text, and overwrite others' changes. Shared notes aren't saved
-    // this way.
+    // The pane would take the new version for its own text and overwrite others' changes. Not for shared notes.
     if (isTitleAlone && !isEditedInDocument(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       // The queue sends it at once: until then, the pane shows no changes of others.
       setTimeout(sendQueue)
@@ -253,7 +251,7 @@ class Save {
     if (isOtherFormat(this.payload, server) && !isTitleAlone && hasConversionHandler(this.noteId)) {
       throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
     }
-    const result: RebaseResult<NoteChange> = await rebaseOrMerge(this.payload, ancestry, server, {
+    const result: Rebase<NoteChange> = await rebaseOrMerge(this.payload, ancestry, server, {
       isUnattended: false,
     })
     if (result.kind === 'conflict') throw createConflictError()

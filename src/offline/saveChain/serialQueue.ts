@@ -70,7 +70,6 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
     private readonly send: (key: string, payload: Payload, version: number) => Promise<Answer>,
     private readonly mergePayload: (older: Payload, newer: Payload) => Payload,
     private readonly isConfirmed: (result: Answer, payload: Payload, version: number) => boolean,
-    /** Returns the version that the next payload is based on. */
     private readonly getNextBaseVersion: (result: Answer, payload: Payload, version: number) => number,
   ) {}
 

@@ -20,10 +20,7 @@ export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): 
   settleDraft(confirmed, sent, sentAt, ancestry)
 }
 
-/**
- * Like `settleSave`, for a save that didn't use `api.updateNote`. Without `sentAt`, everything that this page has
- * stored of the note counts as older.
- */
+/** For a save without `api.updateNote`. Without `sentAt`, all text of the note that this page has stored is older. */
 export function confirmNoteSave(note: Note, sentAt = Date.now()): void {
   settleSave(note, note, sentAt)
 }

@@ -5,7 +5,6 @@ import type { UpdateNote } from './updateNote'
 
 const titles = new Map<string, string>()
 
-/** Remembers the titles of all notes that the client reads. */
 export function watchTitles(api: Api): void {
   wrapApiMember(api, 'getNote', rememberTitlesOf)
   wrapApiMember(api, 'getNotes', rememberTitlesOf)

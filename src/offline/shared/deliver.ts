@@ -13,13 +13,7 @@ import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { getNote, putCompleteNoteUnlessOlder, toCompleteNote } from '../store/notes'
 import { traceStep } from '../trace'
-import {
-  closeSharedNote,
-  isSharedNoteOpen,
-  isUsedElsewhere,
-  loadUnreadTextOfOpenNotes,
-  openSharedNote,
-} from './openNotes'
+import { closeSharedNote, isSharedNoteOpen, isUsedElsewhere, loadUnreadTexts, openSharedNote } from './openNotes'
 import type { YjsNoteProvider } from './provider'
 import { listOrphanedSharedNotes, unmarkSharedNote } from './sharedNotes'
 
@@ -48,7 +42,7 @@ async function deliverRepeatedly(): Promise<void> {
 }
 
 async function deliverOrphanedNotes(): Promise<void> {
-  await loadUnreadTextOfOpenNotes()
+  await loadUnreadTexts()
   const orphaned = [...listOrphanedSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
   if (orphaned.length === 0) return
   const isConnected = await waitForConnection()

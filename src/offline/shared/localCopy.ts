@@ -11,13 +11,9 @@ export function buildYjsDatabaseName(noteId: string, userId: string): string {
 
 /** Whether two documents have a common origin. Merging independent ones would duplicate the text. */
 export function haveCommonHistory(doc: Y.Doc, state: Uint8Array): boolean {
-  const localClients = doc.store.clients
-  const otherClients = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
-  return (
-    localClients.size === 0 ||
-    otherClients.size === 0 ||
-    [...otherClients.keys()].some((client) => localClients.has(client))
-  )
+  const local = doc.store.clients
+  const others = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
+  return local.size === 0 || others.size === 0 || [...others.keys()].some((client) => local.has(client))
 }
 
 /** The layout is fixed: existing browser databases use it. */

@@ -19,7 +19,7 @@ const openNotes = new Map<string, OpenNote>()
 export const isSharedNoteOpen = (noteId: string) => openNotes.has(noteId)
 
 /** Loads text that closed windows have left into the open documents. */
-export async function loadUnreadTextOfOpenNotes(): Promise<void> {
+export async function loadUnreadTexts(): Promise<void> {
   await Promise.all([...openNotes.values()].map(({ provider }) => provider.loadUnreadText()))
 }
 

@@ -48,10 +48,7 @@ const copyTimeout = 3000
 const resyncDelay = 1000
 const maxExchanges = 3
 
-/**
- * Syncs the document of one note with the server and with its local copy, and tracks which changes the server has
- * stored. After an interruption, all changes made in the meantime are sent as one update.
- */
+/** Syncs a note's document with the server and the local copy. Changes made during an interruption are sent as one. */
 export class YjsNoteProvider {
   readonly awareness: Awareness
   readonly text: Y.Text
@@ -193,10 +190,8 @@ export class YjsNoteProvider {
   }
 
   /**
-   * Syncs the document by HTTP request, for networks that block WebSockets. Saving the complete text instead would
-   * duplicate text that another window also has. Returns the resulting note, or null if the server refuses the changes,
-   * which must then be saved in another way. Rejects if there is no response: the server may have the changes, so they
-   * stay in the document.
+   * Syncs by HTTP request, for networks that block WebSockets. Saving all text would duplicate that of other windows.
+   * null: the server refuses the changes, which must be saved in another way. Rejects if there is no response.
    */
   async syncByRequest(): Promise<Note | null> {
     try {

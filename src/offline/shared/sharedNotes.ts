@@ -3,10 +3,7 @@ import { isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope } from '../device/scope'
 import { readJson, removeKey, storeText } from '../device/storageQuota'
 
-/*
- * Tracks which collaboratively edited notes may have unsent text in their local documents. Kept separate from the sync
- * code, which is only loaded on demand.
- */
+/* Notes that may have unsent text in their local documents. Separate from the sync code, which is loaded on demand. */
 
 export const sharedMarkerPrefix = 'sorna-shared-text:v1:'
 /** Notes with unsent text that couldn't be stored on this device. */

@@ -1,10 +1,7 @@
 import { announce } from '@/lib/events'
 import { forEachRecord, type LocalDb, type OfflineAttachment, runWithFallback } from './db'
 
-/*
- * Attachments that are kept for offline use. Several notes may use one file: each note has a list of its files, and a
- * file is kept as long as one of the lists contains it.
- */
+/* Several notes may use one file: each has a list of its files, and a file is kept as long as a list contains it. */
 
 export type WantedFile = Pick<OfflineAttachment, 'id' | 'noteId' | 'filename' | 'mimeType' | 'size'>
 
@@ -120,9 +117,8 @@ function notifyOfflineAttachmentsRemoved(ids: string[]): void {
 const allLists = () => IDBKeyRange.bound(listsPrefix, `${listsPrefix}\uffff`)
 
 /**
- * Deletes the least recently shown files until `bytes` are free, but only files last shown before `usedBefore`. They
- * are queued for download again, but won't displace files that were shown later. Deletes nothing if that wouldn't free
- * enough. Returns the number of bytes freed.
+ * Deletes the files shown least recently until `bytes` are free, and queues them for download again. Only files last
+ * shown before `usedBefore`, and none if that wouldn't free enough. Returns the number of bytes freed.
  */
 export async function evictOfflineAttachmentsToFit(db: LocalDb, bytes: number, usedBefore: number): Promise<number> {
   const stores = db.transaction(['offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')

@@ -124,7 +124,6 @@ export function openLocalDb(name: string): Promise<LocalDb> {
   return opened
 }
 
-/** Runs an operation on the selected database. Returns `fallback` if there is none or the operation fails. */
 export function runWithFallback<T>(name: string, fallback: T, operation: (db: LocalDb) => Promise<T>): Promise<T> {
   return tryLocalStoreOp(
     async () => {

@@ -54,10 +54,7 @@ export function openListings(db: LocalDb) {
   return { transaction, meta: transaction.objectStore('meta') }
 }
 
-/**
- * Stores a listing. `before`: the stored one, as far as this page knows. Returns null if another window has stored a
- * newer one. Otherwise, `previous` is the listing that the stored notes and folders match; undefined if unknown.
- */
+/** Returns null if another window has stored a newer listing. `previous`: the one that the stored notes match. */
 export async function writeListing(
   meta: MetaStore,
   workspaceId: string,
@@ -94,7 +91,6 @@ function changedBundles(index: number, before: ListedPart | undefined, after: Li
   return names
 }
 
-/** Ids of the workspaces that have data on this device. */
 export function listCachedWorkspaceIds(): Promise<string[]> {
   return runWithFallback<string[]>('listCachedWorkspaceIds', [], async (db) => {
     const keys = await db.getAllKeys('meta', IDBKeyRange.bound(prefix, `${prefix}\uffff`))

@@ -37,7 +37,6 @@ export function putNote(note: LocalNote): Promise<void> {
   })
 }
 
-/** Stores a complete note, unless a newer version is already stored. */
 export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
   const earlier = pendingWrites.get(note.id)
   if (!earlier || earlier.version <= note.version) pendingWrites.set(note.id, note)
@@ -101,7 +100,6 @@ export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> 
   })
 }
 
-/** Stores the server's new sort order. */
 export function putSortOrders(sortOrders: readonly Pick<LocalNote, 'id' | 'sortOrder'>[]): Promise<void> {
   return runWithFallback('putSortOrders', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
@@ -113,10 +111,7 @@ export function putSortOrders(sortOrders: readonly Pick<LocalNote, 'id' | 'sortO
   })
 }
 
-/**
- * Merges list entries in the caller's transaction. `storedIds`: ids of the stored notes, if known; reading thousands of
- * notes one by one would take as long as storing them.
- */
+/** `storedIds`: ids of the stored notes, if known. Reading thousands one by one would take as long as storing them. */
 export async function mergeListItems(
   store: Pick<IDBPObjectStore<LocalSchema, readonly 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,
   items: readonly NoteListItem[],

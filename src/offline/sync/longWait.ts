@@ -25,7 +25,6 @@ const endDelay = 5000
 const none: LongWait = { count: 0, disabledCount: 0 }
 let unsent: UnsentWrites = { ...none, versions: new Map() }
 
-/** Calls `notify` when a wait has become long, and when it is over. */
 export function createLongWaitDetector(notify: (isLong: boolean) => void) {
   let isLong = false
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -25,7 +25,7 @@ import {
   subscribeOfflineQueue,
 } from '../queue/items'
 import { type QueueTransport, replayOfflineQueue } from '../queue/replay'
-import { hasUnsentTextOfOtherWindows } from '../reading/notesWithUnsentText'
+import { hasTextOfOtherWindows } from '../reading/notesWithUnsentText'
 import { forgetOnDevice, readSpaceListing, storeListing } from '../reading/spaceListing'
 import { isCompleteNoteResponse } from '../saveChain/response'
 import { listOrphanedSharedNotes, listWaitingSharedNotes } from '../shared/sharedNotes'
@@ -35,10 +35,7 @@ import { deleteRecords, getAllNotebooks, getAllTags, putNotebooks, putTags, setM
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from '../store/notes'
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from '../workspaceSync'
 
-/*
- * Syncs this device with the server: sends queued changes, turns conflicts into copies, and pulls the lists. The engine
- * has no timer; it runs when it is called.
- */
+/* Sends queued changes, turns conflicts into copies, and pulls the lists. Has no timer: it runs when it is called. */
 
 export type SyncEngineState = 'idle' | 'bootstrapping' | 'ready' | 'error'
 
@@ -76,7 +73,7 @@ const summaryListeners = createListeners<[summary: SyncSummary]>()
 let isWatchingQueue = false
 let memberships: readonly string[] | null = null
 /** The device may still have data of a workspace that the user has left. */
-let hasFormerWorkspaceData = false
+let hasFormerSpaceData = false
 let currentPull = Promise.resolve()
 let nextPull: Promise<void> | null = null
 let orphanedRetryTimer: ReturnType<typeof setTimeout> | undefined
@@ -121,7 +118,7 @@ const notifySummary = () => summaryListeners.notify(getSyncSummary())
 /** Stores a complete note on the device. An older version never replaces a newer one. */
 export async function cacheNoteContent(note: Note): Promise<void> {
   // The local copy must not contain unsent text: that is merged in each time the note is read.
-  if (!isReady() || hasUnsentTextOfOtherWindows(note)) return
+  if (!isReady() || hasTextOfOtherWindows(note)) return
   if (!isCompleteNoteDetail(note)) {
     const { id, version, userId, notebookId, content, contentText } = (note ?? {}) as Partial<Note>
     const found = { hasContent: typeof content === 'string', hasContentText: typeof contentText === 'string' }
@@ -140,14 +137,12 @@ const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteRe
 
 // ---- one run ----
 
-/**
- * Sets the user's workspaces. `before`: the previous ones. Local data of workspaces that the user has left is deleted.
- */
+/** `before`: the previous workspaces. Local data of workspaces that the user has left is deleted. */
 export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
   const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
   memberships = workspaceIds
   if (!hasLeft) return
-  hasFormerWorkspaceData = true
+  hasFormerSpaceData = true
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
@@ -209,10 +204,7 @@ async function resolveConflicts(): Promise<void> {
   console.warn('[syncEngine] automatic server-version conflict resolution incomplete', outcome)
 }
 
-/**
- * Runs one pull at a time: on a slow connection, several at once would all load the same lists. Calls made before the
- * next pull has started share it.
- */
+/** One pull at a time, since several would load the same lists. Calls made before the next one has started share it. */
 function schedulePull(): Promise<void> {
   async function runNextPull(): Promise<void> {
     await Promise.allSettled([currentPull])
@@ -237,10 +229,8 @@ function concludeRun(): string | null {
 function describePendingWrites(pending: number): string {
   const flagged = listFailedQueueItems()
   const paused = flagged.filter((item) => item.blocked && !item.conflict).length
-  const remaining = Math.max(0, pending - countVersionConflicts(flagged))
-  return paused > 0
-    ? t('offline.sync.paused', { count: remaining, paused })
-    : t('offline.sync.pending', { count: remaining })
+  const count = Math.max(0, pending - countVersionConflicts(flagged))
+  return paused > 0 ? t('offline.sync.paused', { count: count, paused }) : t('offline.sync.pending', { count: count })
 }
 
 interface WorkspaceRecord {
@@ -248,10 +238,7 @@ interface WorkspaceRecord {
   workspaceId?: string | null
 }
 
-/**
- * Pulls the lists of the current workspace. Uses only lists from the server: with a local one, notes that it lacks
- * would be deleted.
- */
+/** Uses only lists from the server: with a local one, notes that it lacks would be deleted. */
 async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
   const workspace = getCurrentWorkspace()
@@ -328,9 +315,7 @@ function isInFormerWorkspace({ workspaceId }: WorkspaceRecord): boolean {
   )
 }
 
-/**
- * Returns the ids of notes that are no longer shared with the user. Notes shared by others aren't in the user's lists.
- */
+/** Ids of notes that are no longer shared with the user. The user's lists don't contain notes shared by others. */
 async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   if (notes.length === 0) return []
   const shared = await listSharedIds()
@@ -352,8 +337,7 @@ function findMissing(
 /** Deletes the data of workspaces that the user has left, except notes that are still shared or have unsent changes. */
 async function dropFormerWorkspaces(): Promise<void> {
   const workspaceIds = await listCachedWorkspaceIds()
-  if (!hasFormerWorkspaceData && !workspaceIds.some((workspaceId) => isInFormerWorkspace({ id: '', workspaceId })))
-    return
+  if (!hasFormerSpaceData && !workspaceIds.some((workspaceId) => isInFormerWorkspace({ id: '', workspaceId }))) return
   const waiting = notesWithUnsentChanges()
   const notes = (await getAllNotes()).filter(isInFormerWorkspace)
   const deleted = (await findUnshared(notes)).filter((id) => !waiting.has(id))
@@ -365,8 +349,8 @@ async function dropFormerWorkspaces(): Promise<void> {
   await forgetOnDevice(deleted)
   const userId = getCurrentUserId()
   if (userId) dropTaskCaches(userId, (workspaceId) => isInFormerWorkspace({ id: '', workspaceId }))
-  hasFormerWorkspaceData = notes.some(({ id }) => waiting.has(id))
-  if (!hasFormerWorkspaceData) await forgetListings((workspaceId) => isInFormerWorkspace({ id: '', workspaceId }))
+  hasFormerSpaceData = notes.some(({ id }) => waiting.has(id))
+  if (!hasFormerSpaceData) await forgetListings((workspaceId) => isInFormerWorkspace({ id: '', workspaceId }))
 }
 
 /** `isWished`: started by the user; also waits until the notes of all offline workspaces are downloaded. */
@@ -404,10 +388,7 @@ export async function syncNow({ isWished: isManual = false } = {}): Promise<Sync
 
 export const sendQueue = () => replayOfflineQueue(replayTransport)
 
-/**
- * Sends all unsent text. Call before the server processes many notes, for example for an export. Returns the ids of
- * notes whose text couldn't be sent.
- */
+/** Call before the server processes many notes, such as for an export. Returns the ids of notes that weren't sent. */
 export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   await openNotes.flushAllEdits()
   try {

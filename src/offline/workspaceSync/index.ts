@@ -1,9 +1,6 @@
 import type { OfflineSyncState } from './progress'
 
-/*
- * Keeps whole workspaces available offline. The application's start imports only this file; the rest is loaded with the
- * first run.
- */
+/* Keeps workspaces available offline. The app's start imports only this file; the rest is loaded with the first run. */
 
 export { setOfflineSyncUser } from './session'
 

@@ -1,9 +1,6 @@
 import type { LocalDb } from '../store/db'
 
-/*
- * All windows of a browser share one copy, so only one of them downloads at a time. The Web Locks API exists only in
- * secure contexts; without it, each window downloads for itself, which is slower but safe.
- */
+/* One window at a time downloads the shared copy. Without the Web Locks API, each one does: slower, but safe. */
 
 const { locks } = navigator as { locks?: LockManager }
 

@@ -154,7 +154,6 @@ async function listOfflineSyncScopes(settings: OfflineWorkspaceSettings): Promis
   ]
 }
 
-/** Shows that no run is active, without an error. */
 function showInactive(): OfflineSyncState {
   return setOfflineSyncState({ state: loadOfflineSyncSettings().paused ? 'paused' : 'idle', lastError: null })
 }
@@ -179,7 +178,6 @@ export function resumeOfflineWorkspaceSync(): OfflineWorkspaceSettings {
   return settings
 }
 
-/** Updates the storage statistics and the time of the last run. */
 export async function refreshOfflineStorageStats(): Promise<void> {
   const user = getOfflineSyncUserId()
   const [storage, lastRun] = await Promise.all([getOfflineStorageStats(), getMeta(lastRunKey)])

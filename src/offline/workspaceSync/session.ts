@@ -6,10 +6,7 @@ export const getOfflineSyncUserId = () => user
 /** The abort signal of the current run, or of the next one. */
 export const getRunSignal = () => abortController.signal
 
-/**
- * Sets the user whose workspaces are downloaded, or null. Call before the local store is switched, since runs write to
- * it.
- */
+/** Call before the local store is switched, since runs write to it. */
 export function setOfflineSyncUser(userId: string | null): void {
   if (userId === user) return
   abortOfflineWorkspaceSync()

@@ -49,7 +49,6 @@ export async function forgetSpace(scopeKey: string, { db, listUnsentNotes }: Run
 
 type Marker = 'snapshotComplete' | 'sequence' | 'fingerprint' | 'policy' | 'unfinished'
 
-/** Reads and writes the sync markers of a workspace. */
 function markersOf(db: LocalDb, scopeKey: string) {
   const keyOf = (marker: string) => `offlineWorkspaceSync:${marker}:${scopeKey}`
   return {

@@ -9,10 +9,7 @@ import { openNotePanel } from '../openNotePanel'
 import { type AiAction, isAiRunning, runOnce } from './running'
 import '../texts'
 
-/*
- * AI commands for notes. A result is applied to the note that the command was started for, even if another note is open
- * by then, and changes only the field that the command is named after.
- */
+/* A result applies to the note for which the command was started, even if another is open, and only to one field. */
 
 export const aiTitle = aiCommand(
   'ai_title',

@@ -1,6 +1,6 @@
 import { removeReasoningBlocks } from '@/ai/text/answers'
 
-/** A node with an optional id and a name in brackets. Ids are ASCII: "会议(草稿)" has none and is a name as a whole. */
+/** A node with an optional id and a name in brackets. Ids are ASCII: "会议(草稿)" is a name as a whole. */
 const nodeWithBrackets = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
 
 /** Extracts the Mermaid source from a model's answer. Returns '' if there is none. */

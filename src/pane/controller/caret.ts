@@ -9,10 +9,7 @@ import { openHiddenInput } from './hiddenInput'
 import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openTypingBuffer } from './typingBuffer'
 
-/*
- * Converting a note replaces its editor. The caret, in the text or the title, moves to the same position in the new
- * editor, and text typed in between is kept.
- */
+/* Moves the caret to the same position in the editor of a converted note, and keeps text typed in between. */
 
 interface EditedNote {
   readonly noteId: string
@@ -30,10 +27,7 @@ const fastCheckDuration = 10_000
 /** Loading is retried, since the server may be unreachable. */
 const loadResumeTyping = loadOnce(() => import('./resumeTyping'))
 
-/**
- * Call before the editor is unmounted or made read-only. If the note has the focus, returns a function to call right
- * afterwards: it buffers typed text and restores the caret in the next editor.
- */
+/** Call before the editor is unmounted or made read-only, and the returned function right after: it buffers typing. */
 export function carryCaret(session: EditedNote, focusedElement = document.activeElement): (() => void) | undefined {
   for (const editor of getMountedEditors()) {
     if (editor.noteId !== session.noteId || !focusedElement) continue
@@ -103,11 +97,7 @@ export function isImeComposing(noteId: string): boolean {
 
 export async function waitForImeComposition(noteId: string): Promise<void> {
   // Editors apply the composed text shortly after the composition ends.
-  for (
-    let remainingChecks = isImeComposing(noteId) ? 3 : 0;
-    remainingChecks > 0;
-    remainingChecks = isImeComposing(noteId) ? 3 : remainingChecks - 1
-  ) {
+  for (let checks = isImeComposing(noteId) ? 3 : 0; checks > 0; checks = isImeComposing(noteId) ? 3 : checks - 1) {
     await wait(checkDelay)
   }
 }

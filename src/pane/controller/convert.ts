@@ -17,13 +17,10 @@ export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['
 /** Fast typing during a conversion can cause several version conflicts. */
 const maxAttempts = 20
 /** How long to check whether an unconfirmed conversion has succeeded, in ms. */
-const confirmationTimeout = 30_000
+const checkTimeout = 30_000
 const checkDelay = 500
 
-/**
- * Converts the open note to the other format. Saves everything typed first and then converts the server's text, so that
- * changes of other users are kept.
- */
+/** Saves everything typed first and then converts the server's text, so that changes of other users are kept. */
 export async function convertNote(session: NoteSession, target: TargetFormat, isLocked: boolean): Promise<void> {
   if (!session.isShown || session.flags.isConverting) return
   if (isLocked) {
@@ -44,7 +41,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
       const server = await readNoteFromServer(session.noteId)
       if ((server.contentFormat ?? 'tiptap-json') === target) {
         // Already converted by another client. Converting again would lose what Markdown can't represent.
-        showConverted(session, server, target)
+        showResult(session, server, target)
         return
       }
       const converted = await convertNoteText(server, target)
@@ -52,11 +49,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
       actions.setSyncStatus('saving')
       isRequestSent = true
       try {
-        showConverted(
-          session,
-          await api.updateNoteConfirmed(server.id, { ...converted, version: server.version }),
-          target,
-        )
+        showResult(session, await api.updateNoteConfirmed(server.id, { ...converted, version: server.version }), target)
         return
       } catch (error) {
         // Retry if another client has changed the note.
@@ -76,11 +69,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
 
 /** Checks whether the note was converted although the response was lost. */
 async function checkOutcomeLater(session: NoteSession, target: TargetFormat): Promise<void> {
-  for (
-    const deadline = Date.now() + confirmationTimeout;
-    session.isShown && Date.now() < deadline;
-    await wait(checkDelay)
-  ) {
+  for (const deadline = Date.now() + checkTimeout; session.isShown && Date.now() < deadline; await wait(checkDelay)) {
     try {
       const { contentFormat = 'tiptap-json' } = await readNoteFromServer(session.noteId)
       if (contentFormat !== target) break
@@ -98,7 +87,7 @@ function notifyConverted(target: TargetFormat): void {
   toast.success(t(target === 'markdown' ? 'pane.convertedToMarkdown' : 'pane.convertedToRichText'))
 }
 
-function showConverted(session: NoteSession, saved: Note, target: TargetFormat): void {
+function showResult(session: NoteSession, saved: Note, target: TargetFormat): void {
   if (session.isMain) {
     writeEditorMode(target === 'markdown' ? 'md' : 'tiptap')
     dropEditorModeParam()

@@ -72,12 +72,12 @@ export function replayBufferedTyping(note: Note, { caret, typed, triedVersion }:
   const title = document.createElement('textarea')
   title.value = note.title
   const source = createSourceEditor(before, isMarkdown ? '\n' : '\n\n')
-  const titleField = { input: { current: title }, isComposing: { current: false } }
+  const field = { input: { current: title }, isComposing: { current: false } }
   const editor = {
     kind: 'markdown',
     root: source.contentDOM,
     noteId: note.id,
-    title: titleField,
+    title: field,
     view: source,
   } as const
   resumeTyping(editor, caret, { read: () => typed, hasFocus: () => false })

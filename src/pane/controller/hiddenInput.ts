@@ -1,9 +1,6 @@
 export type HiddenInput = ReturnType<typeof openHiddenInput>
 
-/**
- * A hidden text field that has the focus while no editor is mounted. It collects typed, composed and pasted text and
- * passes it to `onTyped`.
- */
+/** Has the focus while no editor is mounted, and passes typed, composed and pasted text to `onTyped`. */
 export function openHiddenInput(onTyped: (typed: string) => void) {
   const field = document.createElement('textarea')
   let isComposing = false
@@ -28,7 +25,6 @@ export function openHiddenInput(onTyped: (typed: string) => void) {
   document.body.append(field)
   field.focus({ preventScroll: true })
   return {
-    /** The hidden field still has the focus. */
     hasFocus: () => document.activeElement === field,
     isComposing: () => isComposing,
     read,

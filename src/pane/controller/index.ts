@@ -265,7 +265,6 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
 
 const subscribeToNothing = () => () => {}
 
-/** Sends the editor's current text to the second view of the note. */
 function sendTextToMirror(session: NoteSession): void {
   const { note, noteId } = session
   const { title = note.title, content, contentText } = readSnapshot(session) ?? note

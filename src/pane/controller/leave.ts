@@ -14,9 +14,9 @@ let isWatching = false
 export function flushSession(session: NoteSession): void {
   flushEditor(session)
   session.collaboration?.copyTextToNote()
-  const uncommitted = readUncommittedText(session)
-  if (uncommitted?.isTitleAlone) saveTypedTitle(draftOf(session.note, uncommitted), true)
-  else if (uncommitted) saveDraft(draftOf(session.note, uncommitted))
+  const text = readUncommittedText(session)
+  if (text?.isTitleAlone) saveTypedTitle(draftOf(session.note, text), true)
+  else if (text) saveDraft(draftOf(session.note, text))
 }
 
 /** Stores a draft of a title that is still being edited: it is saved only when the field loses the focus. */
@@ -62,10 +62,7 @@ export function watchPageLeave(): void {
   })
 }
 
-/**
- * Shows text that the server has added to the note. The editor merges what was typed since. Does nothing while text is
- * unsaved: the editor would drop it, and its own save merges the newer version.
- */
+/** The editor merges what was typed since. Does nothing with unsaved text: its own save merges the newer version. */
 function mergeAddition(note: Note, askedAt: number): void {
   const session = allSessions().find(({ noteId }) => noteId === note.id)
   if (!session || session.unsaved || isTextQueued(note.id) || !isNewerNoteVersion(session.note, note)) return
@@ -77,10 +74,10 @@ async function flushEdits(noteId: string): Promise<SettledNote | null> {
   const session = allSessions().find((other) => other.noteId === noteId)
   if (!session) return null
   await settle(session)
-  const uncommitted = readUncommittedText(session)
+  const text = readUncommittedText(session)
   return {
-    note: { ...session.note, ...uncommitted },
-    isSaved: !session.unsaved && !uncommitted && !session.collaboration?.isDirty,
+    note: { ...session.note, ...text },
+    isSaved: !session.unsaved && !text && !session.collaboration?.isDirty,
   }
 }
 

@@ -9,10 +9,7 @@ export async function syncAll(): Promise<void> {
   for (const session of allSessions()) if (session.isAttached) await syncManually(session)
 }
 
-/**
- * Saves local edits and loads newer text. Edits are saved as usual, so they never overwrite a newer version. The
- * server's copy replaces the note only if there are no local edits.
- */
+/** Edits are saved as usual, and never overwrite newer text. The server's copy is only shown without local edits. */
 async function syncManually(session: NoteSession): Promise<void> {
   const { getState, actions } = session.store
   if (!session.isShown || getState().syncStatus === 'saving') return

@@ -47,7 +47,7 @@ export function readCaret(editor: MountedEditor): Caret {
     editor.kind === 'markdown' ? readSourceLine(editor.view) : readRichTextLine(editor.view)
   const next = positions.findIndex((position) => position > head)
   const count = next < 0 ? positions.length : next
-  const lastPosition = positions[count - 1] ?? head
+  const start = positions[count - 1] ?? head
   const hasTextBefore = hasLetters(before)
   const isAtStart = !hasTextBefore && hasLetters(after)
   const end = count + Number(isAtStart)
@@ -56,10 +56,7 @@ export function readCaret(editor: MountedEditor): Caret {
     count: end,
     isAtStart,
     newLineIn: hasTextBefore || isAtStart ? null : lineKind,
-    gap:
-      editor.kind === 'markdown'
-        ? editor.view.state.sliceDoc(lastPosition, head)
-        : textBetween(editor.view, lastPosition, head),
+    gap: editor.kind === 'markdown' ? editor.view.state.sliceDoc(start, head) : textBetween(editor.view, start, head),
     isBeforeSpace: after.startsWith(' '),
   }
 }

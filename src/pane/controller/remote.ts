@@ -49,10 +49,7 @@ import {
   type StoreAccess,
 } from './state'
 
-/*
- * Applies changes from other devices, other windows and the offline queue to the open note, unless it has unsaved
- * edits.
- */
+/* Applies changes by other devices, other windows and the queue to the open note, unless it has unsaved edits. */
 
 const listFields = [
   'title',
@@ -76,7 +73,6 @@ const maxSilentFailures = 3
 /** Toast duration: stays until the user closes it. */
 const noAutoClose = 0
 
-/** Updates a note in the list and the tabs after a change on the server. */
 export function updateLists({ actions }: StoreAccess, note: NoteListPatch): void {
   actions.updateNoteInList({ id: note.id, ...pickDefined<Partial<NoteListItem>>(note, listFields) })
   actions.updateNoteTab({ id: note.id, ...pickDefined<Partial<NoteTab>>(note, tabFields) })
@@ -97,24 +93,20 @@ export function applyListedNote(session: NoteSession, listed: NoteListPatch): vo
   else void loadNewerVersion(session)
 }
 
-/**
- * Merges the server's title with unsent local changes and returns the result. Without the merge, the next save would
- * overwrite other users' changes to the title.
- */
+/** Merges the title with unsent local changes. Otherwise, the next save would overwrite other users' changes to it. */
 export function showServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
   const { note, unsaved } = session
   // Titles changed in a list or during an earlier visit may still be unsent.
   if (!unsaved) return mergeTitleWithUnsent({ id: note.id, title, version }, title)
-  const mergedTitle =
-    mergeNoteTitle({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
-  session.unsaved = { ...unsaved, title: mergedTitle }
-  if (mergedTitle === title && unsaved.isTitleAlone && !session.isSaving) {
+  const merged = mergeNoteTitle({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
+  session.unsaved = { ...unsaved, title: merged }
+  if (merged === title && unsaved.isTitleAlone && !session.isSaving) {
     // The offline queue has delivered the title.
     session.unsaved = null
     saveTypedTitle(draftOf(note, { ...note, title }), false)
     reportSyncStatus(session, 'saved')
   }
-  return mergedTitle
+  return merged
 }
 
 /** Saves pending editor text before a lock or the trash makes the note read-only. */
@@ -325,10 +317,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
   store.actions.setLastSynced(new Date().toISOString())
 }
 
-/**
- * Shows the server's text after a conflict was resolved by copying the local text to a new note. Text typed since then
- * stays visible and becomes the next conflict copy.
- */
+/** The local text was copied to a new note. Text typed since stays visible and becomes the next conflict copy. */
 export function showResolvedConflict(session: NoteSession, detail: ConflictResolvedDetail): void {
   const { note: server } = detail
   if (!session.isShown || detail.noteId !== session.noteId) return

@@ -12,7 +12,7 @@ import {
   extendAncestry,
   forceClearDraft,
   hasOnlyTitleChange,
-  hasUnsentTextOfOtherWindows,
+  hasTextOfOtherWindows,
   isQueuedByOtherWindow,
   loadDraft,
   mergeAncestry,
@@ -37,18 +37,13 @@ import { checkVersion, showServerNote } from './remote'
 import { saveAgain } from './save'
 import type { NoteSession, NoteText, UnsavedText } from './state'
 
-/*
- * Restores text of an earlier visit. Queued text is shown at once; for drafts that can't be merged, the user is asked.
- */
+/* Queued text of an earlier visit is shown at once; for drafts that can't be merged, the user is asked. */
 
 const serverTimeout = 4000
 /** The dialog shows the end of a draft, which was usually typed last. */
 const maxExcerptLength = 120
 
-/**
- * Call before the note is first painted. `mayBeShown`: send the queued text from here even if the open note, read from
- * this device, already contains it.
- */
+/** Call before the first paint. `mayBeShown`: sends the queued text even if the local copy already contains it. */
 export function showUnsentText(session: NoteSession, { mayBeShown = false } = {}): void {
   const { note, noteId } = session
   // The note was left during a save, so this text may be newer than both the loaded copy and `session.unsaved`.
@@ -72,7 +67,7 @@ export function showUnsentText(session: NoteSession, { mayBeShown = false } = {}
     const baseVersion = queued.baseVersion ?? note.version
     const contentFormat = (!isTitleAlone && queued.contentFormat) || note.contentFormat
     setUnsaved(session, { ...text, baseVersion, contentFormat, isTitleAlone })
-    const isOlder = baseVersion < note.version || hasUnsentTextOfOtherWindows(note)
+    const isOlder = baseVersion < note.version || hasTextOfOtherWindows(note)
     if (isOlder && contentFormat === note.contentFormat && !isTitleAlone) {
       void mergeAndShow(session, note)
       return
@@ -105,8 +100,7 @@ async function mergeAndShow(session: NoteSession, note: Note): Promise<void> {
   session.setFlags({ isCheckingDraft: false })
   // A save of this text may have finished or failed in the meantime.
   if (session.updateCount !== updateCount || !session.unsaved) return
-  if (rebased && rebased.kind !== 'conflict' && hasUnsentTextOfOtherWindows(note))
-    addUnsentToAncestry(note.id, note.version)
+  if (rebased && rebased.kind !== 'conflict' && hasTextOfOtherWindows(note)) addUnsentToAncestry(note.id, note.version)
   if (rebased?.kind === 'delivered') session.unsaved = null
   if (rebased?.kind === 'send') {
     // Parts of it may be on the server already, unknown to this device's copy.
@@ -125,10 +119,7 @@ function setUnsaved(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): 
   session.unsaved = { ...text, isQueued: false }
 }
 
-/**
- * Shows and sends the unsaved text. Uses its base version, so that newer text on the server is detected, and its own
- * format, since the note may have been converted in the meantime.
- */
+/** Uses the text's own base version, to detect newer text on the server, and its format: the note may be converted. */
 function showUnsaved(session: NoteSession): void {
   if (!session.unsaved) return
   const { title, content, contentText, contentFormat, baseVersion } = session.unsaved
@@ -136,9 +127,7 @@ function showUnsaved(session: NoteSession): void {
   void saveAgain(session, { mayBeQueued: true, mayBeSaving: true })
 }
 
-/**
- * Merges or offers a draft when a note opens. Returns a function to cancel; an open question is asked again next time.
- */
+/** Merges or offers a draft when a note opens. Returns a function to cancel; an open question is asked next time. */
 export function offerDraft(session: NoteSession): () => void {
   let isCurrent = true
   const draft = session.unsaved ? null : loadDraft(session.noteId)
@@ -148,8 +137,8 @@ export function offerDraft(session: NoteSession): () => void {
     session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)
     // Titles can be merged offline.
-    const comparedNote = server ?? (isOnlyTitleUnsaved(draft, session.note) ? session.note : null)
-    const undelivered = comparedNote && (await findUndelivered(draft, comparedNote))
+    const compared = server ?? (isOnlyTitleUnsaved(draft, session.note) ? session.note : null)
+    const undelivered = compared && (await findUndelivered(draft, compared))
     if (!isCurrent) return
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
@@ -158,8 +147,7 @@ export function offerDraft(session: NoteSession): () => void {
     const isStillOffered = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
     if (isDelivered) forceClearDraft(session.noteId, draft.page)
     // No conflicting changes: merge without asking.
-    else if (comparedNote && undelivered)
-      isStillOffered() && continueDraft(session, draft, comparedNote, undelivered.payload)
+    else if (compared && undelivered) isStillOffered() && continueDraft(session, draft, compared, undelivered.payload)
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       traceStep(draft.noteId, 'draft.offered', { draft, server: server ?? session.note })
       // The note is visible behind the dialog.
@@ -189,10 +177,7 @@ async function readServerCopy(noteId: string): Promise<Note | null> {
 
 type UndeliveredText = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload: Partial<NoteText> }
 
-/**
- * Merges the draft with the server's note and returns what is missing there. Returns null if the changes conflict, or
- * if an unfinished title belongs to a note that was completely renamed.
- */
+/** Returns null if the changes conflict, or if an unfinished title belongs to a note that was completely renamed. */
 async function findUndelivered(draft: NoteDraft, server: Note): Promise<UndeliveredText | null> {
   const { ancestry, title } = draft
   if (isOnlyTitleUnsaved(draft, server)) {
@@ -205,7 +190,6 @@ async function findUndelivered(draft: NoteDraft, server: Note): Promise<Undelive
   return rebased.kind === 'conflict' ? null : rebased
 }
 
-/** Only the title of the draft is unsaved. */
 const isOnlyTitleUnsaved = (draft: NoteDraft, note: Note) => hasOnlyTitleChange(draft) || draft.content === note.content
 
 function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
@@ -233,7 +217,7 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
   })
 }
 
-/** `rest`: the draft merged with changes made elsewhere. */
+/** `mergedText`: the draft merged with changes made elsewhere. */
 function continueDraft(session: NoteSession, draft: NoteDraft, server: Note, mergedText: Partial<NoteText>): void {
   takeOverDraft(draft)
   const { title, content, contentText, contentFormat, version: baseVersion } = { ...server, ...mergedText }

@@ -29,9 +29,9 @@ export function resumeTyping(
     return
   }
   if (hasFocus) editor.view.focus()
-  const caretPosition = findCaretPosition(readLetters(editor), caret)
-  if (editor.kind === 'markdown') resumeInSource(editor.view, caretPosition, caret)
-  else resumeInRichText(editor, caretPosition, caret, typed)
+  const head = findCaretPosition(readLetters(editor), caret)
+  if (editor.kind === 'markdown') resumeInSource(editor.view, head, caret)
+  else resumeInRichText(editor, head, caret, typed)
   typeText(editor, typed)
 }
 
@@ -51,9 +51,9 @@ function resumeInTitle(editor: MountedEditor, { value, at }: TitleCaret, text: s
   typeText(editor, lines.join('\n'))
 }
 
-function resumeInSource(view: SourceView, caretPosition: number | null, caret: Caret): void {
+function resumeInSource(view: SourceView, head: number | null, caret: Caret): void {
   const { doc } = view.state
-  const end = caretPosition ?? doc.length
+  const end = head ?? doc.length
   const moveCaret = (anchor: number) => view.dispatch({ selection: { anchor }, scrollIntoView: true })
   if (caret.isAtStart) {
     moveCaret(end)
@@ -89,14 +89,9 @@ function insertInSource(view: SourceView, text: string): void {
 
 type RichTextEditor = Extract<MountedEditor, { kind: 'tiptap' }>
 
-function resumeInRichText(
-  { view, putCaret }: RichTextEditor,
-  caretPosition: number | null,
-  caret: Caret,
-  typed: string,
-): void {
+function resumeInRichText({ view, putCaret }: RichTextEditor, head: number | null, caret: Caret, typed: string): void {
   const { doc, schema } = view.state
-  const end = caretPosition ?? doc.content.size - 1
+  const end = head ?? doc.content.size - 1
   const $end = doc.resolve(end)
   if (!$end.parent.inlineContent) {
     // Footnotes have no text in rich text. A line below one is added only if something was typed.

@@ -8,7 +8,6 @@ import { type NoteSession, readUncommittedText, reportSyncStatus } from './state
 
 /* For operations that replace a note's whole text: conversion, restoring a version, splitting by headings. */
 
-/** Saves everything typed to the server. If it rejects, don't replace the note's text. */
 export async function saveAllToServer(session: NoteSession): Promise<void> {
   await settle(session)
   if (session.collaboration?.isDirty) await session.collaboration.sendUnsentText()
@@ -20,7 +19,6 @@ export async function saveAllToServer(session: NoteSession): Promise<void> {
   }
 }
 
-/** Replaces the open note with the server's new text. */
 export function showReplacedText(session: NoteSession, saved: Note, reason: string): void {
   confirmNoteSave(saved)
   clearDraft(saved.id)

@@ -45,12 +45,9 @@ import {
   type UnsavedText,
 } from './state'
 
-/*
- * Saves editor updates to the server. The text is in the store and in a draft before the request is sent. `src/offline`
- * queues failed requests and records conflicts.
- */
+/* The text is in the store and in a draft before the request is sent. `src/offline` queues failed requests. */
 
-const minToastInterval = 30_000
+const toastInterval = 30_000
 /** How long a save may take before the pane warns that the text is stored nowhere else, in ms. */
 const storeTimeout = 2000
 
@@ -255,8 +252,7 @@ export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?
 /** Reports the second failure in a row, at most every 30 s. With a `reason` why retrying won't help, the first one. */
 function reportFailure(session: NoteSession, reason: string): void {
   session.failures += 1
-  const isToastRecent =
-    session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= minToastInterval
+  const isToastRecent = session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= toastInterval
   if ((session.failures < 2 && !reason) || isToastRecent || session.flags.hasUnstoredText) return
   session.lastFailureToast = Date.now()
   toast.error(reason || t('editor.saveFailedDraftKept'))
@@ -300,7 +296,7 @@ export function rebaseOntoNewFormat(session: NoteSession, server: Note): boolean
 async function mergeIntoConverted(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
   const getUnsavedAncestry = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
-  const preparedMerge = await prepareMerge(noteId, getUnsavedAncestry(), { isOtherFormat: true })
+  const merge = await prepareMerge(noteId, getUnsavedAncestry(), { isOtherFormat: true })
   await waitForImeComposition(noteId)
   // No `await` below this line, since the user may be typing. Text sent or queued until now is included.
   const ancestry = getUnsavedAncestry()
@@ -313,8 +309,7 @@ async function mergeIntoConverted(session: NoteSession, server: Note): Promise<v
   const { title = unsaved.title, content, contentText } = snapshot ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
   traceStep(noteId, 'pane.takesAlong', { own: typed, server })
-  const rebased =
-    isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, merge: preparedMerge })
+  const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, merge: merge })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)
     const isQueued = !isMemoryOnly(noteId, unsaved)

@@ -177,8 +177,7 @@ class Participation implements CollaborationSession {
   }
 
   /**
-   * A local copy with unsent text is always used: that text exists nowhere else, and saving the note separately would
-   * duplicate it. Offline, a copy is also used if it is at least as new as the stored note.
+   * A copy with unsent text is always used: it exists nowhere else. Offline, others must be as new as the stored note.
    */
   private isDocumentReady(): boolean {
     const { provider, session } = this
@@ -504,8 +503,7 @@ class Participation implements CollaborationSession {
     this.detachFromSession()
     if (!hasUnsentText) return provider.discard()
     if (reason === 'other_history') {
-      // The server's text was replaced, for example by restoring a backup. Use an older version without a merge base,
-      // so that saving this text causes a conflict instead of overwriting the server's.
+      // The server's text was replaced. An older version without merge base causes a conflict instead of overwriting.
       const version = session.note.version - 1
       rememberAncestry(noteId, version, { passed: [] })
       session.setNote({ ...session.note, version })

@@ -8,10 +8,7 @@ import { type AppActions, type AppState, findPane, mainPane, type NotePane, type
 import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
 import { carryCaret } from './caret'
 
-/*
- * The state of a note that is open or still being saved. A session outlives its pane, since a save may finish or fail
- * long after the user has opened another note.
- */
+/* A note's state while it is open or being saved. Outlives the pane, since a save may finish long after it closed. */
 
 export interface StoreAccess {
   getState(): AppState
@@ -28,9 +25,7 @@ export interface NoteText {
 export interface UnsavedText extends NoteText {
   /** Only the title was changed. */
   isTitleAlone: boolean
-  /** The text is in the offline queue, which sends it. */
   isQueued: boolean
-  /** The server's version that the text is based on. */
   baseVersion: number
   contentFormat: Note['contentFormat']
 }
@@ -45,7 +40,6 @@ export interface CollaborationSession {
   readonly isKept: boolean
   /** The document is synced with the server. Until then, the server's version may belong to a different text. */
   readonly isSynced: boolean
-  /** Copies the document's text to the open note. */
   copyTextToNote(): void
   /** Applies a newer version number from the server; the document already has its text. */
   applyVersion(listed: Partial<Note>): void
@@ -59,10 +53,7 @@ interface PaneFlags {
   isConverting: boolean
   /** A draft is being compared with the server's copy, or the user is being asked about it. */
   isCheckingDraft: boolean
-  /**
-   * Hides a note that was just opened while unsent text is merged into it, so that clicks don't land at positions that
-   * are about to shift.
-   */
+  /** Hides a just opened note while unsent text is merged into it: clicks would land at positions about to shift. */
   isHeldBack: boolean
   hasUnstoredText: boolean
   isSaving: boolean
@@ -101,7 +92,6 @@ export class NoteSession {
   isFetching = false
   /** The server has a newer version that could not be loaded yet. */
   isBehind = false
-  /** Retries of the version check. */
   readonly versionRetries = createRetryBackoff()
   flags = noFlags
   /** An unfinished word in a submitted title that another user has added to the title, too. */
@@ -140,7 +130,6 @@ export class NoteSession {
     return this.place === mainPane
   }
 
-  /** The open note, or its last known state. */
   get note(): Note {
     this.lastNote = this.place?.getNote(this.store.getState()) ?? this.lastNote
     return this.lastNote
@@ -220,8 +209,6 @@ export class NoteSession {
     for (const listener of this.editListeners) listener()
   }
 
-  // ---- saves under way ----
-
   get isSaving(): boolean {
     return this.saves.size > 0
   }
@@ -262,13 +249,11 @@ export const allSessions = () => [...sessions.values()]
 export function reportSyncStatus(session: NoteSession, status: SyncStatus): void {
   const { store } = session
   const others = allSessions().filter((other) => other !== session)
-  const otherUnsaved = others.find((other) => other.isAttached && other.unsaved)?.unsaved
+  const unsaved = others.find((other) => other.isAttached && other.unsaved)?.unsaved
   // Checks for missing responses, not `isSaving`: two saves may finish at the same time.
   const isBusy = others.some((other) => other.pendingRequests > 0)
   if (!isBusy) {
-    store.actions.setSyncStatus(
-      status === 'saved' && otherUnsaved ? (otherUnsaved.isQueued ? 'queued' : 'error') : status,
-    )
+    store.actions.setSyncStatus(status === 'saved' && unsaved ? (unsaved.isQueued ? 'queued' : 'error') : status)
   }
   if (status === 'saved') store.actions.setLastSynced(new Date().toISOString())
 }

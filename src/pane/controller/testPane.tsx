@@ -18,10 +18,7 @@ import {
 import { paneKeyOf } from '../editorMode'
 import { type NoteController, useNoteController } from '.'
 
-/*
- * For tests: a pane with a fake editor that follows the contract of the rich-text editor. Import it after `openPage`,
- * so that it belongs to that page.
- */
+/* A pane with a fake rich-text editor. Import it after `openPage`, so that it belongs to that page. */
 
 class TestEditor implements EditorHandle {
   private isPending = false
@@ -110,7 +107,6 @@ interface TestedPane {
 
 /** The open pane. Properties return the current state. */
 export interface TestPane extends TestedPane {
-  /** The second pane. */
   sidePane: TestedPane
   actions: AppActions
   state: ReturnType<ReturnType<typeof useAppSnapshot>>

@@ -4,10 +4,7 @@ import { isOtherPageOpen, onSendOpportunity, openUnsentStore, pageId, type Unsen
 import type { BufferedTyping } from './deliverBufferedTyping'
 import type { Caret, TitleCaret } from './readCaret'
 
-/*
- * Stores text on this device that is typed while the note's editor is being replaced. If the user leaves the note or
- * the page before the new editor is ready, the text is still added to the note.
- */
+/* Stores text typed while a note's editor is being replaced, so that leaving the note or the page doesn't lose it. */
 
 const store = openUnsentStore<BufferedTyping>('keys')
 /** Ids of records that this page is still waiting to insert into an editor. */
@@ -21,7 +18,6 @@ function deliverOrphaned(): void {
     loadDelivery().then(({ deliverBufferedTyping }) => deliverBufferedTyping(store, listOrphaned), console.error)
 }
 
-/** Orphaned records: no open page is waiting to insert them. */
 function listOrphaned(): UnsentRecord<BufferedTyping>[] {
   return store.list().filter(({ id, page }) => (page === pageId ? !pendingIds.has(id) : !isOtherPageOpen(page)))
 }

@@ -3,10 +3,7 @@ import { createRetryBackoff } from '@/lib/retryBackoff'
 import { hasUnsentSharedText } from '@/offline'
 import type { NoteSession } from './state'
 
-/**
- * Connects a Markdown note to its shared real-time document while `isEnabled`. The code is loaded on first use, with
- * retries in case the server is unreachable.
- */
+/** Connects a Markdown note to its shared document. Loaded on first use, with retries if the server is unreachable. */
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: reconnects when the permission changes
   useLayoutEffect(() => {

@@ -15,19 +15,14 @@ export function HeadingSplitHost() {
   const noteId = useAppValue((state) => state.activeNote?.id)
   const getState = useAppSnapshot()
   const actions = useAppActions()
-  const [openNoteId, setOpenNoteId] = useState<string | null>(null)
+  const [openId, setOpenId] = useState<string | null>(null)
   const panel: NotePanelName = 'split'
-  useEffect(
-    () => on('sorna:open-note-panel', (request) => request?.panel === panel && setOpenNoteId(request.noteId)),
-    [],
-  )
+  useEffect(() => on('sorna:open-note-panel', (request) => request?.panel === panel && setOpenId(request.noteId)), [])
   useEffect(() => {
-    if (openNoteId && openNoteId !== noteId) setOpenNoteId(null)
-  }, [openNoteId, noteId])
+    if (openId && openId !== noteId) setOpenId(null)
+  }, [openId, noteId])
 
   const { activeNote } = getState()
-  if (!openNoteId || activeNote?.id !== openNoteId) return null
-  return (
-    <NoteSplitDialog session={openSession(activeNote, { getState, actions })} onClose={() => setOpenNoteId(null)} />
-  )
+  if (!openId || activeNote?.id !== openId) return null
+  return <NoteSplitDialog session={openSession(activeNote, { getState, actions })} onClose={() => setOpenId(null)} />
 }

@@ -14,24 +14,19 @@ const maxIndent = 12
 export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'>): SelectOption<string>[] {
   const ownNotebooks = useAppValue(({ notebooks }) => notebooks)
   const sharedNotebooks = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
-  const lockedIds = useLockedNotebookIds()
+  const locked = useLockedNotebookIds()
   const rootLabel = useTranslation().t('tree.move.root')
   const { workspaceId, notebookId } = note
   return useMemo(() => {
-    const currentSharedNotebook = sharedNotebooks.find(({ id }) => id === notebookId)
-    const notebooks = currentSharedNotebook
+    const shared = sharedNotebooks.find(({ id }) => id === notebookId)
+    const notebooks = shared
       ? sharedNotebooks.filter(
-          (one) =>
-            one.canCreate &&
-            one.userId === currentSharedNotebook.userId &&
-            one.workspaceId === currentSharedNotebook.workspaceId,
+          (one) => one.canCreate && one.userId === shared.userId && one.workspaceId === shared.workspaceId,
         )
       : notebooksOfWorkspace(ownNotebooks, workspaceId)
-    const folders = flattenNotebookTreeWithDepth(
-      buildSortedNotebookTree(notebooks.filter(({ id }) => !lockedIds.has(id))),
-    )
+    const folders = flattenNotebookTreeWithDepth(buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))))
     return notebookId === spaceNotebookId() ? [{ value: notebookId, label: rootLabel }, ...folders] : folders
-  }, [ownNotebooks, sharedNotebooks, lockedIds, workspaceId, notebookId, rootLabel])
+  }, [ownNotebooks, sharedNotebooks, locked, workspaceId, notebookId, rootLabel])
 }
 
 function flattenNotebookTreeWithDepth(roots: readonly NotebookNode[]): SelectOption<string>[] {

@@ -42,15 +42,13 @@ interface SelectedVersion {
   markdown?: string
 }
 
-const changeTypes: Record<
-  NoteVersion['changeType'],
-  { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }
-> = {
-  edit: { label: 'Edit', tone: 'text-quaternary' },
-  restore: { label: 'Restore', tone: 'text-success' },
-  comment: { label: 'Comment', tone: 'text-accent-strong' },
-  guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
-}
+const labels: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
+  {
+    edit: { label: 'Edit', tone: 'text-quaternary' },
+    restore: { label: 'Restore', tone: 'text-success' },
+    comment: { label: 'Comment', tone: 'text-accent-strong' },
+    guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
+  }
 
 /** The previous versions of a note, which can be viewed, restored and deleted. */
 export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
@@ -145,7 +143,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
 /** Deletes the history after a second click as confirmation. */
 function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void }) {
   const { t } = useTranslation()
-  const [isConfirming, setConfirming] = useState(false)
+  const [isAsking, setAsking] = useState(false)
   const [isClearing, setClearing] = useState(false)
   const clear = async () => {
     setClearing(true)
@@ -161,16 +159,16 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
     }
   }
 
-  if (!isConfirming) {
+  if (!isAsking) {
     return (
-      <Button size="sm" variant="ghost" onClick={() => setConfirming(true)} className="hover:text-danger">
+      <Button size="sm" variant="ghost" onClick={() => setAsking(true)} className="hover:text-danger">
         {t('versions.clear')}
       </Button>
     )
   }
   return (
     <>
-      <Button size="sm" variant="ghost" disabled={isClearing} onClick={() => setConfirming(false)}>
+      <Button size="sm" variant="ghost" disabled={isClearing} onClick={() => setAsking(false)}>
         {t('versions.cancel')}
       </Button>
       <Button size="sm" variant="destructive" busy={isClearing} onClick={onFirstClick(clear)}>
@@ -261,7 +259,7 @@ interface VersionRowProps {
 
 function VersionRow({ version, selected, onSelect }: VersionRowProps) {
   const { t } = useTranslation()
-  const { label, tone } = changeTypes[version.changeType] ?? changeTypes.edit
+  const { label, tone } = labels[version.changeType] ?? labels.edit
   return (
     <button
       type="button"
@@ -335,7 +333,7 @@ function RestoreButtons({
   setRestoring,
 }: RestoreProps & { versionId: string }) {
   const { t } = useTranslation()
-  const [isConfirming, setConfirming] = useState(false)
+  const [isAsking, setAsking] = useState(false)
 
   const restore = async () => {
     setRestoring(true)
@@ -361,22 +359,16 @@ function RestoreButtons({
 
   if (readOnlyReason)
     return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{t(`versionPanel.${readOnlyReason}`)}</p>
-  if (!isConfirming) {
+  if (!isAsking) {
     return (
-      <Button size="sm" variant="outline" onClick={() => setConfirming(true)} className="max-md:h-9">
+      <Button size="sm" variant="outline" onClick={() => setAsking(true)} className="max-md:h-9">
         {t('versions.restore')}
       </Button>
     )
   }
   return (
     <>
-      <Button
-        size="sm"
-        variant="ghost"
-        disabled={isRestoring}
-        onClick={() => setConfirming(false)}
-        className="max-md:h-9"
-      >
+      <Button size="sm" variant="ghost" disabled={isRestoring} onClick={() => setAsking(false)} className="max-md:h-9">
         {t('versions.cancel')}
       </Button>
       <Button size="sm" busy={isRestoring} onClick={onFirstClick(restore)} className="max-md:h-9">

@@ -26,7 +26,6 @@ export function getVersionPreviewText({
   }
 }
 
-/** The age of a version, or its date and time after a week. */
 export function formatVersionTime(createdAt: string, translate: TFunction, now?: number): string {
   const formatAge = (age: Age, n?: number) => translate(`versions.${age}`, { n })
   return formatRelative(createdAt, formatAge, 7, now) || formatRecentTime(createdAt)

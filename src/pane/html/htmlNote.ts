@@ -1,23 +1,20 @@
 import { sanitize } from '@/content/sanitize'
-import { splitAtSpaces } from '@/lib/splitAtSpaces'
+import { toWords } from '@/lib/splitAtSpaces'
 
-/*
- * Sanitizes untrusted HTML of saved web pages. Full pages are shown in a frame without scripts, clips in the note pane
- * itself.
- */
+/* Sanitizes untrusted HTML of saved web pages. Full pages are shown in a frame without scripts, clips in the pane. */
 
 /** Characters that browsers ignore inside URLs. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
-const ignoredCharacters = /[\u0000-\u0020]/g
+const ignoredChars = /[\u0000-\u0020]/g
 const scriptUrl = /^(?:javascript|vbscript):/i
 
 const fragmentProfile = {
-  ALLOWED_TAGS: splitAtSpaces(`
+  ALLOWED_TAGS: toWords(`
     h1 h2 h3 h4 h5 h6 p br hr strong b em i u s del ins mark sub sup small abbr time code kbd samp var div span section
     article aside header footer nav main figure figcaption details summary blockquote pre address ul ol li dl dt dd table
     thead tbody tfoot tr th td caption colgroup col img picture source video audio a style
   `),
-  ALLOWED_ATTR: splitAtSpaces(`
+  ALLOWED_ATTR: toWords(`
     href src alt title width height class id style target rel colspan rowspan scope headers controls autoplay loop muted
     poster preload datetime open loading decoding
   `),
@@ -26,7 +23,7 @@ const fragmentProfile = {
   FORCE_BODY: true,
 }
 
-const urlAttributes = splitAtSpaces('href xlink:href src action formaction data poster background ping')
+const urlAttributes = toWords('href xlink:href src action formaction data poster background ping')
 
 export function isFullHtmlDocument(content: string): boolean {
   const head = content
@@ -37,19 +34,15 @@ export function isFullHtmlDocument(content: string): boolean {
   return head.startsWith('<!doctype') || head.startsWith('<html')
 }
 
-export function rewriteHtmlImageSources(
-  html: string,
-  resolveUrl: (source: string) => string,
-  isFullPage: boolean,
-): string {
+export function rewriteHtmlImageSources(html: string, resolveUrl: (source: string) => string, isPage: boolean): string {
   if (!html) return ''
   // Without a body tag, styles at the start of a clip would be parsed into the head and lost.
-  const page = parse(isFullPage ? html : `<body>${html}`)
+  const page = parse(isPage ? html : `<body>${html}`)
   for (const image of page.querySelectorAll('img[src]')) {
     const source = image.getAttribute('src')
     if (source) image.setAttribute('src', resolveUrl(source))
   }
-  return isFullPage ? serialize(page) : page.body.innerHTML
+  return isPage ? serialize(page) : page.body.innerHTML
 }
 
 function serialize({ doctype, documentElement }: Document): string {
@@ -81,8 +74,7 @@ function removeUnsafeElements(root: Document | DocumentFragment, base: string): 
   }
   for (const element of root.querySelectorAll('*')) {
     for (const { name, value } of [...element.attributes]) {
-      const isScript =
-        urlAttributes.includes(name.toLowerCase()) && scriptUrl.test(value.replace(ignoredCharacters, ''))
+      const isScript = urlAttributes.includes(name.toLowerCase()) && scriptUrl.test(value.replace(ignoredChars, ''))
       if (isScript || name.toLowerCase().startsWith('on')) element.removeAttribute(name)
     }
     if (element instanceof HTMLTemplateElement) removeUnsafeElements(element.content, base)

@@ -5,14 +5,12 @@ export interface NotePresence {
   /** Other users who have the note open, those who are typing first. */
   users: readonly PresenceUser[]
   isConnected: boolean
-  /** Call when the user edits the note. */
   reportEditing(): void
 }
 
 /** After this pause in ms, a user no longer counts as typing. */
 const editingDelay = 1500
 
-/** Announces that the user has the note open, and returns who else has. */
 export function useNotePresence(noteId: string): NotePresence {
   const [users, setUsers] = useState<readonly PresenceUser[]>([])
   const isConnected = useSyncExternalStore(subscribeToConnection, () => realtimeClient.isOpen())

@@ -26,7 +26,6 @@ interface KnowledgeRelationsPanelProps {
 
 const maxBacklinks = 200
 
-/** The relations of a note: its backlinks and a graph of linked notes. */
 export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: KnowledgeRelationsPanelProps) {
   const { t } = useTranslation()
   const [tab, setTab] = useState<'links' | 'graph'>('links')

@@ -72,7 +72,6 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
   )
 }
 
-/** The graph is null while it is loading. */
 function useGraph(noteId: string | undefined) {
   const [graph, setGraph] = useState<KnowledgeGraph | null>(null)
   const [hasFailed, setFailed] = useState(false)

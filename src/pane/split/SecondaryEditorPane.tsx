@@ -19,7 +19,7 @@ import { findKnownNote, useSideNote } from './useSideNote'
 import '../texts'
 
 const readOnlyBackground = { '--color-bg': 'var(--color-surface)' } as CSSProperties
-const initialSideState: SideState = { isSaving: false, isWriteProtected: false, isOpenLocked: false, unlockHere() {} }
+const initialSideState: SideState = { isSaving: false, isProtected: false, isOpenLocked: false, unlockHere() {} }
 
 /** The second note. If both panes show the same note, this one mirrors the first. */
 export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
@@ -31,15 +31,14 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const mirrored = active?.id === noteId ? active : null
   const loading = useSideNote(noteId, mirrored !== null)
   const [side, setSide] = useState(initialSideState)
-  const [headerSlot, setHeaderSlot] = useState<HTMLElement | null>(null)
+  const [slot, setSlot] = useState<HTMLElement | null>(null)
   const swapNotes = useSwapNotes()
 
   // A new note or direction resets the read-only switch.
   const [reference, setReference] = useState({ key: '', isOn: false })
   const referenceKey = `${direction}:${noteId}`
   const isReference = reference.isOn && reference.key === referenceKey
-  const isReadOnly =
-    mirrored !== null || isReference || (note !== undefined && (side.isWriteProtected || side.isOpenLocked))
+  const isReadOnly = mirrored !== null || isReference || (note !== undefined && (side.isProtected || side.isOpenLocked))
   const toggleReference = () => {
     if (side.isOpenLocked) side.unlockHere()
     setReference({ key: referenceKey, isOn: !isReadOnly })
@@ -66,13 +65,13 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
           <Spinner label={t('editor.savingStatus')} className="ml-1 size-3.5 text-accent" />
         )}
         <span className="flex-1" />
-        <span ref={setHeaderSlot} className="contents" />
+        <span ref={setSlot} className="contents" />
         <HideListButton />
         <IconButton
           size={size}
           label={mirrored ? readOnlyReason : switchName}
           pressed={isReadOnly}
-          disabled={mirrored !== null || side.isWriteProtected}
+          disabled={mirrored !== null || side.isProtected}
           onClick={toggleReference}
           className="aria-pressed:bg-active aria-pressed:text-accent-strong"
         >
@@ -94,9 +93,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
         {mirrored ? (
           <MirrorPane key={paneKeyOf(mirrored)} note={mirrored} />
         ) : (
-          note && (
-            <SidePane key={paneKeyOf(note)} isReference={isReference} headerSlot={headerSlot} onChange={setSide} />
-          )
+          note && <SidePane key={paneKeyOf(note)} isReference={isReference} slot={slot} onChange={setSide} />
         )}
         {loading.state.visible && (
           <NoteLoadingView mode="overlay" hasHeader={false} state={loading.state} onRetry={loading.retry} />

@@ -13,7 +13,7 @@ import '../texts'
 export interface SideState {
   isSaving: boolean
   /** Read-only because of a lock, the trash or missing permissions, regardless of the header's switch. */
-  isWriteProtected: boolean
+  isProtected: boolean
   isOpenLocked: boolean
   unlockHere(): void
 }
@@ -21,26 +21,26 @@ export interface SideState {
 interface SidePaneProps {
   isReference: boolean
   /** Element in the header for buttons of this note. */
-  headerSlot: HTMLElement | null
+  slot: HTMLElement | null
   onChange(state: SideState): void
 }
 
 /** An editable note beside the main editor. */
-export function SidePane({ isReference, headerSlot, onChange }: SidePaneProps) {
+export function SidePane({ isReference, slot, onChange }: SidePaneProps) {
   const { t } = useTranslation()
   const controller = useNoteController(sidePane)
   const actions = useNoteActions(controller)
   const { note, isSaving, isOpenLocked, isWritable, unlockHere } = controller
-  const isWriteProtected = !isWritable || !!note?.isLocked || !!note?.isTrashed
+  const isProtected = !isWritable || !!note?.isLocked || !!note?.isTrashed
   useEffect(
-    () => onChange({ isSaving, isWriteProtected, isOpenLocked, unlockHere }),
-    [onChange, isSaving, isWriteProtected, isOpenLocked, unlockHere],
+    () => onChange({ isSaving, isProtected, isOpenLocked, unlockHere }),
+    [onChange, isSaving, isProtected, isOpenLocked, unlockHere],
   )
 
   if (!note) return null
   return (
     <>
-      {headerSlot &&
+      {slot &&
         controller.isHtml &&
         !controller.isHtmlView &&
         createPortal(
@@ -51,7 +51,7 @@ export function SidePane({ isReference, headerSlot, onChange }: SidePaneProps) {
           >
             <Eye />
           </IconButton>,
-          headerSlot,
+          slot,
         )}
       <NoteNotice note={note} controller={controller} actions={actions} />
       <NoteBody note={note} controller={controller} editable={controller.isEditable && !isReference} />

@@ -47,7 +47,6 @@ export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoa
   return { state, retry: () => void loadController.retry() }
 }
 
-/** Finds a note in the tabs or the list, to show its title while it is loading. */
 export function findKnownNote({ openNoteTabs, notes }: AppState, noteId: string): NoteTab | NoteListItem | undefined {
   const hasNoteId = ({ id }: { id: string }) => id === noteId
   return openNoteTabs.find(hasNoteId) ?? notes.find(hasNoteId)

@@ -14,13 +14,7 @@ import type { DropTarget, TabText } from './tabList'
 import { type NoteTabs, useNoteTabs } from './useNoteTabs'
 import '../texts'
 
-const copyActions: readonly TabText[] = [
-  'copyWikiLink',
-  'copyMarkdownLink',
-  'copyTitle',
-  'copyNoteId',
-  'copyReadablePath',
-]
+const copyIds: readonly TabText[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTitle', 'copyNoteId', 'copyReadablePath']
 
 /** The open notes above the editor, on wide screens. */
 export function NoteTabsBar() {
@@ -137,15 +131,15 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
     entry('splitDown'),
     ...(hasSplit ? [entry('closeSplit'), entry('closeAllSplits')] : []),
     createSeparator('copy'),
-    ...copyActions.map(entry),
+    ...copyIds.map(entry),
     createSeparator('pin'),
     entry(tab?.pinned ? 'unpinTab' : 'pinTab'),
   ]
 
-  const runAction = (id: string) => {
+  const onAction = (id: string) => {
     closeMenu()
     if (!tab) return
-    const copy = copyActions.find((kind) => kind === id)
+    const copy = copyIds.find((kind) => kind === id)
     if (copy) void actions.copy(copy, tab)
     else if (id === 'close') actions.close(tab.id)
     else if (id === 'closeOtherTabs') actions.closeOthers(tab)
@@ -159,9 +153,7 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
     else actions.togglePinned(tab)
   }
 
-  const view = (
-    <ContextMenu {...menu} open={menu.isOpen && !!tab} menuRef={menuRef} items={items} onAction={runAction} />
-  )
+  const view = <ContextMenu {...menu} open={menu.isOpen && !!tab} menuRef={menuRef} items={items} onAction={onAction} />
   return { open: openMenu, close: closeMenu, view }
 }
 

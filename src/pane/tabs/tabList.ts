@@ -15,7 +15,6 @@ export function findNeighborTab(tabs: readonly NoteTab[], id: string): NoteTab |
   return index === -1 ? undefined : (tabs[index + 1] ?? tabs[index - 1])
 }
 
-/** Returns this tab and all tabs on one side of it. */
 export function keepTabsBeside(tabs: readonly NoteTab[], id: string, side: 'left' | 'right'): NoteTab[] {
   const index = tabs.findIndex((tab) => tab.id === id)
   return side === 'left' ? tabs.slice(0, index + 1) : tabs.slice(index)
@@ -47,7 +46,6 @@ export function textOfTab(kind: TabText, tab: NoteTab, untitled: string, noteboo
   }
 }
 
-/** Escapes text for the brackets of a Markdown link. */
 const escapeMarkdownLinkText = (text: string) => text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
 
 function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {

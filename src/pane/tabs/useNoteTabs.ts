@@ -15,7 +15,6 @@ import '../texts'
 
 export type NoteTabs = ReturnType<typeof useNoteTabs>
 
-/** Actions for the open tabs. `isCreating`: a new note is being created. */
 export function useNoteTabs() {
   const app = useAppActions()
   const getState = useAppSnapshot()
@@ -31,7 +30,6 @@ export function useNoteTabs() {
       if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
       closeNote(context)
     }
-    /** Closes all tabs except `remaining`. If the active one is closed, `nextTab` is opened. */
     const closeAllExcept = (remaining: NoteTab[], nextTab: NoteTab) => {
       app.setNoteTabs(remaining)
       if (!remaining.some(({ id }) => id === activeId())) openTab(nextTab)

@@ -3,7 +3,6 @@ import { t } from '@/i18n'
 import { useOpenNote } from '@/notes/commands/openNote'
 import type { NoteTab } from '@/shell/store'
 
-/** Opens the note of a tab. The function keeps its identity between renders. */
 export function useOpenTab(): (tab: NoteTab, options?: { hasLeft?: boolean }) => void {
   const openNote = useOpenNote()
   return useCallback(

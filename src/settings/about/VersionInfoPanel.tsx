@@ -27,7 +27,7 @@ export function VersionInfoPanel() {
   const { t } = useTranslation()
   const server = useServerVersion()
   const { release, isLoading, reload } = useLatestRelease()
-  const versionMatch = compareServerVersion(server.version)
+  const match = compareServerVersion(server.version)
   const isBusy = server.isLoading || isLoading
   const reloadVersions = () => {
     server.reload()
@@ -54,11 +54,7 @@ export function VersionInfoPanel() {
         </VersionRow>
         <VersionRow
           label={t('versionInfo.server')}
-          badge={
-            versionMatch && (
-              <Badge tone={versionMatch === 'match' ? 'success' : 'warning'}>{t(`versionInfo.${versionMatch}`)}</Badge>
-            )
-          }
+          badge={match && <Badge tone={match === 'match' ? 'success' : 'warning'}>{t(`versionInfo.${match}`)}</Badge>}
         >
           {server.hasFailed ? (
             <span className="text-warning">unknown</span>

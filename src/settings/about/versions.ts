@@ -19,7 +19,6 @@ export function isUpgrade(
   return available && version !== clientVersion && version !== serverVersion
 }
 
-/** The page with all releases, derived from the URL of one. */
 export const getReleaseListUrl = (htmlUrl: string) => htmlUrl.replace(/\/releases\/tag\/[^/]+$/, '/releases')
 
 export function formatDesktopUpdateStatus(

@@ -9,7 +9,6 @@ interface AdminHeaderProps {
   icon: ReactNode
   title: string
   description: string
-  /** undefined: not loaded yet. */
   totalText: string | undefined
   children: ReactNode
 }
@@ -30,7 +29,6 @@ export function AdminHeader({ icon, title, description, totalText, children }: A
 }
 
 interface AdminListProps<T> {
-  /** undefined: not loaded yet. */
   items: readonly T[] | undefined
   loading: boolean
   onRetry(): void

@@ -1,7 +1,6 @@
 import type { Workspace } from '@/api/routes/accounts'
 import { ownerOf } from '@/workspace/workspaceLabels'
 
-/** Filters by name, description and the displayed name of the owner. */
 export function filterWorkspaces(workspaces: readonly Workspace[], query: string): Workspace[] {
   const searchText = query.trim().toLowerCase()
   return workspaces.filter((workspace) =>

@@ -56,7 +56,6 @@ export function toAccountFields(form: EditUserForm): Required<Omit<UserChange, '
   }
 }
 
-/** Only the changed fields. */
 export function getChangedFields(base: EditUserForm, form: EditUserForm): UserChange {
   return mergeChange({ ...toAccountFields(form), base: toAccountFields(base) })
 }

@@ -26,7 +26,7 @@ import {
   DOCKER_RUN_COMMAND,
   DOWNLOAD_MIRRORS,
   type DownloadMirror,
-  findMirrorForFile,
+  findMirror,
   groupReleaseAssets,
   type ReleaseCategory,
 } from './downloads'
@@ -112,7 +112,7 @@ interface AssetRowProps {
 
 function AssetRow({ asset: { name, size, browserDownloadUrl }, tag, selectedMirror }: AssetRowProps) {
   const { t } = useTranslation()
-  const mirror = findMirrorForFile(name, selectedMirror)
+  const mirror = findMirror(name, selectedMirror)
   return (
     <li className="flex items-center gap-3 py-2.5">
       <div className="min-w-0 flex-1">

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { buildMirrorDownloadUrl, classifyReleaseAsset, type DownloadMirror, findMirrorForFile } from './downloads'
+import { buildMirrorDownloadUrl, classifyReleaseAsset, type DownloadMirror, findMirror } from './downloads'
 
 it.each([
   ['Sorna-Setup-1.2.exe', 'win-setup'],
@@ -27,7 +27,7 @@ it('links to the selected mirror, or to the original if the mirror lacks the fil
     repo: 'notes',
   }
   const link = (name: string, mirror?: DownloadMirror) =>
-    buildMirrorDownloadUrl(address, name, '1.2', findMirrorForFile(name, mirror))
+    buildMirrorDownloadUrl(address, name, '1.2', findMirror(name, mirror))
   expect(link('a b.apk')).toBe(address)
   expect(link('a b.rpm', proxy)).toBe(`https://proxy.example/${address}`)
   expect(link('a b.apk', host)).toBe('https://host.example/we/notes/releases/download/v1.2/a%20b.apk')

@@ -57,12 +57,8 @@ export function groupReleaseAssets(
     .filter(({ assets }) => assets.length > 0)
 }
 
-/** The selected mirror, if it has the file. */
-export function findMirrorForFile(
-  fileName: string,
-  selectedMirror: DownloadMirror | undefined,
-): DownloadMirror | undefined {
-  return selectedMirror?.kind === 'repository' && !isMirroredAsset(fileName) ? undefined : selectedMirror
+export function findMirror(fileName: string, selected: DownloadMirror | undefined): DownloadMirror | undefined {
+  return selected?.kind === 'repository' && !isMirroredAsset(fileName) ? undefined : selected
 }
 
 const isMirroredAsset = (name: string) => /\.(?:exe|apk|zip|deb)$/i.test(name)

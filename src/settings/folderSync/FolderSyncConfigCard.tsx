@@ -18,7 +18,6 @@ interface FolderSyncConfigCardProps {
   config: FolderSyncConfig
   notebooks: readonly NotebookOption[]
   busy: boolean
-  /** Result of the last run in this tab. */
   lastScan: FolderSyncScanResult | undefined
   onRun(): void
   onRemove(): void

@@ -29,7 +29,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
   const [prefs, setPrefs] = useState(() => loadFolderSyncPrefs(config.folderId, config))
   const [excludeText, setExcludeText] = useState(() => prefs.excludePatterns.join('\n'))
   const typesId = useId()
-  const changeConfig = (next: Partial<FolderSyncChanges>) => setChanges((before) => ({ ...before, ...next }))
+  const update = (next: Partial<FolderSyncChanges>) => setChanges((before) => ({ ...before, ...next }))
   const changePrefs = (next: Partial<FolderSyncPrefs>) => setPrefs((before) => ({ ...before, ...next }))
   const { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes } = changes
 
@@ -57,7 +57,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
                 { value: '', label: t('folderSyncPage.chooseTarget') },
                 ...notebooks.map((notebook) => ({ value: notebook.id, label: notebook.label })),
               ]}
-              onValueChange={(value) => changeConfig({ targetNotebookId: value || null })}
+              onValueChange={(value) => update({ targetNotebookId: value || null })}
             />
           )}
         </Field>
@@ -72,7 +72,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               }))}
               onValueChange={(value) =>
                 // Choosing an interval also switches automatic sync on.
-                changeConfig({ intervalMinutes: Number(value) || null, enabled: value !== '' })
+                update({ intervalMinutes: Number(value) || null, enabled: value !== '' })
               }
             />
           )}
@@ -102,7 +102,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
         <Checkbox
           checked={includeSubfolders}
           label={t('folderSyncPage.subfolders')}
-          onCheckedChange={(checked) => changeConfig({ includeSubfolders: checked })}
+          onCheckedChange={(checked) => update({ includeSubfolders: checked })}
         />
         <Checkbox
           checked={prefs.extractAttachmentText}
@@ -114,7 +114,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
           disabled={targetNotebookId === null}
           label={t('folderSyncPage.automatic')}
           // Automatic sync needs an interval.
-          onCheckedChange={(checked) => changeConfig({ enabled: checked, intervalMinutes: intervalMinutes || 60 })}
+          onCheckedChange={(checked) => update({ enabled: checked, intervalMinutes: intervalMinutes || 60 })}
         />
       </div>
       <div>
@@ -123,15 +123,15 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
         </p>
         <fieldset aria-labelledby={typesId} className="flex flex-wrap gap-1.5">
           {folderSyncFileTypes.map((type) => {
-            const isSelected = fileTypes.includes(type)
+            const isActive = fileTypes.includes(type)
             return (
               <button
                 key={type}
                 type="button"
-                aria-pressed={isSelected}
+                aria-pressed={isActive}
                 onClick={() =>
-                  changeConfig({
-                    fileTypes: isSelected ? fileTypes.filter((one) => one !== type) : [...fileTypes, type],
+                  update({
+                    fileTypes: isActive ? fileTypes.filter((one) => one !== type) : [...fileTypes, type],
                   })
                 }
                 className="h-7 rounded-button border border-line px-2.5 text-tertiary hover:text-primary aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"

@@ -35,7 +35,6 @@ const icons: Record<string, [Icon: LucideIcon, color: string]> = {
   conflict: [ShieldAlert, 'text-warning'],
 }
 
-/** The state of each file and the log, loaded when the report opens. */
 export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; onOpenNote(noteId: string): void }) {
   const { t } = useTranslation()
   const [report, setReport] = useState<{ files: FolderSyncIndexEntry[]; log: FolderSyncLogEntry[] } | null>(null)

@@ -48,7 +48,6 @@ function FolderList({ folderSync }: { folderSync: DesktopFolderSync }) {
   /** Ids of folders with a running action, or "create". */
   const [busyActions, setBusyActions] = useState<ReadonlySet<string>>(new Set())
 
-  /** Runs `task` and reports a failure. */
   const runAction = async (actionId: string, errorText: TextIn<'folderSyncPage'>, task: () => Promise<void>) => {
     setBusyActions((before) => new Set(before).add(actionId))
     try {

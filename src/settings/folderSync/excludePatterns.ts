@@ -17,10 +17,7 @@ export function normalizeExcludePatterns(value: unknown): string[] {
 
 export const parseExcludePatternText = (text: string) => normalizeExcludePatterns(text.split(/[\r\n,]+/))
 
-/**
- * In the shell, a leading "**\/" matches at least one folder. So each such pattern is also sent without it, up to
- * `maxPatterns` in all. The user's own patterns take precedence.
- */
+/** In the shell, a leading "**\/" matches at least one folder, so such patterns are also sent without it. */
 export function expandExcludePatternsForShell(patterns: readonly string[]): string[] {
   const uniquePatterns = [...new Set(patterns)].slice(0, maxPatterns)
   let remaining = maxPatterns - uniquePatterns.length
@@ -34,11 +31,9 @@ export function expandExcludePatternsForShell(patterns: readonly string[]): stri
 
 export function matchesExcludePattern(relativePath: string, pattern: string): boolean {
   const path = normalizePath(relativePath)
-  const fullPattern = normalizePath(pattern)
-  if (!fullPattern) return false
-  const candidates = fullPattern.startsWith(anyDepth)
-    ? [fullPattern, fullPattern.slice(anyDepth.length)]
-    : [fullPattern]
+  const normalized = normalizePath(pattern)
+  if (!normalized) return false
+  const candidates = normalized.startsWith(anyDepth) ? [normalized, normalized.slice(anyDepth.length)] : [normalized]
   return candidates.some((candidate) => {
     if (!candidate) return false
     const matcher = globToRegExp(candidate)

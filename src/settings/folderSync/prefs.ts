@@ -53,10 +53,7 @@ export async function saveFolderSyncPrefs(
   return prefs
 }
 
-/**
- * A folder is synchronized for the user who set it up. Under another account, files would fail or be imported twice.
- * "unknown": the user isn't stored on this device.
- */
+/** Files of another account's folder would fail or be imported twice. "unknown": no user is stored on this device. */
 export function getFolderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
   const userId = readLocalStorage(accountKey(folderId))
   if (!userId) return 'unknown'

@@ -71,7 +71,7 @@ interface SyncRun {
   /** Updated during the run when files are excluded. */
   prefs: FolderSyncPrefs
   targetNotebookId: string | null
-  scopeConfig: FolderSyncConfig | undefined
+  scope: FolderSyncConfig | undefined
 }
 
 async function syncFolder(folderId: string, reason: SyncTrigger): Promise<FolderSyncRunResult> {
@@ -111,7 +111,7 @@ async function syncFolder(folderId: string, reason: SyncTrigger): Promise<Folder
     log,
     prefs,
     targetNotebookId: config?.targetNotebookId ?? null,
-    scopeConfig: configs.find((one) => one.folderId === folderId) ?? config,
+    scope: configs.find((one) => one.folderId === folderId) ?? config,
   }
   const counts = { ...zeroCounts }
   for (const item of pending) {
@@ -159,7 +159,7 @@ async function applyItem(run: SyncRun, item: FolderSyncPendingItem): Promise<Ite
   }
   if (extractionError) await run.log('warn', `${item.filename}: text extraction failed (${extractionError})`)
   return {
-    outcome: removeUndefinedFields({ success: true, skipped, noteId, attachmentId }),
+    outcome: definedOnly({ success: true, skipped, noteId, attachmentId }),
     counters: skipped ? ['skipped'] : created ? ['imported'] : updated ? ['updated'] : [],
   }
 }
@@ -190,8 +190,7 @@ async function applyDeletion(run: SyncRun, item: FolderSyncPendingItem): Promise
   try {
     if (item.sourcePathHash) {
       // Excluded files look like deleted ones. Notes of excluded files, and of unclear cases, are kept.
-      const isOutOfScope =
-        !run.scopeConfig || isOutsideFolderSyncScope(item, run.scopeConfig, run.prefs.excludePatterns)
+      const isOutOfScope = !run.scope || isOutsideFolderSyncScope(item, run.scope, run.prefs.excludePatterns)
       await api.folderSync.sourceDeleted(item.sourcePathHash, isOutOfScope ? 'detach' : run.prefs.deletionPolicy)
       if (isOutOfScope) {
         await run.log(
@@ -200,7 +199,7 @@ async function applyDeletion(run: SyncRun, item: FolderSyncPendingItem): Promise
         )
       }
     }
-    return { outcome: removeUndefinedFields({ success: true, noteId: item.existingNoteId }), counters: ['deleted'] }
+    return { outcome: definedOnly({ success: true, noteId: item.existingNoteId }), counters: ['deleted'] }
   } catch (error) {
     return failed(t('folderSyncRun.deletionFailed') + messageOf(error, t('folderSyncRun.unknown')))
   }
@@ -231,7 +230,7 @@ async function applyFailure(run: SyncRun, item: FolderSyncPendingItem, error: un
     `${item.relativePath}: conflict detected; kept Sorna content and stopped tracking this source path`,
   )
   return {
-    outcome: removeUndefinedFields({
+    outcome: definedOnly({
       success: true,
       skipped: true,
       noteId: item.existingNoteId,
@@ -265,6 +264,6 @@ async function appendFolderSyncLog(folderId: string, type: string, message: stri
 const failed = (error: string): ItemResult => ({ outcome: { success: false, error }, counters: ['failed'] })
 
 /** Removes undefined members, which some shells refuse. */
-function removeUndefinedFields(outcome: FolderSyncOutcome): FolderSyncOutcome {
+function definedOnly(outcome: FolderSyncOutcome): FolderSyncOutcome {
   return Object.fromEntries(Object.entries(outcome).filter(([, value]) => value !== undefined)) as never
 }

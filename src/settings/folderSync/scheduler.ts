@@ -8,7 +8,6 @@ const retryDelay = 5 * minuteInMs
 const runningFolderIds = new Set<string>()
 const failedAt = new Map<string, number>()
 
-/** Checks every minute, and runs one folder that is due. Returns the function that stops it. */
 export function startFolderSyncScheduler(): () => void {
   const checkFolders = () => void runDueFolder()
   checkFolders()

@@ -12,13 +12,13 @@ import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { PasswordInput } from '@/ui/PasswordInput'
-import { type AccountForm, readAccountChange, type StoredProfile, toProfileChange } from './accountChange'
+import { type AccountForm, readAccountChange, type StoredProfile, toApiFields } from './accountChange'
 import { SecuritySection } from './SecuritySection'
 import './texts'
 
 const successDuration = 1200
 const shakeDuration = 500
-const emptyProfile: StoredProfile = { email: '', displayName: '' }
+const initial: StoredProfile = { email: '', displayName: '' }
 const emptyInputs = { currentPassword: '', newUsername: '', newPassword: '', confirmPassword: '' }
 
 export function AccountSecurityForm() {
@@ -47,7 +47,7 @@ export function AccountSecurityForm() {
   const save = async (change: AccountChange) => {
     // The page reloads after a new password.
     if (change.newPassword && !(await saveBeforeLeaving())) return
-    await api.updateSecurity(change, toProfileChange(storedProfile))
+    await api.updateSecurity(change, toApiFields(storedProfile))
     edit(emptyInputs)
     if (change.newPassword) {
       clearStoredCredentials()
@@ -208,8 +208,8 @@ function Row({ id, label, fault, className, children }: RowProps) {
 /** Loads the profile into the form without replacing input. */
 function useAccountForm() {
   const [{ form, storedProfile }, setState] = useState({
-    form: { ...emptyProfile, ...emptyInputs },
-    storedProfile: emptyProfile,
+    form: { ...initial, ...emptyInputs },
+    storedProfile: initial,
   })
   const edit = (changes: Partial<AccountForm>) =>
     setState((before) => ({ ...before, form: { ...before.form, ...changes } }))

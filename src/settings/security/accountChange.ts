@@ -18,10 +18,7 @@ const emailPattern = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const minPasswordLength = 6
 
 /** The server's format: null clears a field. */
-export function toProfileChange({
-  email,
-  displayName,
-}: StoredProfile): Pick<AccountChange, 'newEmail' | 'newDisplayName'> {
+export function toApiFields({ email, displayName }: StoredProfile): Pick<AccountChange, 'newEmail' | 'newDisplayName'> {
   return { newEmail: email.trim() || null, newDisplayName: displayName.trim() || null }
 }
 
@@ -36,7 +33,7 @@ export function readAccountChange(
   const change: AccountChange = {
     currentPassword,
     ...(newUsername && { newUsername }),
-    ...mergeChange({ ...toProfileChange(form), base: toProfileChange(stored) }),
+    ...mergeChange({ ...toApiFields(form), base: toApiFields(stored) }),
     ...(newPassword && { newPassword }),
   }
   if (!currentPassword) return { fault: 'currentPasswordRequired' }

@@ -1,10 +1,10 @@
 import { t } from '@/i18n'
 import './texts'
 
-type UserAgentPatterns = readonly (readonly [mark: RegExp, name: string])[]
+type Patterns = readonly (readonly [mark: RegExp, name: string])[]
 
 /** The first match counts, since user agents also contain the names of older browsers. */
-const browsers: UserAgentPatterns = [
+const browsers: Patterns = [
   [/Edg\//, 'Edge'],
   [/OPR\//, 'Opera'],
   [/Chrome\//, 'Chrome'],
@@ -12,7 +12,7 @@ const browsers: UserAgentPatterns = [
   [/Safari\//, 'Safari'],
 ]
 
-const operatingSystems: UserAgentPatterns = [
+const operatingSystems: Patterns = [
   [/Windows/, 'Windows'],
   [/iPhone|iPad/, 'iOS'],
   [/Mac OS/, 'macOS'],
@@ -30,5 +30,4 @@ export function sessionDeviceLabel(userAgent: string | null | undefined): string
   return parts.filter(Boolean).join(' · ') || userAgent.slice(0, 60)
 }
 
-const findName = (patterns: UserAgentPatterns, userAgent: string) =>
-  patterns.find(([pattern]) => pattern.test(userAgent))?.[1]
+const findName = (patterns: Patterns, userAgent: string) => patterns.find(([pattern]) => pattern.test(userAgent))?.[1]

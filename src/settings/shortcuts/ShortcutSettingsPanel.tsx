@@ -56,7 +56,7 @@ export function ShortcutSettingsPanel() {
       const text = change()
       setNotice(text ? { kind: 'success', text } : null)
     } catch (error) {
-      showError(getImportError(error) || t('shortcutSettings.notStored'))
+      showError(describe(error) || t('shortcutSettings.notStored'))
     }
   }
 
@@ -73,22 +73,20 @@ export function ShortcutSettingsPanel() {
       return
     }
     const conflicts = findShortcutConflicts(id, chord, platform)
-    const conflictingIds = [...new Set(conflicts.map(({ commandId }) => commandId))]
-    const fixedCommands = conflictingIds
-      .map(getShortcutDefinition)
-      .filter((command) => command && !command.customizable)
-    if (fixedCommands.length > 0) {
-      const commands = fixedCommands.map((command) => command?.label).join(', ')
+    const conflictIds = [...new Set(conflicts.map(({ commandId }) => commandId))]
+    const fixed = conflictIds.map(getShortcutDefinition).filter((command) => command && !command.customizable)
+    if (fixed.length > 0) {
+      const commands = fixed.map((command) => command?.label).join(', ')
       showError(t('shortcutSettings.takenByFixed', { commands }))
       return
     }
     recording.stop()
-    if (conflictingIds.length === 0) {
+    if (conflictIds.length === 0) {
       saveBinding(id, chord)
       return
     }
     setNotice(null)
-    const conflictTexts = conflictingIds.map((other) => {
+    const messages = conflictIds.map((other) => {
       const surfaces = conflicts.filter(({ commandId }) => commandId === other).map(({ surface }) => surface)
       return t('shortcutSettings.takenBy', {
         command: getShortcutDefinition(other)?.label ?? other,
@@ -97,12 +95,10 @@ export function ShortcutSettingsPanel() {
     })
     const isConfirmed = await showConfirmDialog({
       title: t('shortcutSettings.conflict'),
-      description: [t('shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...conflictTexts].join(
-        '\n\n',
-      ),
+      description: [t('shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...messages].join('\n\n'),
       confirmText: t('shortcutSettings.takeOver'),
     })
-    if (isConfirmed) saveBinding(id, chord, conflictingIds)
+    if (isConfirmed) saveBinding(id, chord, conflictIds)
   })
 
   const exportToFile = () => {
@@ -298,5 +294,4 @@ function CommandRow({ command, isRecording, onRecord, onStop, onClear, onRestore
 }
 
 /** The message of import errors. '' for browser errors, which don't help the user. */
-const getImportError = (error: unknown) =>
-  error instanceof Error && !(error instanceof DOMException) ? error.message : ''
+const describe = (error: unknown) => (error instanceof Error && !(error instanceof DOMException) ? error.message : '')

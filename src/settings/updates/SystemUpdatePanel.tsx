@@ -55,13 +55,13 @@ function Panel() {
     setBusy(false)
   }
 
-  const requirePassword = (action: Action) =>
+  const withPassword = (action: Action) =>
     void withTabSudo((sudoToken) => run(() => action(sudoToken)), { needsNewToken: true })
   const target = status?.latest?.version
   const isRunning = job !== null && isInProgress(job)
 
   const prepare = (version: string) =>
-    requirePassword(async (sudoToken) => {
+    withPassword(async (sudoToken) => {
       setPreflight(null)
       const result = await systemUpdate.preflight(version, sudoToken)
       if (!result.noOp) {
@@ -75,11 +75,11 @@ function Panel() {
   const apply = ({ preflightId, currentVersion, targetVersion }: SystemUpdatePreflight, confirmVersion: string) => {
     if (!preflightId || !currentVersion || !targetVersion) return
     const request = { preflightId, currentVersion, targetVersion, confirmVersion }
-    requirePassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.apply(request, sudoToken)))
+    withPassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.apply(request, sudoToken)))
   }
 
   const cancel = ({ id }: SystemUpdateJob) =>
-    requirePassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.cancel(id, sudoToken)))
+    withPassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.cancel(id, sudoToken)))
   return (
     <section data-sorna-docker-update className="flex flex-col gap-3 border-line border-t px-4 py-3">
       <header className="flex items-center">

@@ -5,8 +5,6 @@ import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'
 import '../texts'
 
-/* Interprets and formats the update status of the desktop shell. */
-
 const phases: Record<string, DesktopUpdatePhase> = {
   checking: 'checking',
   available: 'update-available',
@@ -18,8 +16,7 @@ const phases: Record<string, DesktopUpdatePhase> = {
   error: 'error',
 }
 
-const missingAssetMessage =
-  /\b404\b|not[ -]?found|does not exist|no such file|asset.*(?:missing|不存在)|更新文件.*未正确发布/i
+const missingAsset = /\b404\b|not[ -]?found|does not exist|no such file|asset.*(?:missing|不存在)|更新文件.*未正确发布/i
 
 /** Newer shells send the phase. For older ones, it is derived from `status`. */
 export function getDesktopUpdatePhase(status: DesktopUpdateStatus | null): DesktopUpdatePhase {
@@ -69,7 +66,7 @@ export const formatLastUpdateCheck = (time: string) => formatNumericTime(time) |
 
 /** The release lists an installer that doesn't exist: the user has to download it from the release page. */
 export function isMissingUpdateAsset({ errorStage, message = '' }: DesktopUpdateStatus): boolean {
-  return errorStage === 'download' && missingAssetMessage.test(message)
+  return errorStage === 'download' && missingAsset.test(message)
 }
 
 export function describeMissingUpdateAsset({ version, currentVersion }: DesktopUpdateStatus): string {

@@ -136,14 +136,13 @@ export function createDesktopUpdater() {
     async checkNow() {
       isRequestedByUser = true
       state.change({ isBusy: true })
-      const applyFailure = (message?: string) =>
-        applyStatus({ phase: 'error', status: 'error', message, errorStage: 'check' })
+      const fail = (message?: string) => applyStatus({ phase: 'error', status: 'error', message, errorStage: 'check' })
       try {
         const { ok, reason, state: status } = await checkDesktopUpdates()
         if (status) applyStatus(status)
-        else if (!ok) applyFailure(reason)
+        else if (!ok) fail(reason)
       } catch (error) {
-        applyFailure(messageOf(error))
+        fail(messageOf(error))
       }
     },
     remindLater() {

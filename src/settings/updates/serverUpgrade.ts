@@ -3,10 +3,7 @@ import { messageOf, statusOf } from '@/lib/errors'
 import { createObservableValue } from '@/lib/observableValue'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
-/*
- * State of server upgrades. It lives as long as the page, since upgrades continue while the settings are closed. After
- * an upgrade, the page reloads.
- */
+/* Server upgrades continue while the settings are closed, so their state lives as long as the page. */
 
 const firstPollDelay = 800
 const pollInterval = 2000

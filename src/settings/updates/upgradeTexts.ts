@@ -28,7 +28,6 @@ export function systemUpdatePhaseLabel(phase: string): string {
   return label ? t(label) : phase
 }
 
-/** Shortens an image reference to its digest. */
 export function shortenDigest(reference: string | undefined): string {
   if (!reference) return '—'
   const digest = reference.split('@')[1] ?? reference

@@ -41,7 +41,6 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const [activeId, setActiveId] = useState<string | null>(null)
   const { conversations, conversation } = useConversation(noteId, isOpen)
   const onClose = useRef<(() => void) | undefined>(undefined)
-  /** The element that had the focus before the panel opened. */
   const previousFocus = useRef<HTMLElement | null>(null)
   const panel = useRef<HTMLElement>(null)
   const composer = useRef<HTMLTextAreaElement>(null)
@@ -166,7 +165,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     return selectionComment && <AddCommentPopover pending={selectionComment} />
   }
   const mayComment = canCommentOnNote(note)
-  const unresolvedCount = conversation.comments.filter(({ parentId, isResolved }) => !parentId && !isResolved).length
+  const unresolved = conversation.comments.filter(({ parentId, isResolved }) => !parentId && !isResolved).length
   return (
     <div data-inline-comment-ui className="contents">
       {selectionComment && <AddCommentPopover pending={selectionComment} />}
@@ -191,10 +190,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
             <p className="flex text-sm text-tertiary">
               <span className="truncate">{note && (note.title || t('comments.thisNote'))}</span>
               {note && isCountKnown(conversation) && (
-                <span className="flex-none whitespace-pre">
-                  {' '}
-                  · {t('comments.unresolved', { count: unresolvedCount })}
-                </span>
+                <span className="flex-none whitespace-pre"> · {t('comments.unresolved', { count: unresolved })}</span>
               )}
             </p>
           </div>

@@ -85,27 +85,24 @@ export function serializeCommentAnchor({
   return JSON.stringify({ version, kind, editor, quote, prefix, suffix, start, end, createdAt })
 }
 
-/** The quote without the block markers that the Markdown editor hides. */
 export function readableQuote({ editor, quote }: CommentAnchor): string {
   return editor === 'markdown' ? stripBlockMarkerTokens(quote) : quote
 }
 
-/** On one line, with "…" after `limit` characters. */
 export function shortenCommentQuote(anchor: CommentAnchor, limit = 100): string {
   const line = readableQuote(anchor).replace(/\s+/g, ' ').trim()
   return line.length > limit ? `${line.slice(0, limit)}…` : line
 }
 
-type WithPermission = Pick<Note, 'permission'> | null | undefined
+type NoteAccess = Pick<Note, 'permission'> | null | undefined
 
 /** The user's own notes have no `permission`. */
-export function canCommentOnNote(note: WithPermission): boolean {
+export function canCommentOnNote(note: NoteAccess): boolean {
   return !!note && (!note.permission || ['manage', 'write', 'comment'].includes(note.permission))
 }
 
 /** Whether the user may resolve threads and delete comments of others. */
-export const canManageNoteComments = (note: WithPermission) =>
-  !!note && (!note.permission || note.permission === 'manage')
+export const canManageNoteComments = (note: NoteAccess) => !!note && (!note.permission || note.permission === 'manage')
 
 const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
 

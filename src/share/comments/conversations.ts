@@ -50,14 +50,10 @@ export const commentDrafts = openUnsentStore<CommentDraft>('comments')
 /** Called after an unsent comment was moved to the personal space. */
 export const draftMoveListeners = createListeners<[noteId: string]>()
 
-/**
- * The comments of all notes that were opened, by note id, so that late responses and unsent comments never appear at
- * another note. Functions throw the error of their request.
- */
+/** The comments of all opened notes by note id, so that late responses and drafts never appear at another note. */
 export function createConversations() {
   const byNoteId: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readOwnDrafts())
   const requests = new Map<string, ReturnType<typeof trackLatestRequest>>()
-  /** Ids of the drafts that this page has sent. */
   const sentDraftIds = new Set<string>()
 
   draftMoveListeners.add((noteId) => change(noteId, { draft: commentDrafts.read(noteId) ?? emptyDraft }))
@@ -167,7 +163,6 @@ function readOwnDrafts(): ReadonlyMap<string, Conversation> {
   return new Map(ownDrafts.map(({ id, content: draft }) => [id, { ...emptyConversation, draft: draft }]))
 }
 
-/** Moves the latest orphaned draft of the note to this window. */
 function takeOverOrphaned(noteId: string): CommentDraft | null {
   const orphaned = commentDrafts.listOrphaned(noteId).at(-1)
   return orphaned && commentDrafts.takeOver(orphaned) ? orphaned.content : null

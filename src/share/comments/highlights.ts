@@ -21,7 +21,6 @@ let highlighted: readonly Passage[] = []
 const cachedOpenThreads = new WeakMap<readonly NoteComment[], readonly NoteComment[]>()
 const registeredRanges = new Map<string, readonly Range[]>()
 
-/** Highlights the passages of all unresolved threads. `comments`: all comments of the note. */
 export function paintCommentHighlights(
   noteId: string,
   comments: readonly NoteComment[],
@@ -79,17 +78,12 @@ export function clearCommentHighlights(): void {
 
 /** Id of the first thread whose passage is at this point of the window. */
 export function commentAtPoint(x: number, y: number, target: Node): string | null {
-  const containsPoint = ({ left, right, top, bottom }: DOMRect) => left <= x && x <= right && top <= y && y <= bottom
-  const hit = highlighted.find(
-    ({ root, range }) => root.contains(target) && [...range.getClientRects()].some(containsPoint),
-  )
+  const contains = ({ left, right, top, bottom }: DOMRect) => left <= x && x <= right && top <= y && y <= bottom
+  const hit = highlighted.find(({ root, range }) => root.contains(target) && [...range.getClientRects()].some(contains))
   return hit?.commentId ?? null
 }
 
-/**
- * Selects a comment's passage and scrolls to it. 'gone': the passage was deleted. 'hidden': no editor or preview shows
- * it at the moment.
- */
+/** Selects a comment's passage and scrolls there. 'gone': it was deleted. 'hidden': no editor or preview shows it. */
 export function revealCommentAnchor(noteId: string, comment: AnchoredComment): 'shown' | 'hidden' | 'gone' {
   const surfaces = listEditorSurfaces(noteId)
   const shown = surfaces.filter(({ editor }) => editor.root.getClientRects().length > 0)

@@ -1,6 +1,6 @@
 import type { NoteComment } from '@/api/routes/sharing'
 import { type CommentAnchor, parseCommentAnchor } from './anchor'
-import { anchorAt, diffTexts, followPassage, maxPassageLength, type Passage, type TextDiff } from './passages'
+import { anchorAt, diffTexts, followPassage, maxPassage, type Passage, type TextDiff } from './passages'
 import { type AnchorMatch, locateAnchor } from './relocate'
 import type { CommentEditorSurface } from './surface'
 
@@ -19,7 +19,7 @@ interface TrackedPassage {
   isExact: boolean
 }
 
-const trackedPassages = new Map<string, TrackedPassage>()
+const tracked = new Map<string, TrackedPassage>()
 let trackedNoteId = ''
 let lastDiff: TextDiff | undefined
 
@@ -34,24 +34,22 @@ export function locatePassage(surface: CommentEditorSurface, comment: AnchoredCo
   return match
 }
 
-/** The passage with its current text and context. */
-export const currentAnchorOf = (id: string): CommentAnchor | null => trackedPassages.get(id)?.passage.now ?? null
+export const currentAnchorOf = (id: string): CommentAnchor | null => tracked.get(id)?.passage.now ?? null
 
 function locate(surface: CommentEditorSurface, id: string, serverAnchor: string): AnchorMatch | null {
   const { kind, text, editor } = surface
   if (editor.noteId !== trackedNoteId) {
-    trackedPassages.clear()
+    tracked.clear()
     trackedNoteId = editor.noteId
   }
-  const anchor = parseCommentAnchor(serverAnchor, maxPassageLength)
-  const last = trackedPassages.get(id)
+  const anchor = parseCommentAnchor(serverAnchor, maxPassage)
+  const last = tracked.get(id)
   const isExact = anchor !== null && anchor.editor === kind && matchesExactly(text, anchor)
   if (last && (last.serverAnchor === serverAnchor || !isExact || (last.isExact && last.passage.now)))
     return updateTracked(surface, id, last)
   const match = anchor && locateAnchor(surface, anchor)
   const now = match && anchorAt({ ...anchor, editor: kind }, text, match)
-  if (now)
-    trackedPassages.set(id, { serverAnchor, kind, text, passage: { now, past: last?.passage.past ?? [] }, isExact })
+  if (now) tracked.set(id, { serverAnchor, kind, text, passage: { now, past: last?.passage.past ?? [] }, isExact })
   return now && match
 }
 
@@ -70,10 +68,9 @@ function updateTracked(
     if (lastDiff?.before !== last.text || lastDiff.after !== text) lastDiff = diffTexts(last.text, text)
     passage = followPassage(last.passage, lastDiff)
   }
-  trackedPassages.set(id, { ...last, kind, text, passage })
+  tracked.set(id, { ...last, kind, text, passage })
   return passage.now && { start: passage.now.start, end: passage.now.end, exact: false }
 }
 
-/** Whether the anchor matches the text exactly, with its context. */
 const matchesExactly = (text: string, { prefix, quote, suffix, start }: CommentAnchor) =>
   text.startsWith(prefix + quote + suffix, start - prefix.length)

@@ -30,7 +30,7 @@ interface TextRange {
 }
 
 /** Longer passages are cut, in characters. */
-export const maxPassageLength = 5000
+export const maxPassage = 5000
 /** Characters stored of a passage's earlier states. The latest one is always stored. */
 const maxPastLength = 10_000
 const maxSearchedLength = 50_000_000
@@ -93,7 +93,7 @@ function trimPast(past: readonly CommentAnchor[]): CommentAnchor[] {
 
 /** The anchor for a new range. null if the range is blank, or has lost all its letters. */
 export function anchorAt(anchor: CommentAnchor, text: string, { start, end }: TextRange): CommentAnchor | null {
-  const passage = trimPassage(text, start, Math.min(end, start + maxPassageLength))
+  const passage = trimPassage(text, start, Math.min(end, start + maxPassage))
   if (!passage.quote || (hasLetters(anchor.quote) && !hasLetters(passage.quote))) return null
   return { ...anchor, ...passage }
 }
@@ -109,8 +109,8 @@ function moveAnchor(anchor: CommentAnchor, { before, after, changes }: TextDiff)
     if (change.from >= end) break
     const growth = change.insert.length - (change.to - change.from)
     if (change.to > start) {
-      const freeRange = { start: changes[index - 1]?.to ?? 0, end: changes[index + 1]?.from ?? before.length }
-      const { from, to, insert } = moveOutOfPassage({ start, end }, change, before, freeRange)
+      const bounds = { start: changes[index - 1]?.to ?? 0, end: changes[index + 1]?.from ?? before.length }
+      const { from, to, insert } = moveOutOfPassage({ start, end }, change, before, bounds)
       if (from >= end) break
       if (to <= start) range.start += growth
       else if (from <= start && to >= end && (!insert || from < start || to > end)) return null
@@ -128,21 +128,16 @@ function moveAnchor(anchor: CommentAnchor, { before, after, changes }: TextDiff)
 
 /**
  * If the same text stands beside the passage, a change is ambiguous: either of the two may be the new or the deleted
- * one. Then this moves the change out of the passage, unless another change is in the way (`freeRange`).
+ * one. Then this moves the change out of the passage, unless another change is in the way (`bounds`).
  */
-function moveOutOfPassage(
-  { start, end }: TextRange,
-  change: TextChange,
-  text: string,
-  freeRange: TextRange,
-): TextChange {
+function moveOutOfPassage({ start, end }: TextRange, change: TextChange, text: string, bounds: TextRange): TextChange {
   const { from, to, insert } = change
   if (from === to && start < from && from < end) {
     const [head, tail] = [text.slice(start, from), text.slice(from, end)]
-    if (start >= freeRange.start && (head + insert).endsWith(head)) {
+    if (start >= bounds.start && (head + insert).endsWith(head)) {
       return { from: start, to: start, insert: (head + insert).slice(0, insert.length) }
     }
-    if (end <= freeRange.end && (insert + tail).startsWith(tail)) {
+    if (end <= bounds.end && (insert + tail).startsWith(tail)) {
       return { from: end, to: end, insert: (insert + tail).slice(tail.length) }
     }
   }
@@ -152,14 +147,14 @@ function moveOutOfPassage(
     const isEquallyLikely = (offset: number) => ['', '\n', text.charAt(from - 1)].includes(text.charAt(offset - 1))
     if (
       isEquallyLikely(from - beforeEnd) &&
-      from - beforeEnd >= freeRange.start &&
+      from - beforeEnd >= bounds.start &&
       text.slice(from - beforeEnd, from) === text.slice(start, to)
     ) {
       return { from: from - beforeEnd, to: start, insert }
     }
     if (
       isEquallyLikely(end) &&
-      to + afterStart <= freeRange.end &&
+      to + afterStart <= bounds.end &&
       text.slice(from, end) === text.slice(to, to + afterStart)
     ) {
       return { from: end, to: to + afterStart, insert }
@@ -168,10 +163,7 @@ function moveOutOfPassage(
   return change
 }
 
-/**
- * Finds deleted text of the passage that was inserted again. `changedText`: the rest of the passage, which the result must
- * contain.
- */
+/** Finds deleted text of the passage that was inserted again. The result must contain `moved`, what is left of it. */
 function findRestoredText(
   earlierStates: readonly CommentAnchor[],
   { after, changes, searchBudget }: TextDiff,
@@ -182,16 +174,13 @@ function findRestoredText(
   const last = earlierStates.at(-1)
   let shift = 0
   for (const { from, to, insert } of changes) {
-    const insertedAt = from + shift
+    const pos = from + shift
     shift += insert.length - (to - from)
     if (!insert) continue
     for (const anchor of longerStates) {
       const before = anchor.prefix.slice(-contextLength)
       const quoteInContext = before + anchor.quote + anchor.suffix.slice(0, contextLength)
-      const [first, last] = [
-        Math.max(0, insertedAt - quoteInContext.length),
-        insertedAt + insert.length + quoteInContext.length,
-      ]
+      const [first, last] = [Math.max(0, pos - quoteInContext.length), pos + insert.length + quoteInContext.length]
       const found = findIn(
         after,
         quoteInContext,
@@ -201,7 +190,7 @@ function findRestoredText(
       )
       const start = found + before.length
       const end = start + anchor.quote.length
-      if (found === -1 || start >= insertedAt + insert.length || end <= insertedAt) continue
+      if (found === -1 || start >= pos + insert.length || end <= pos) continue
       if (!moved || (start <= moved.start && end >= moved.end)) return anchorAt(anchor, after, { start, end })
     }
     // The passage may have been cut and pasted elsewhere.
@@ -209,7 +198,7 @@ function findRestoredText(
     if (!last || pastedAt === -1) continue
     const isWholeInsertion = insert.trim() === last.quote && last.quote.length > 2
     if (!isWholeInsertion && readWords(last.quote).length < 3) continue
-    return anchorAt(last, after, { start: insertedAt + pastedAt, end: insertedAt + pastedAt + last.quote.length })
+    return anchorAt(last, after, { start: pos + pastedAt, end: pos + pastedAt + last.quote.length })
   }
   return null
 }

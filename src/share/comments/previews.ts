@@ -19,10 +19,9 @@ export function rangeInPreview(preview: HTMLElement, passage: CommentAnchor | nu
     previewTexts.set(preview, cached)
   }
   const key = `${passage.prefix}\n${passage.quote}\n${passage.suffix}`
-  const cachedRange = cached.ranges.get(key)
+  const hit = cached.ranges.get(key)
   // A cached range is outdated once its nodes were rendered again.
-  if (cachedRange === null || (cachedRange && !cachedRange.collapsed && preview.contains(cachedRange.startContainer)))
-    return cachedRange
+  if (hit === null || (hit && !hit.collapsed && preview.contains(hit.startContainer))) return hit
   const match = locateAnchor(cached, passage)
   const range = match && createRange(preview, match.start, match.end)
   cached.ranges.set(key, range)

@@ -38,74 +38,61 @@ export function relocateAnchorQuote(text: string, anchor: CommentAnchor): Anchor
   if (!quote || !text) return null
   const oldStart = Math.min(anchor.start, text.length)
   if (text.startsWith(quote, oldStart)) return { start: oldStart, end: oldStart + quote.length, exact: true }
-  let best: { position: number; score: number; distance: number } | undefined
-  for (let position = text.indexOf(quote); position !== -1; position = text.indexOf(quote, position + quote.length)) {
-    const distance = Math.abs(position - anchor.start)
-    const score = 3 * countEqualContext(text, position, anchor) - Math.min(distance, maxDistance) / maxDistance
+  let best: { pos: number; score: number; distance: number } | undefined
+  for (let pos = text.indexOf(quote); pos !== -1; pos = text.indexOf(quote, pos + quote.length)) {
+    const distance = Math.abs(pos - anchor.start)
+    const score = 3 * countEqualContext(text, pos, anchor) - Math.min(distance, maxDistance) / maxDistance
     if (!best || score > best.score || (score === best.score && distance < best.distance)) {
-      best = { position, score, distance }
+      best = { pos, score, distance }
     }
   }
-  const unchanged = best && { start: best.position, end: best.position + quote.length, exact: false }
-  const hasSameContext = best && countEqualContext(text, best.position, anchor) >= 2 * minEdgeLength
-  return hasSameContext ? (unchanged ?? null) : (findChangedPassage(text, anchor, unchanged) ?? unchanged ?? null)
+  const copy = best && { start: best.pos, end: best.pos + quote.length, exact: false }
+  const hasSameContext = best && countEqualContext(text, best.pos, anchor) >= 2 * minEdgeLength
+  return hasSameContext ? (copy ?? null) : (findByEdges(text, anchor, copy) ?? copy ?? null)
 }
 
-/** How many characters of context match before and after the quote. */
-const countEqualContext = (text: string, position: number, { quote, prefix, suffix }: CommentAnchor) =>
-  countEqualBefore(text, position, prefix) + countEqualAfter(text, position + quote.length, suffix)
+const countEqualContext = (text: string, pos: number, { quote, prefix, suffix }: CommentAnchor) =>
+  countEqualBefore(text, pos, prefix) + countEqualAfter(text, pos + quote.length, suffix)
 
-function countEqualBefore(text: string, position: number, context: string): number {
-  const maxCount = Math.min(context.length, position, ANCHOR_CONTEXT_LENGTH)
+function countEqualBefore(text: string, pos: number, context: string): number {
+  const maxCount = Math.min(context.length, pos, ANCHOR_CONTEXT_LENGTH)
   let same = 0
-  while (same < maxCount && text[position - 1 - same] === context[context.length - 1 - same]) same += 1
+  while (same < maxCount && text[pos - 1 - same] === context[context.length - 1 - same]) same += 1
   return same
 }
 
-function countEqualAfter(text: string, position: number, context: string): number {
-  const maxCount = Math.min(context.length, text.length - position, ANCHOR_CONTEXT_LENGTH)
+function countEqualAfter(text: string, pos: number, context: string): number {
+  const maxCount = Math.min(context.length, text.length - pos, ANCHOR_CONTEXT_LENGTH)
   let same = 0
-  while (same < maxCount && text[position + same] === context[same]) same += 1
+  while (same < maxCount && text[pos + same] === context[same]) same += 1
   return same
 }
 
-/**
- * Finds a passage whose middle has changed, by its edges. null if `unchanged`, an unchanged copy of the quote, fits better.
- */
-function findChangedPassage(
-  text: string,
-  anchor: CommentAnchor,
-  unchanged: AnchorMatch | undefined,
-): AnchorMatch | null {
+/** Finds a passage whose middle has changed, by its edges. null if an unchanged copy of the quote fits better. */
+function findByEdges(text: string, anchor: CommentAnchor, copy: AnchorMatch | undefined): AnchorMatch | null {
   const { quote, prefix, suffix } = anchor
-  const starts = findEdges(text, prefix, quote).map((position) => ({
-    position,
-    equalInContext: countEqualBefore(text, position, prefix),
-    within: countEqualAfter(text, position, quote),
+  const starts = findEdges(text, prefix, quote).map((pos) => ({
+    pos,
+    equalInContext: countEqualBefore(text, pos, prefix),
+    within: countEqualAfter(text, pos, quote),
   }))
-  const ends = findEdges(text, quote, suffix).map((position) => ({
-    position,
-    equalInContext: countEqualAfter(text, position, suffix),
-    within: countEqualBefore(text, position, quote),
+  const ends = findEdges(text, quote, suffix).map((pos) => ({
+    pos,
+    equalInContext: countEqualAfter(text, pos, suffix),
+    within: countEqualBefore(text, pos, quote),
   }))
   const maxLength = 2 * quote.length + 1000
   const minWithin = Math.min(quote.length, ANCHOR_CONTEXT_LENGTH) / 3
   let best: AnchorMatch | null = null
-  let bestScore = unchanged
-    ? countEqualContext(text, unchanged.start, anchor) + 2 * Math.min(quote.length, ANCHOR_CONTEXT_LENGTH)
+  let bestScore = copy
+    ? countEqualContext(text, copy.start, anchor) + 2 * Math.min(quote.length, ANCHOR_CONTEXT_LENGTH)
     : 0
   for (const start of starts) {
     for (const end of ends) {
       const within = start.within + end.within
       const score = within + start.equalInContext + end.equalInContext
-      if (
-        end.position <= start.position ||
-        end.position - start.position > maxLength ||
-        within < minWithin ||
-        score <= bestScore
-      )
-        continue
-      best = { start: start.position, end: end.position, exact: false }
+      if (end.pos <= start.pos || end.pos - start.pos > maxLength || within < minWithin || score <= bestScore) continue
+      best = { start: start.pos, end: end.pos, exact: false }
       bestScore = score
     }
   }
@@ -118,12 +105,8 @@ function findEdges(text: string, left: string, right: string): number[] {
   function addMatches(edge: string, offset: number): void {
     if (edge.length < minEdgeLength) return
     let count = 0
-    for (
-      let position = text.indexOf(edge);
-      position !== -1 && count < maxEdges;
-      position = text.indexOf(edge, position + 1)
-    ) {
-      found.add(position + offset)
+    for (let pos = text.indexOf(edge); pos !== -1 && count < maxEdges; pos = text.indexOf(edge, pos + 1)) {
+      found.add(pos + offset)
       count += 1
     }
   }
@@ -164,8 +147,8 @@ function relocateByLetters(note: AnchoredText, anchor: CommentAnchor): AnchorMat
 const maxMarkers = 4
 
 /** Extends the passage by the brackets and full stops at its edges, which the comparison of letters leaves out. */
-function includePunctuation(punctuation: Iterable<string>, text: string, position: number, step: 1 | -1): number {
-  let end = position
+function includePunctuation(punctuation: Iterable<string>, text: string, pos: number, step: 1 | -1): number {
+  let end = pos
   for (const character of punctuation) {
     if (!/[^\s\p{L}\p{N}]/u.test(character)) continue
     for (let next = end; Math.abs(next - end) <= maxMarkers; next += step) {

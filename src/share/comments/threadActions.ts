@@ -24,7 +24,6 @@ async function attempt<T>(work: () => Promise<T>, failureMessage: string): Promi
   }
 }
 
-/** Asks for confirmation if the comment has replies, which are deleted with it. */
 export async function deleteComment(conversations: Conversations, noteId: string, { id }: NoteComment): Promise<void> {
   const replies = conversations.get(noteId).comments.filter(({ parentId }) => parentId === id).length
   const question = {

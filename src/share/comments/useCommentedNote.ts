@@ -4,9 +4,7 @@ import { findShownNote, useAppValue } from '@/shell/store'
 
 type CommentedNote = Pick<Note, 'id' | 'title' | 'permission' | 'contentFormat'>
 
-/**
- * The note whose comments the panel shows: the active one, or one that was chosen since, for example in the split pane.
- */
+/** The note whose comments the panel shows: the active one, or one chosen since, for example in the split pane. */
 export function useCommentedNote(): { note: CommentedNote | null; chooseNote(note: CommentedNote): void } {
   const active = useAppValue((state) => pickFields(state.activeNote))
   const [chosen, setChosen] = useState<CommentedNote | null>(null)

@@ -145,7 +145,6 @@ interface ActionProps extends ButtonProps {
   isIconOnly?: boolean
 }
 
-/** A button with a label on wide screens, and only an icon on phones. */
 function Action({ label, count = 0, isIconOnly = false, variant = 'ghost', className, ...rest }: ActionProps) {
   return (
     <Button

@@ -6,7 +6,7 @@ import { showAtTop } from '@/markdown/preview/showAtTop'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { useIsPhone } from '@/ui/useIsPhone'
-import { getEditor } from './guestEditors'
+import { editorOf } from './guestEditors'
 import {
   collectSharedHeadings,
   findInSharedText,
@@ -40,8 +40,8 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const editing = useGuestEditing(shareToken, shared, viewer, askName)
   const { session } = editing
   const canComment = !loadError && copy?.permission !== 'view'
-  const unsendableComment = useUnsendableComment(shareToken, !isLoading && !canComment)
-  const unsavedDrafts = [...editing.aside, ...(unsendableComment.draft ? [unsendableComment.draft] : [])]
+  const unsendable = useUnsendableComment(shareToken, !isLoading && !canComment)
+  const unsavedDrafts = [...editing.aside, ...(unsendable.draft ? [unsendable.draft] : [])]
   const scroller = useRef<HTMLDivElement>(null)
   const title = useRef<HTMLHeadingElement>(null)
   const comments = useRef<HTMLElement>(null)
@@ -75,11 +75,9 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
     <UnsavedGuestTexts
       drafts={unsavedDrafts}
       savedTitle={copy?.title}
-      isContinuable={(draft) => draft !== unsendableComment.draft && editing.isContinuable(draft)}
+      isContinuable={(draft) => draft !== unsendable.draft && editing.isContinuable(draft)}
       onContinue={(draft) => void editing.startGuestEditing(draft)}
-      onDrop={(draft) =>
-        draft === unsendableComment.draft ? unsendableComment.discard() : editing.discardDraft(draft)
-      }
+      onDrop={(draft) => (draft === unsendable.draft ? unsendable.remove() : editing.dropDraft(draft))}
     />
   )
 
@@ -118,7 +116,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   }
   if (!copy || !info) return null
 
-  const Editor = getEditor(session?.note.contentFormat)
+  const Editor = editorOf(session?.note.contentFormat)
   return (
     <div
       ref={scroller}

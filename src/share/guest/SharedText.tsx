@@ -47,11 +47,11 @@ const restDelay = 50
 
 export function SharedText({ copy, onRendered }: SharedTextProps) {
   const { content, contentFormat } = copy
-  const [openPictures, setOpenPictures] = useState<OpenPictures | null>(null)
+  const [viewer, setViewer] = useState<OpenPictures | null>(null)
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
   const showPicture = (event: MouseEvent) => {
     const pictures = handleSharedContentClick(event.nativeEvent)
-    if (pictures) setOpenPictures(pictures)
+    if (pictures) setViewer(pictures)
   }
 
   const sharedProps = {
@@ -65,9 +65,7 @@ export function SharedText({ copy, onRendered }: SharedTextProps) {
       ) : (
         <SharedHtml {...sharedProps} content={content} onRendered={onRendered} />
       )}
-      {openPictures && (
-        <PictureViewer {...openPictures} zoom={zoomRules} isGallery onClose={() => setOpenPictures(null)} />
-      )}
+      {viewer && <PictureViewer {...viewer} zoom={zoomRules} isGallery onClose={() => setViewer(null)} />}
     </>
   )
 }

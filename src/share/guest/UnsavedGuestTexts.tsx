@@ -86,7 +86,6 @@ export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinu
   )
 }
 
-/** The source of Markdown, the plain text of rich text. */
 function getReadableText({ contentFormat, content, contentText }: GuestDraft): string {
   return contentFormat === 'markdown' ? content : contentText
 }

@@ -56,13 +56,11 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
   const address = link.getAttribute('href') ?? ''
   if (footnoteJump !== undefined || footnoteBack !== undefined) {
     event.preventDefault()
-    const footnoteElement = document.getElementById(
-      footnoteJump !== undefined ? `fn-${footnoteJump}` : `fnref-${footnoteBack}`,
-    )
-    if (!footnoteElement) return
-    footnoteElement.scrollIntoView({ behavior: 'smooth', block: 'center' })
-    footnoteElement.classList.add('shared-footnote-flash')
-    setTimeout(() => footnoteElement.classList.remove('shared-footnote-flash'), flashDuration)
+    const target = document.getElementById(footnoteJump !== undefined ? `fn-${footnoteJump}` : `fnref-${footnoteBack}`)
+    if (!target) return
+    target.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    target.classList.add('shared-footnote-flash')
+    setTimeout(() => target.classList.remove('shared-footnote-flash'), flashDuration)
     return
   }
   if (address.startsWith('#')) {

@@ -55,7 +55,6 @@ export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean
   return true
 }
 
-/** The unsent comment of this page, or an orphaned one. */
 export function takeOverGuestComment(shareToken: string): UnsentComment {
   const own = commentStore.read(shareToken)
   if (own) return own

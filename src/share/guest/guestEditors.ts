@@ -11,10 +11,9 @@ const MarkdownEditor = lazyComponent(
 const loadTimeouts = [15_000, 30_000, 60_000]
 const loadedEditors = new Set<unknown>()
 
-export const getEditor = (format: ContentFormat | undefined) =>
-  format === 'markdown' ? MarkdownEditor : RichTextEditor
+export const editorOf = (format: ContentFormat | undefined) => (format === 'markdown' ? MarkdownEditor : RichTextEditor)
 
-export const isEditorLoaded = (format: ContentFormat | undefined) => loadedEditors.has(getEditor(format))
+export const isEditorLoaded = (format: ContentFormat | undefined) => loadedEditors.has(editorOf(format))
 
 /**
  * Loads the editor's code. Throws after the last attempt. `waitForServer` resolves to true if the server didn't respond
@@ -24,7 +23,7 @@ export async function fetchEditor(
   format: ContentFormat | undefined,
   waitForServer: () => Promise<boolean>,
 ): Promise<void> {
-  const editor = getEditor(format)
+  const editor = editorOf(format)
   let lastError: unknown
   for (const timeout of loadTimeouts) {
     if (await waitForServer()) window.stop()

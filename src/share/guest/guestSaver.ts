@@ -12,18 +12,14 @@ export interface GuestSaverHost {
   /** Called whenever the unsaved text changes. */
   saveDraft(pending: GuestDraft | null): void
   onSaving(): void
-  /** `saved`: the text as it is stored now. */
   onSaved(saved: GuestText & SharedNoteSaveResult): void
   /** `isAway`: the server can't be reached. The saver retries by itself. */
   onFailed(error: unknown, isAway: boolean): void
 }
 
-/**
- * Saves a guest's text, one request at a time, always with the latest text. Retries if the server is away. After a
- * rejection, the text waits for `resume` or the next change.
- */
+/** Sends one request at a time, always the latest text. After a rejection, waits for `resume` or the next change. */
 export class GuestSaver {
-  private unsavedText: GuestText | null = null
+  private unsaved: GuestText | null = null
   /** Unconfirmed: sent without a response. It is repeated unchanged, since another text could conflict with it. */
   private unconfirmed: GuestText | null = null
   private isSending = false
@@ -34,26 +30,22 @@ export class GuestSaver {
 
   constructor(
     private readonly host: GuestSaverHost,
-    private latestText: GuestText,
+    private latest: GuestText,
     private readonly contentFormat: SharedNoteUpdate['contentFormat'],
     public version: number | undefined,
   ) {}
 
   get hasUnsaved(): boolean {
-    return this.unsavedText !== null
+    return this.unsaved !== null
   }
 
   /** Omitted fields stay as they are. */
-  save({
-    title,
-    content = this.latestText.content,
-    contentText = this.latestText.contentText,
-  }: Partial<GuestText>): void {
+  save({ title, content = this.latest.content, contentText = this.latest.contentText }: Partial<GuestText>): void {
     if (this.hasEnded) return
-    const next = { title: title ?? this.latestText.title, content, contentText }
-    if (next.title === this.latestText.title && content === this.latestText.content) return
-    this.latestText = next
-    this.unsavedText = next
+    const next = { title: title ?? this.latest.title, content, contentText }
+    if (next.title === this.latest.title && content === this.latest.content) return
+    this.latest = next
+    this.unsaved = next
     this.host.saveDraft(this.draft())
     if (!this.hasConflict) void this.run()
   }
@@ -71,17 +63,15 @@ export class GuestSaver {
   }
 
   private draft(): GuestDraft | null {
-    const { unsavedText, version, contentFormat } = this
-    return (
-      unsavedText && { ...unsavedText, contentFormat, ...(version !== undefined && { version }), writtenAt: Date.now() }
-    )
+    const { unsaved, version, contentFormat } = this
+    return unsaved && { ...unsaved, contentFormat, ...(version !== undefined && { version }), writtenAt: Date.now() }
   }
 
   private async run(): Promise<void> {
-    if (this.isSending || !this.unsavedText) return
+    if (this.isSending || !this.unsaved) return
     clearTimeout(this.timer)
     this.isSending = true
-    const sentText = this.unconfirmed ?? this.unsavedText
+    const sentText = this.unconfirmed ?? this.unsaved
     const { contentFormat, version } = this
     this.host.onSaving()
     try {
@@ -91,7 +81,7 @@ export class GuestSaver {
       this.unconfirmed = null
       this.failures = 0
       this.version = result.version
-      if (this.unsavedText === sentText) this.unsavedText = null
+      if (this.unsaved === sentText) this.unsaved = null
       this.host.saveDraft(this.draft())
       this.host.onSaved({ ...sentText, ...result })
       void this.run()

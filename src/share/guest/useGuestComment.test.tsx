@@ -15,7 +15,7 @@ it('offers an unsent comment after the link has ended, until the guest discards 
   expect(page.result.current.draft).toBeNull()
   page.rerender({ isSilenced: true })
   expect(page.result.current.draft?.content).toBe('A long thought')
-  act(() => page.result.current.discard())
+  act(() => page.result.current.remove())
   expect(page.result.current.draft).toBeNull()
   expect(renderHook(() => useGuestComment('link', [])).result.current.text).toBe('')
 })

@@ -7,15 +7,11 @@ interface StoredComment {
   content: string
 }
 
-/**
- * The comment field of guests. Each change is stored on the device. `noteKey`: see `keepGuestComment`. `comments`: the
- * stored comments of the same note.
- */
+/** The comment field of guests. `noteKey`: see `keepGuestComment`. `comments`: the stored ones of the same note. */
 export function useGuestComment(noteKey: string, comments: readonly StoredComment[], publication?: string) {
   const [comment, setComment] = useState(() => takeOverGuestComment(noteKey))
   const latest = useRef(comment)
   const [isSending, setSending] = useState(false)
-  /** Id of the comment that this page has sent last. */
   const sentId = useRef('')
 
   const saveComment = useCallback(
@@ -66,9 +62,9 @@ export function useUnsendableComment(noteKey: string, isClosed: boolean) {
     const fields = { title: '', content: text, contentText: text, contentFormat: 'markdown' as const }
     setDraft(text.trim() ? { ...fields, writtenAt: Date.now() } : null)
   }, [noteKey, isClosed])
-  const discard = () => {
+  const remove = () => {
     keepGuestComment(noteKey, emptyComment)
     setDraft(null)
   }
-  return { draft, discard }
+  return { draft, remove }
 }

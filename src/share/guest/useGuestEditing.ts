@@ -77,7 +77,6 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     api.updateSharedContent(shareToken, { ...body, guestName: (ownName || getStoredGuestName()).trim() }, accessToken),
   )
 
-  /** Ends editing. Unsaved text becomes a draft. */
   const endSession = () => {
     void editor.current?.flushSave()
     const unsaved = saver.current?.end()
@@ -339,7 +338,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       // Ignores the last update of an editor that was replaced.
       if (session?.key === key) saver.current?.save(update)
     },
-    discardDraft: (draft: GuestDraft) => changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft)),
+    dropDraft: (draft: GuestDraft) => changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft)),
   }
 }
 

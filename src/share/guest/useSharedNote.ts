@@ -10,7 +10,6 @@ import { t } from '@/i18n'
 export type SharedNote = ReturnType<typeof useSharedNote>
 
 const pollInterval = 5000
-/** Error code: the link's password was changed. */
 export const passwordRequired = 'SHARE_PASSWORD_REQUIRED'
 
 /** Loads a shared note: the link's settings, password, text and comments. Polls for changes every 5 seconds. */

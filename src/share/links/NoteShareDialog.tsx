@@ -86,7 +86,7 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
                       shares.edit(link)
                       showForm()
                     }}
-                    onAction={(action) => void shares.runAction(link, action)}
+                    onRun={(action) => void shares.runAction(link, action)}
                   />
                 ))}
               </ul>

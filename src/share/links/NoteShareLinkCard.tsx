@@ -19,10 +19,10 @@ interface CardProps {
   link: NoteShare
   isBeingEdited: boolean
   onEdit(): void
-  onAction(action: ShareAction): void
+  onRun(action: ShareAction): void
 }
 
-export function NoteShareLinkCard({ link, isBeingEdited, onEdit, onAction }: CardProps) {
+export function NoteShareLinkCard({ link, isBeingEdited, onEdit, onRun }: CardProps) {
   const { t } = useTranslation()
   const { publicOrigin, shareUrlOf } = usePublicOrigin()
   const { isCopied, copy } = useCopy()
@@ -75,15 +75,10 @@ export function NoteShareLinkCard({ link, isBeingEdited, onEdit, onAction }: Car
           <ExternalLink />
         </IconButton>
         {renderTextButton('edit', onEdit)}
-        {renderTextButton('reset', () => onAction('reset'))}
-        {renderTextButton('newLink', () => onAction('rotate'))}
-        {renderTextButton(isOn ? 'disable' : 'enable', () => onAction('switch'))}
-        <IconButton
-          danger
-          label={t('common.delete')}
-          onClick={() => onAction('delete')}
-          className="ml-auto text-danger"
-        >
+        {renderTextButton('reset', () => onRun('reset'))}
+        {renderTextButton('newLink', () => onRun('rotate'))}
+        {renderTextButton(isOn ? 'disable' : 'enable', () => onRun('switch'))}
+        <IconButton danger label={t('common.delete')} onClick={() => onRun('delete')} className="ml-auto text-danger">
           <Trash2 />
         </IconButton>
       </div>

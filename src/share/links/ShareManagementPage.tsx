@@ -254,5 +254,5 @@ function Pages({ management }: { management: ShareManagement }) {
   const { filters, changeFilters, list, pages } = management
   const { page } = filters
   const message = t('shareManagement.pages', { total: list?.total ?? 0, page, pages })
-  return <Pager page={page} pageCount={pages} text={message} onPageChange={(next) => changeFilters({ page: next })} />
+  return <Pager page={page} pageCount={pages} text={message} onChange={(next) => changeFilters({ page: next })} />
 }

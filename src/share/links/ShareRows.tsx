@@ -168,7 +168,6 @@ function Sessions({ share }: { share: ManagedNoteShare }) {
   )
 }
 
-/** `ShareManagementTableRow` as a card, for narrow screens. */
 export function ShareManagementCard(props: ShareRowProps) {
   const { share } = props
   const { t } = useTranslation()
@@ -221,7 +220,7 @@ function Actions({
   const { t } = useTranslation()
   const isOn = !!share.isActive
   type Action = [TextIn<'shareManagement'>, LucideIcon, () => void]
-  const allActions: Action[] = [
+  const all: Action[] = [
     ['copy', Copy, onCopy],
     ['open', ExternalLink, onOpen],
     ['openNote', FileText, onOpenNote],
@@ -232,9 +231,7 @@ function Actions({
     ['remove', Trash2, () => onAction('delete')],
   ]
   // While the folder is locked, the link can only be switched off or deleted.
-  const actions = isNoteHidden(share)
-    ? allActions.filter(([label]) => ['switchOff', 'remove'].includes(label))
-    : allActions
+  const actions = isNoteHidden(share) ? all.filter(([label]) => ['switchOff', 'remove'].includes(label)) : all
   return (
     <div className={clsx('flex gap-px', className)}>
       {actions.map(([label, Icon, run], index) => (

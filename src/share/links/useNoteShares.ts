@@ -37,20 +37,18 @@ const emptyForm: ShareFormFields = {
 const emptyFormState: MergeableForm<ShareFormFields> = { form: emptyForm, mergeBase: emptyForm }
 const groups = [['password', 'passwordMark']] as const
 
-/** State and actions of `NoteShareDialog`. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
   const { publicOrigin } = usePublicOrigin()
-  /** null: not loaded yet. */
   const [links, setLinks] = useState<readonly NoteShare[] | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const [{ form, mergeBase }, setFormState] = useState(emptyFormState)
+  const [{ form, mergeBase }, setState] = useState(emptyFormState)
   const appliedInitialKey = useRef('')
   /** After an unconfirmed create request: the link ids from before it. A link with another id is the created one. */
   const idsBeforeRequest = useRef<ReadonlySet<string> | null>(null)
 
   const edit = useCallback((link: NoteShare) => {
-    setFormState({ form: formOf(link), mergeBase: formOf(link) })
+    setState({ form: formOf(link), mergeBase: formOf(link) })
   }, [])
 
   /** Loads the links. Returns the link that an unconfirmed request has created; the form then edits it. */
@@ -63,8 +61,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
         setLinks(answer)
         const created = answer.find(({ id }) => idsBeforeRequest.current?.has(id) === false)
         idsBeforeRequest.current = null
-        if (created)
-          setFormState((before) => (before.form.editingId ? before : withTypedSettings(created, before.form)))
+        if (created) setState((before) => (before.form.editingId ? before : withTypedSettings(created, before.form)))
         const initialKey = `${noteId} ${initialShareId}`
         if (created || !initialShareId || appliedInitialKey.current === initialKey) return created
         appliedInitialKey.current = initialKey
@@ -83,14 +80,14 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
 
   /** `deletedId`: id of a deleted link. If the form was editing it, it is cleared. */
   const reload = (deletedId?: string) => {
-    if (deletedId) setFormState((before) => (before.form.editingId === deletedId ? emptyFormState : before))
+    if (deletedId) setState((before) => (before.form.editingId === deletedId ? emptyFormState : before))
     announce('sorna:note-shares-changed')
     void load()
   }
 
   const showTheirs = async (id: string) => {
     const theirs = formOf(await api.getShare(id))
-    setFormState((before) => (before.form.editingId === id ? mergePreferringTheirs(before, theirs, groups) : before))
+    setState((before) => (before.form.editingId === id ? mergePreferringTheirs(before, theirs, groups) : before))
     reload()
   }
 
@@ -124,7 +121,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
         await api.createShare({ noteId, permission, ...withPassword, ...limits })
         toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.createdCheck' : 'shareLinks.created'))
       }
-      setFormState(emptyFormState)
+      setState(emptyFormState)
       reload()
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
@@ -170,8 +167,8 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     isSaving,
     form,
     change: (fields: Partial<ShareFormFields>) =>
-      setFormState((before) => ({ ...before, form: { ...before.form, ...fields } })),
-    cancelEditing: () => setFormState(emptyFormState),
+      setState((before) => ({ ...before, form: { ...before.form, ...fields } })),
+    cancelEditing: () => setState(emptyFormState),
     load,
     edit,
     save,
@@ -184,7 +181,6 @@ function formOf({ id: editingId, permission, passwordMark = '', expiresAt, maxVi
   return { editingId, permission, password: '', passwordMark, expiry: toShareLinkExpiryInput(expiresAt), viewLimit }
 }
 
-/** Applies the typed settings to an existing link. */
 const withTypedSettings = (link: NoteShare, typed: ShareFormFields): MergeableForm<ShareFormFields> => ({
   form: { ...typed, editingId: link.id, passwordMark: link.passwordMark ?? '' },
   mergeBase: formOf(link),

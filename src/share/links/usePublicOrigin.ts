@@ -2,7 +2,6 @@ import { useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { buildPublicLink, resolvePublicOrigin, useSiteConfig } from '@/shell/site'
 
-/** The public address from the site settings, and a function that builds share links with it. */
 export function usePublicOrigin() {
   const { publicWebOrigin, publicWebOriginSource } = useSiteConfig().siteConfig
   return useMemo(() => {

@@ -35,7 +35,6 @@ const defaultFilters: ShareFilters = {
 
 const searchDelay = 250
 
-/** State and actions of `ShareManagementPage`. The server searches, filters, sorts and splits the list into pages. */
 export function useShareManagement() {
   const [filters, setFilters] = useState(defaultFilters)
   const [search, setSearch] = useState('')
@@ -138,7 +137,6 @@ export function useShareManagement() {
 
   return {
     filters,
-    /** Returns to the first page. */
     changeFilters: (changes: Partial<ShareFilters>) => setFilters((before) => ({ ...before, page: 1, ...changes })),
     search,
     setSearch,

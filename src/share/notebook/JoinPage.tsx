@@ -13,7 +13,6 @@ import './texts'
 
 type State = 'loading' | 'signed-out' | { failure: string } | { invitation: NotebookShareInfo }
 
-/** The page behind a notebook invitation. Joining requires an account. */
 export function NotebookShareJoinPage({ token }: { token: string }) {
   const { t } = useTranslation()
   const [state, setState] = useState<State>('loading')
@@ -69,7 +68,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       <Card
         caption={t('joinNotebook.caption')}
         title={t('joinNotebook.signInTitle')}
-        description={t('joinNotebook.signInText')}
+        text={t('joinNotebook.signInText')}
       >
         <Button size="lg" onClick={() => navigateToAppPath(`/login?redirect=${returnPath}`)} className="w-full">
           {t('joinNotebook.signIn')}
@@ -78,22 +77,16 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     )
   }
   if ('failure' in state) {
-    return (
-      <Card caption={t('joinNotebook.caption')} title={t('joinNotebook.unavailable')} description={state.failure} />
-    )
+    return <Card caption={t('joinNotebook.caption')} title={t('joinNotebook.unavailable')} text={state.failure} />
   }
 
   const { name, icon, ownerDisplayName, ownerUsername, role } = state.invitation
-  const description = t('joinNotebook.offer', {
+  const text = t('joinNotebook.offer', {
     owner: ownerDisplayName || ownerUsername,
     role: t(role === 'editor' ? 'joinNotebook.editor' : 'joinNotebook.viewer'),
   })
   return (
-    <Card
-      caption={t('joinNotebook.caption')}
-      title={<IconText text={`${icon || '📒'} ${name}`} />}
-      description={description}
-    >
+    <Card caption={t('joinNotebook.caption')} title={<IconText text={`${icon || '📒'} ${name}`} />} text={text}>
       <Button size="lg" busy={isJoining} onClick={() => void join(state.invitation)} className="w-full">
         {t(isJoining ? 'joinNotebook.joining' : 'joinNotebook.join')}
       </Button>
@@ -106,17 +99,17 @@ const isSignedOut = (error: unknown) => statusOf(error) === 401
 interface CardProps {
   caption: string
   title?: ReactNode
-  description?: string
+  text?: string
   children?: ReactNode
 }
 
-function Card({ caption, title, description, children }: CardProps) {
+function Card({ caption, title, text, children }: CardProps) {
   return (
     <main className="grid h-dvh place-items-center overflow-y-auto bg-surface p-5 text-base">
       <section className="w-full max-w-[360px] rounded-window border border-line bg-bg p-6">
         <p className="mb-3 font-semibold text-sm text-tertiary">{caption}</p>
         {title && <h1 className="break-words font-semibold text-xl tracking-tight">{title}</h1>}
-        {description && <p className="mt-1.5 mb-5 text-secondary last:mb-0">{description}</p>}
+        {text && <p className="mt-1.5 mb-5 text-secondary last:mb-0">{text}</p>}
         {children}
       </section>
     </main>

@@ -80,7 +80,7 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
           <Row
             member={owner}
             isMe={owner.userId === me?.id}
-            description={t('notebookSharing.ownerText')}
+            detail={t('notebookSharing.ownerText')}
             checkbox={<Checkbox checked={false} disabled aria-label={t('notebookSharing.ownerNotSelectable')} />}
             badge={<Badge>{t('notebookSharing.owner')}</Badge>}
           >
@@ -113,7 +113,7 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
               <Row
                 member={member}
                 isMe={isMe}
-                description={t(`notebookSharing.${sourceKey}`) + (email ? ` · ${email}` : '')}
+                detail={t(`notebookSharing.${sourceKey}`) + (email ? ` · ${email}` : '')}
                 checkbox={
                   <Checkbox
                     checked={selected.has(userId)}
@@ -156,9 +156,7 @@ export function MemberTable({ sharing, onTransferred }: { sharing: NotebookShari
                 <Row
                   member={person}
                   isMe={person.userId === me?.id}
-                  description={t(
-                    person.source === 'workspace' ? 'notebookSharing.byWorkspace' : 'notebookSharing.byGrant',
-                  )}
+                  detail={t(person.source === 'workspace' ? 'notebookSharing.byWorkspace' : 'notebookSharing.byGrant')}
                   checkbox={<span className="size-4" />}
                 >
                   <span className="text-tertiary">{t(`notebookSharing.${person.permission}`)}</span>
@@ -182,14 +180,13 @@ function Caption({ children }: { children: ReactNode }) {
 interface RowProps {
   member: Omit<NotebookMember, 'role'>
   isMe: boolean
-  description: string
+  detail: string
   checkbox: ReactNode
   badge?: ReactNode
-  /** The row's actions. */
   children: ReactNode
 }
 
-function Row({ member, isMe, description, checkbox, badge, children }: RowProps) {
+function Row({ member, isMe, detail, checkbox, badge, children }: RowProps) {
   const { t } = useTranslation()
   const name = memberDisplayName(member)
   return (
@@ -202,7 +199,7 @@ function Row({ member, isMe, description, checkbox, badge, children }: RowProps)
           {isMe && <Badge tone="accent">{t('notebookSharing.myself')}</Badge>}
           {badge}
         </p>
-        <p className="truncate text-sm text-tertiary max-sm:whitespace-normal">{description}</p>
+        <p className="truncate text-sm text-tertiary max-sm:whitespace-normal">{detail}</p>
       </div>
       <div className="flex shrink-0 items-center gap-1 max-sm:ml-[68px]">{children}</div>
     </div>

@@ -22,7 +22,6 @@ interface ScopeProps {
 
 const gridClass = 'grid gap-3 sm:grid-cols-2'
 
-/** Settings of the sharing scope: members only, by invitation, or public. */
 export function ScopeView({ sharing, settings }: ScopeProps) {
   const { t } = useTranslation()
   return (

@@ -117,7 +117,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
   }
 
   /** Shows the new value at once, and reverts it if the request fails. */
-  const updateOptimistically = async (show: (isNewValue: boolean) => void, send: () => Promise<unknown>) => {
+  const showAndSend = async (show: (isNew: boolean) => void, send: () => Promise<unknown>) => {
     show(true)
     try {
       await send()
@@ -181,7 +181,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     changeRole: ({ userId, role: before }: NotebookMember, role: NotebookRole) => {
       const send = () => api.updateNotebookMember(id, userId, { role }, { role: before })
-      return runAction(() => updateOptimistically((isNewValue) => showRole(userId, isNewValue ? role : before), send), {
+      return runAction(() => showAndSend((isNew) => showRole(userId, isNew ? role : before), send), {
         successText: t('notebookSharing.roleChanged'),
         errorText: t('notebookSharing.roleFailed'),
       })
@@ -255,11 +255,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       const shown = { permission: rule.permission, allowDownload, allowReshare }
       const send = () => publicationApi.setPermissionOverride(id, userId, { ...shown, permission }, shown)
       return runAction(
-        () =>
-          updateOptimistically(
-            (isNewValue) => showPermission(userId, isNewValue ? permission : shown.permission),
-            send,
-          ),
+        () => showAndSend((isNew) => showPermission(userId, isNew ? permission : shown.permission), send),
         {
           errorText: t('notebookSharing.roleFailed'),
         },

@@ -61,7 +61,6 @@ const publicationFieldGroups = [
 
 const noComments: readonly ManagedPublicationComment[] = []
 
-/** The notebook's invitation, its publication and the comments of guests. */
 export function useScopeSettings(
   notebookId: string,
   { invitation, publication, isBusy, setBusy, load, setInvitation, setPublication }: NotebookSharing,
@@ -79,10 +78,7 @@ export function useScopeSettings(
     if (publication) publicationForm.updateUnedited(publicFormOf(publication))
   }, [publication, publicationForm.updateUnedited])
 
-  /**
-   * `isLong`: ignored while another long action of the dialog is running. Loads again after an error, since other managers
-   * may have changed the sharing.
-   */
+  /** `isLong`: ignored during another long action. Loads again after an error: other managers may have made changes. */
   const run = async (work: () => Promise<unknown>, successText: string, errorText: string, isLong = true) => {
     if (isLong && isBusy) return
     if (isLong) setBusy(true)

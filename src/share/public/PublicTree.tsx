@@ -119,13 +119,13 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
 
 /** Ids of notes that only the server's search finds: the page has just the beginning of long texts. */
 function useServerSearch({ isShortened, findNotes }: PublicNotebook, query: string) {
-  const [searchResult, setSearchResult] = useState({ query: '', ids: noIds })
+  const [result, setResult] = useState({ query: '', ids: noIds })
   useEffect(() => {
     if (!isShortened || !query) return
     let isCurrent = true
     const timer = setTimeout(async () => {
       const ids = new Set(await findNotes(query))
-      if (isCurrent) setSearchResult({ query, ids })
+      if (isCurrent) setResult({ query, ids })
     }, searchDelay)
     return () => {
       isCurrent = false
@@ -133,9 +133,9 @@ function useServerSearch({ isShortened, findNotes }: PublicNotebook, query: stri
     }
   }, [isShortened, findNotes, query])
 
-  const hasResponse = searchResult.query === query
+  const hasResponse = result.query === query
   return {
-    serverMatches: hasResponse ? searchResult.ids : noIds,
+    serverMatches: hasResponse ? result.ids : noIds,
     isSearching: !!isShortened && !!query && !hasResponse,
   }
 }

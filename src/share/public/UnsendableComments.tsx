@@ -11,7 +11,7 @@ export function UnsendableComments({ token }: { token: string }) {
 
 /** The visitor's unsent comment on a note that no longer accepts comments. */
 export function UnsendableComment({ noteId }: { noteId: string }) {
-  const { draft, discard } = useUnsendableComment(noteId, true)
+  const { draft, remove } = useUnsendableComment(noteId, true)
   return (
     draft && (
       <UnsavedGuestTexts
@@ -19,7 +19,7 @@ export function UnsendableComment({ noteId }: { noteId: string }) {
         savedTitle={undefined}
         isContinuable={() => false}
         onContinue={() => {}}
-        onDrop={discard}
+        onDrop={remove}
       />
     )
   )

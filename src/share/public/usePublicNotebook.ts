@@ -20,7 +20,6 @@ export type PublicNotebook = ReturnType<typeof usePublicNotebook>
 
 const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
 
-/** Loads a published notebook: access, tree, the open note and its comments. */
 export function usePublicNotebook(token: string) {
   const [accessToken, setAccessToken] = useState(() => readAccessToken(token))
   const [info, setInfo] = useState<PublicNotebookInfo | null>(null)
@@ -44,9 +43,7 @@ export function usePublicNotebook(token: string) {
           const nextTree = await publicationApi.getPublicTree(token, accessToken)
           if (!isLatest()) return
           setTree(nextTree)
-          selectNote((currentId) =>
-            nextTree.notes.some(({ id }) => id === currentId) ? currentId : (nextTree.notes[0]?.id ?? ''),
-          )
+          selectNote((prev) => (nextTree.notes.some(({ id }) => id === prev) ? prev : (nextTree.notes[0]?.id ?? '')))
           setState('reading')
         } catch (error) {
           if (!next.needSecret || !isStatus(error, 401)) throw error

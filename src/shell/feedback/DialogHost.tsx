@@ -105,7 +105,6 @@ function CancelledDialog({ onCancel }: { onCancel(): void }) {
   return null
 }
 
-/** null: cancelled. */
 function resolveRequest(request: DialogRequest, value: boolean | string | null): void {
   if (request.kind === 'confirm') request.resolve(value === true)
   else request.resolve(typeof value === 'string' ? value : null)

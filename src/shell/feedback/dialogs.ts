@@ -10,7 +10,6 @@ export interface DialogOptions {
 }
 
 export interface PromptOptions extends DialogOptions {
-  /** Input type, 'text' by default. */
   type?: string
   placeholder?: string
   defaultValue?: string

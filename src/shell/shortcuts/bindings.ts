@@ -20,7 +20,7 @@ export function getDefaultShortcutBindings(
   surface: ShortcutSurface = detectShortcutSurface(),
 ): readonly Chord[] {
   const command = getShortcutDefinition(id)
-  return command ? getDefaultChords(command, platform, surface) : []
+  return command ? getDefaults(command, platform, surface) : []
 }
 
 /** The first shortcut of the command as text, or ''. */
@@ -45,7 +45,7 @@ function resolveShortcutBindings(
 ): readonly Chord[] {
   if (!command.availableIn.includes(surface)) return []
   const override = command.customizable ? getShortcutOverride(command.id, platform) : undefined
-  return override ?? getDefaultChords(command, platform, surface)
+  return override ?? getDefaults(command, platform, surface)
 }
 
 export function matchesShortcut(
@@ -85,9 +85,7 @@ export function findShortcutConflicts(id: string, chord: Chord, platform: Shortc
       shortcutCommands
         .filter((other) => other !== command && shortcutScopesOverlap(other.scope, command.scope))
         .filter((other) =>
-          resolveShortcutBindings(other, platform, surface).some(
-            (binding) => comboConflictKey(binding, platform) === key,
-          ),
+          resolveShortcutBindings(other, platform, surface).some((taken) => comboConflictKey(taken, platform) === key),
         )
         .map((other) => ({ surface, commandId: other.id, customizable: !!other.customizable })),
     )
@@ -128,11 +126,7 @@ export function findShortcutCollisions(commands: readonly ShortcutCommand[] = sh
   )
 }
 
-function getDefaultChords(
-  command: ShortcutCommand,
-  platform: ShortcutPlatform,
-  surface: ShortcutSurface,
-): readonly Chord[] {
+function getDefaults(command: ShortcutCommand, platform: ShortcutPlatform, surface: ShortcutSurface): readonly Chord[] {
   if (!command.availableIn.includes(surface)) return []
   return command.surfaceKeys?.[surface]?.[platform] ?? command.defaultKeys[platform] ?? []
 }

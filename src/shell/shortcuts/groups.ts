@@ -6,7 +6,6 @@ interface ShortcutGroup {
   commands: readonly ShortcutCommand[]
 }
 
-/** Groups commands by category. `query` is searched in their texts and category names. */
 export function groupShortcutCommands(
   commands: readonly ShortcutCommand[],
   query: string,

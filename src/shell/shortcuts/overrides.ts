@@ -75,7 +75,6 @@ export function removeShortcutOverride(id: string, platform: ShortcutPlatform): 
   saveShortcutOverrides(overrides)
 }
 
-/** Default: all platforms. */
 export function resetShortcutOverrides(platform?: ShortcutPlatform): void {
   if (!platform) {
     saveShortcutOverrides(emptyShortcutOverrides())
@@ -92,7 +91,6 @@ export const exportShortcutOverrides = () => JSON.stringify(loadShortcutOverride
 interface ShortcutImportRules {
   ids: ReadonlySet<string>
   customizableIds: ReadonlySet<string>
-  /** Returns an error message for chords that aren't allowed. */
   validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
 }
 
@@ -108,10 +106,7 @@ export function importShortcutOverrides(text: string, rules: ShortcutImportRules
     const platform = shortcutPlatforms.find((known) => known === key)
     if (!platform) throw importError('unknownPlatform', { platform: key })
     if (!isRecord(commands)) throw importError('badPlatform', { platform: key })
-    const imported = Object.entries(commands).map(([id, chords]) => [
-      id,
-      parseImportedChords(id, chords, platform, rules),
-    ])
+    const imported = Object.entries(commands).map(([id, chords]) => [id, parse(id, chords, platform, rules)])
     if (imported.length > 0) result.platforms[platform] = Object.fromEntries(imported)
     count += imported.length
   }
@@ -119,12 +114,7 @@ export function importShortcutOverrides(text: string, rules: ShortcutImportRules
   return count
 }
 
-function parseImportedChords(
-  id: string,
-  chords: unknown,
-  platform: ShortcutPlatform,
-  rules: ShortcutImportRules,
-): readonly Chord[] {
+function parse(id: string, chords: unknown, platform: ShortcutPlatform, rules: ShortcutImportRules): readonly Chord[] {
   if (!rules.ids.has(id)) throw importError('unknownCommand', { command: id })
   if (!rules.customizableIds.has(id)) throw importError('fixedCommand', { command: id })
   if (!Array.isArray(chords) || chords.length > 1) throw importError('oneChord', { command: id })

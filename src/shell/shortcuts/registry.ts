@@ -12,7 +12,6 @@ export interface ShortcutCommand {
   readonly label: string
   readonly description: string
   category: ShortcutCategory
-  /** Further categories in the shortcut help. */
   secondaryCategories?: readonly ShortcutCategory[]
   scope: ShortcutScope
   customizable?: boolean
@@ -30,35 +29,35 @@ export type ShortcutCategory = (typeof shortcutCategories)[number]
 const webAndDesktop: readonly ShortcutSurface[] = ['web', 'desktop']
 
 export const shortcutCommands: readonly ShortcutCommand[] = [
-  createCommand('new-note', 'global', 'noneditable', 'Mod+N', {
+  command('new-note', 'global', 'noneditable', 'Mod+N', {
     customizable: true,
     surfaceKeys: { web: onAllPlatforms('Alt+N') },
   }),
-  createCommand('open-settings', 'global', 'noneditable', 'Mod+,', { availableIn: ['desktop'] }),
-  createCommand('global-search', 'global', 'noneditable', 'Mod+F', { availableIn: ['desktop'] }),
-  createCommand('command-palette', 'global', 'noneditable', 'Mod+K', { customizable: true }),
-  createCommand('shortcut-help', 'global', 'input-safe', 'Mod+Shift+/', { customizable: true }),
-  createCommand('toggle-editor-fullscreen', 'navigation', 'noneditable'),
-  createCommand('split-right', 'navigation', 'noneditable'),
-  createCommand('split-down', 'navigation', 'noneditable'),
-  createCommand('close-split', 'navigation', 'noneditable'),
+  command('open-settings', 'global', 'noneditable', 'Mod+,', { availableIn: ['desktop'] }),
+  command('global-search', 'global', 'noneditable', 'Mod+F', { availableIn: ['desktop'] }),
+  command('command-palette', 'global', 'noneditable', 'Mod+K', { customizable: true }),
+  command('shortcut-help', 'global', 'input-safe', 'Mod+Shift+/', { customizable: true }),
+  command('toggle-editor-fullscreen', 'navigation', 'noneditable'),
+  command('split-right', 'navigation', 'noneditable'),
+  command('split-down', 'navigation', 'noneditable'),
+  command('close-split', 'navigation', 'noneditable'),
   createEditorCommand('undo', 'Mod+Z', ['撤销', 'Undo']),
   createEditorCommand('redo', 'Mod+Shift+Z', ['重做', 'Redo']),
   ...[1, 2, 3, 4, 5, 6].map(createHeadingCommand),
-  createCommand('paragraph', 'rich-text', 'editor', 'Mod+Alt+0', {
+  command('paragraph', 'rich-text', 'editor', 'Mod+Alt+0', {
     customizable: true,
     tooltipAliases: ['正文', 'Paragraph'],
   }),
   createEditorCommand('bold', 'Mod+B', ['加粗', '粗体', 'Bold'], true),
   createEditorCommand('italic', 'Mod+I', ['斜体', 'Italic'], true),
-  createCommand('underline', 'rich-text', 'editor', 'Mod+U', {
+  command('underline', 'rich-text', 'editor', 'Mod+U', {
     customizable: true,
     tooltipAliases: ['下划线', 'Underline'],
   }),
   createEditorCommand('strikethrough', 'Mod+Shift+S', ['删除线', 'Strikethrough', 'Strike'], true),
   createEditorCommand('inline-code', 'Mod+E', ['行内代码', 'Inline code', 'Inline Code'], true),
   createEditorCommand('link', 'Mod+K', ['链接', '插入链接', '编辑链接', 'Link']),
-  createCommand('clear-format', 'rich-text', 'editor', 'Mod+Shift+X', {
+  command('clear-format', 'rich-text', 'editor', 'Mod+Shift+X', {
     tooltipAliases: ['清除格式', 'Clear format', 'Clear Format'],
   }),
   createEditorCommand('editor-search', 'Mod+F', ['查找替换', '搜索替换', 'Search and replace', 'Search & replace']),
@@ -78,7 +77,7 @@ export const getShortcutCategoryLabel = (category: ShortcutCategory) => t(`short
 type CommandId =
   TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
 
-function createCommand(
+function command(
   id: CommandId,
   category: ShortcutCategory,
   scope: ShortcutScope,
@@ -107,7 +106,7 @@ function createEditorCommand(
   tooltipAliases: readonly string[],
   customizable = false,
 ): ShortcutCommand {
-  return createCommand(id, 'rich-text', 'editor', keys, {
+  return command(id, 'rich-text', 'editor', keys, {
     secondaryCategories: ['markdown'],
     tooltipAliases,
     customizable,

@@ -41,7 +41,6 @@ export function applyEditorFont(id: string, name?: string): void {
   setEditorFontFamily(`'${family}', system-ui, sans-serif`)
 }
 
-/** Returns the name of an uploaded font. undefined for built-in and deleted fonts. */
 export async function findFontName(
   id: string,
   listFonts: () => Promise<readonly { id: string; name: string }[]>,

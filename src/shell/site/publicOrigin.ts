@@ -61,8 +61,6 @@ function setConfiguredPublicOrigin(origin: string | null | undefined, source?: C
   configuredOrigin = { origin: normalizePublicOrigin(origin), source: source ?? null }
 }
 
-// ---- risks ----
-
 function classifyPublicOriginRisk(origin: string, needsCheck: boolean): PublicOriginRisk {
   if (isProtectedGatewayHost(origin)) return 'protected-gateway'
   if (isLoopbackHost(origin)) return 'localhost'
@@ -101,8 +99,6 @@ function isLoopbackHost(value: string): boolean {
   const host = publicOriginHost(value)
   return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || parseIpv4(host)?.[0] === 127
 }
-
-// ---- the decision ----
 
 /** Overrides of the detected values. An empty text is an override, too. */
 interface PublicOriginOptions {
@@ -150,8 +146,6 @@ export function buildPublicLink(path: string, options?: PublicOriginOptions): st
 }
 
 const getPublicOrigin = (options?: PublicOriginOptions) => resolvePublicOrigin(options).origin
-
-// ---- texts ----
 
 export const publicOriginSourceLabel = (source: PublicOriginSource) => t(sourceLabels[source] ?? sourceLabels.relative)
 

@@ -32,10 +32,7 @@ export function useApp(): { state: AppState; dispatch(action: AppAction): void }
   return { state, dispatch: store.dispatch }
 }
 
-/**
- * Returns the selected part of the state. The component renders again only when it changes. New objects and arrays from
- * `select` are compared by their members.
- */
+/** The component renders again only if the result changes. New objects and arrays are compared by their members. */
 export function useAppValue<T>(select: (state: AppState) => T): T {
   const { store } = useAppContext()
   const lastValue = useRef<T | undefined>(undefined)

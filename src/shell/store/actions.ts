@@ -13,10 +13,7 @@ export function createAppActions({ getState, dispatch }: AppStore) {
   let lastRequest = 0
   let lastShownRequest = 0
 
-  /**
-   * Loads the notebooks. Resolves to false on failure. Ignores outdated responses, and those of a workspace that the
-   * user has left: new notes would otherwise be created there.
-   */
+  /** Resolves to false on failure. Ignores responses for a workspace that was left: notes would be created there. */
   async function refreshNotebooks(): Promise<boolean> {
     const requestNumber = ++lastRequest
     const workspaceId = getCurrentWorkspace()
@@ -46,7 +43,6 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     if (split) dispatchPrepareEditorSplitClose(split.noteId)
   }
 
-  /** Announces that the split closes if its note's tab closes. */
   function announceSplitCloseIf(isClosing: (noteId: string) => boolean): void {
     const split = getState().editorSplit
     if (split && isClosing(split.noteId)) announceSplitClose()
@@ -67,7 +63,6 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     updateNoteInList: (note: Patch<NoteListItem>) => dispatch({ type: 'UPDATE_NOTE_IN_LIST', payload: note }),
     removeNoteFromList: (id: string) => dispatch({ type: 'REMOVE_NOTE_FROM_LIST', payload: id }),
     addNoteToList: (note: NoteListItem) => dispatch({ type: 'ADD_NOTE_TO_LIST', payload: note }),
-    /** Reloads the note list. */
     refreshNotes: () => dispatch({ type: 'TRIGGER_REFRESH_NOTES' }),
     setActiveNote: (note: Note | null) => dispatch({ type: 'SET_ACTIVE_NOTE', payload: note }),
 

@@ -24,7 +24,6 @@ export function dispatchEditorSplitMirrorUpdate(noteId: string, update: MirrorUp
   announce('sorna:update-editor-split-mirror', { noteId, update })
 }
 
-/** Reads the update of an event. null if invalid. */
 export function readEditorSplitMirrorUpdate(event: Event): { noteId: string; update: MirrorUpdate } | null {
   const detail: unknown = event instanceof CustomEvent ? event.detail : null
   const noteId = readNoteId(detail)

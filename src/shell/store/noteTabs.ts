@@ -14,7 +14,6 @@ export interface NoteTab {
 
 const maxTabs = 12
 
-/** Pinned tabs first, otherwise in their order. */
 export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {
   return [...tabs.filter(({ pinned }) => pinned), ...tabs.filter(({ pinned }) => !pinned)]
 }

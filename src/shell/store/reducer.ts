@@ -174,13 +174,13 @@ export function appReducer(state: AppState, action: AppAction): AppState {
       return updateNoteLoading(state, { visible: true, error: null })
     case 'BEGIN_NOTE_LOAD': {
       const { noteId, summary, ...start } = action.payload
-      const loadingState = {
+      const loading = {
         ...createInitialNoteLoadingState(),
         ...start,
         pendingNoteId: noteId,
         pendingSummary: summary,
       }
-      return { ...state, noteLoading: false, noteLoadingState: loadingState }
+      return { ...state, noteLoading: false, noteLoadingState: loading }
     }
     // Ignores reports of earlier loads.
     case 'SHOW_NOTE_LOAD':

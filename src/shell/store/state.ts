@@ -4,12 +4,9 @@ import { noteListCollapsedKey, setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
 type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
-/**
- * Views that fill the main area instead of note list and editor. `src/app/layout/screens.tsx` renders them,
- * `e2e/mainPages.ts` tests them.
- */
-const pageViewModes = ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'] as const
-export type PageViewMode = (typeof pageViewModes)[number]
+/** Views in place of note list and editor. `src/app/layout/screens.tsx` renders them, `e2e/mainPages.ts` tests them. */
+const pages = ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'] as const
+export type PageViewMode = (typeof pages)[number]
 export type ViewMode = ListViewMode | PageViewMode
 
 export type SyncStatus = 'idle' | 'saving' | 'saved' | 'queued' | 'error' | 'offline'
@@ -81,7 +78,6 @@ export const NOTE_LIST_MAX_WIDTH = 500
 export const NOTE_LIST_DEFAULT_WIDTH = 300
 const sidebarWidthKey = 'sorna-sidebar-width'
 const noteListWidthKey = 'sorna-notelist-width'
-/** Views that show the editor. */
 export const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
 
 export function createInitialNoteLoadingState(): NoteLoadingState {
@@ -138,8 +134,7 @@ export function saveLayout(before: AppState, after: AppState): void {
 /** Views that show only the note list on phones. */
 export const isListOnlyViewMode = (viewMode: ViewMode) => ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
 
-export const isPageViewMode = (viewMode: ViewMode): viewMode is PageViewMode =>
-  pageViewModes.some((page) => page === viewMode)
+export const isPageViewMode = (viewMode: ViewMode): viewMode is PageViewMode => pages.some((page) => page === viewMode)
 
 function readWidth(key: string, min: number, max: number, fallback: number): number {
   const width = Number(readLocalStorage(key) || Number.NaN)

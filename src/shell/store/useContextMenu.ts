@@ -18,7 +18,6 @@ interface PointerPosition {
 
 export interface ContextMenuControl {
   menu: ContextMenuState
-  /** For the menu's root element. */
   menuRef: RefObject<HTMLDivElement | null>
   openMenu(event: PointerPosition, targetId: string, targetType?: string | null): void
   openMenuAt(x: number, y: number, targetId: string, targetType?: string | null): void
@@ -29,7 +28,6 @@ const closedMenu: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null
 const assumedSize = { width: 192, height: 240 }
 const windowMargin = 4
 
-/** State and position of a context menu. It closes on any event outside. */
 export function useContextMenu(): ContextMenuControl {
   const [menu, setMenu] = useState(closedMenu)
   const menuRef = useRef<HTMLDivElement>(null)

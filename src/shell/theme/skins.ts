@@ -44,7 +44,6 @@ export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: reado
   return { skin, setSkin, skins }
 }
 
-/** Applies the skin to the page, and follows changes in other tabs. */
 export function applyStoredSkin(): () => void {
   applySkin(readSkin())
   return onSkinChangedInOtherTab(applySkin)

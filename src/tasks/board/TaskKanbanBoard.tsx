@@ -35,7 +35,6 @@ const columns: readonly Column[] = [
   { status: 'done', icon: CircleCheck, color: 'text-accent', labelKey: 'tasks.statusDone' },
 ]
 
-/** A column for each status; a card dragged to another one changes its task. */
 export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanBoardProps) {
   const { t } = useTranslation()
   const [draggedTask, setDraggedTask] = useState<Task | null>(null)

@@ -8,7 +8,6 @@ import '../texts'
 
 type FeedAction = 'create' | 'update' | 'disable' | 'enable' | 'rotate'
 
-/** The user's calendar link; `feed` is null if there is none. */
 export function useCalendarFeed() {
   const [feed, setFeed] = useState<CalendarFeed | null>(null)
   const [state, setState] = useState<'loading' | 'failed' | 'ready'>('loading')

@@ -21,7 +21,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Textarea } from '@/ui/Textarea'
 import { refusalText, useCurrentSpace } from '@/workspace/workspaces'
 import { PriorityFlag, taskPriorities } from '../rows/statusAndPriority'
-import { type CaptureResult, captureToTaskInbox } from './inbox'
+import { type Captured, captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
 import { globalSource, maxTitleLength, titleFrom } from './selectedText'
 import '../texts'
@@ -40,11 +40,10 @@ interface UnsentCapture {
 interface TaskCaptureDialogProps {
   source: CaptureSource
   /** The text was selected earlier; the title is preselected so that typing replaces it. */
-  isEarlierSelection: boolean
+  isEarlier: boolean
   onClose(): void
 }
 
-/** Labels for sources without a title. */
 const sourceLabels: Partial<Record<string, TextKey>> = {
   note: 'tasks.capture.currentNote',
   diary: 'tasks.capture.currentDiary',
@@ -56,28 +55,27 @@ const store = openUnsentStore<UnsentCapture>('task-captures')
 const maxWait = 1000
 
 /** Captures a task quickly; project and schedule can be set later. */
-export function TaskCaptureDialog({ source: initialSource, isEarlierSelection, onClose }: TaskCaptureDialogProps) {
+export function TaskCaptureDialog({ source: initialSource, isEarlier, onClose }: TaskCaptureDialogProps) {
   const { t } = useTranslation()
   const selected = initialSource.text.trim()
-  const [unsentRecord] = useState(() => (selected && !isEarlierSelection ? undefined : takeOverUnsentCapture()))
-  const [recordId] = useState(() => unsentRecord?.id ?? randomUuid())
-  const [source, setSource] = useState(unsentRecord?.content.source ?? initialSource)
-  const [title, setTitle] = useState(() => unsentRecord?.content.title ?? titleFrom(selected))
+  const [unsent] = useState(() => (selected && !isEarlier ? undefined : takeOverUnsentCapture()))
+  const [recordId] = useState(() => unsent?.id ?? randomUuid())
+  const [source, setSource] = useState(unsent?.content.source ?? initialSource)
+  const [title, setTitle] = useState(() => unsent?.content.title ?? titleFrom(selected))
   const [description, setDescription] = useState(
-    () =>
-      unsentRecord?.content.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
+    () => unsent?.content.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
   )
-  const [priority, setPriority] = useState<TaskPriority>(unsentRecord?.content.priority ?? 2)
+  const [priority, setPriority] = useState<TaskPriority>(unsent?.content.priority ?? 2)
   const [staysOpen, setStaysOpen] = useState(false)
   const [workspaceId] = useState(getCurrentWorkspace)
   const space = useCurrentSpace()
   const { isBusy: isSaving, error, send } = useSending()
   /** Keeps the idempotency key until the content changes, so that a retry creates no duplicate. */
-  const attempt = useRef(unsentRecord?.content.attempt ?? { content: '', clientKey: '' })
+  const attempt = useRef(unsent?.content.attempt ?? { content: '', clientKey: '' })
   const titleField = useRef<HTMLInputElement>(null)
   useEffect(() => {
-    if (isEarlierSelection && !unsentRecord) titleField.current?.select()
-  }, [isEarlierSelection, unsentRecord])
+    if (isEarlier && !unsent) titleField.current?.select()
+  }, [isEarlier, unsent])
 
   const parsed = useMemo(() => parseQuickCapture(title), [title])
   const recognizedParts = parsed.recognizedRanges
@@ -110,7 +108,7 @@ export function TaskCaptureDialog({ source: initialSource, isEarlierSelection, o
         excerpt,
         clientKey: attempt.current.clientKey,
       }
-      const notifyInbox = ({ task, count }: CaptureResult) =>
+      const notifyInbox = ({ task, count }: Captured) =>
         notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
       const sending = captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
       const answer = await Promise.race([sending, wait(maxWait)])

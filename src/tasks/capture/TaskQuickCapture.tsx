@@ -11,18 +11,15 @@ import { emptySource, readSelection } from './selectedText'
 
 const TaskCaptureDialog = lazyDialog(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog)
 
-/**
- * Opens the capture dialog with Ctrl/Cmd+Shift+A from any page, filled with the text that was selected last and a
- * reference to its source.
- */
+/** Opens the capture dialog by Ctrl/Cmd+Shift+A, filled with the last selected text and a link to its source. */
 export function TaskQuickCapture() {
   const [source, setSource] = useState<CaptureSource | null>(null)
   /** The text was selected earlier but no longer is. */
-  const [isEarlierSelection, setEarlierSelection] = useState(false)
+  const [isEarlier, setEarlier] = useState(false)
   const lastSelection = useRef(emptySource)
 
   useEffect(() => {
-    const rememberSelection = ({ target }: Event) => {
+    const remember = ({ target }: Event) => {
       lastSelection.current = readSelection(target) ?? lastSelection.current
     }
     const forgetSelection = () => {
@@ -35,12 +32,10 @@ export function TaskQuickCapture() {
         toast.info(t('common.onlyReader'))
         return
       }
-      const definedFields = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
+      const fields = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
       const { text } = lastSelection.current
-      setEarlierSelection(
-        !('text' in definedFields) && text !== '' && readSelection(document.activeElement)?.text !== text,
-      )
-      setSource({ ...lastSelection.current, ...definedFields })
+      setEarlier(!('text' in fields) && text !== '' && readSelection(document.activeElement)?.text !== text)
+      setSource({ ...lastSelection.current, ...fields })
     }
     const openByKey = (event: KeyboardEvent) => {
       if (!matchesFixedKey('taskCapture', event) || event.repeat || !getAuthToken()) return
@@ -50,8 +45,7 @@ export function TaskQuickCapture() {
     const eventNames = ['selectionchange', 'select', 'mouseup', 'keyup']
     const controller = new AbortController()
     const { signal } = controller
-    for (const eventName of eventNames)
-      document.addEventListener(eventName, rememberSelection, { capture: true, signal })
+    for (const eventName of eventNames) document.addEventListener(eventName, remember, { capture: true, signal })
     const unsubscribers = [on('sorna:open-task-capture', open), on('sorna:workspace-changed', forgetSelection)]
     window.addEventListener('keydown', openByKey, { signal })
     return () => {
@@ -59,9 +53,5 @@ export function TaskQuickCapture() {
       controller.abort()
     }
   }, [])
-  return (
-    source && (
-      <TaskCaptureDialog source={source} isEarlierSelection={isEarlierSelection} onClose={() => setSource(null)} />
-    )
-  )
+  return source && <TaskCaptureDialog source={source} isEarlier={isEarlier} onClose={() => setSource(null)} />
 }

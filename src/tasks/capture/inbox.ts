@@ -17,18 +17,17 @@ export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isFresh
   return { items: withPendingCaptures(response?.items ?? []), isFresh, isLoaded: response !== null }
 }
 
-/** Applies this device's pending captures and removals to the list. */
 export function withPendingCaptures(items: readonly TaskInboxItem[]): TaskInboxItem[] {
   const workspaceId = getCurrentWorkspace()
   const queuedChanges = listQueuedPlanChanges()
   const waitingPaths = new Set(queuedChanges.map(({ content: change }) => change.path))
-  const captured = queuedChanges.flatMap(({ id, content: { path, body }, savedAt: capturedAt }) =>
+  const captured = queuedChanges.flatMap(({ id, content: { path, body }, savedAt: time }) =>
     path === capturePath && body?.workspaceId === workspaceId
       ? {
           ...(body as unknown as TaskInboxItem),
           ...capturedFields(body),
           id,
-          inboxAt: new Date(capturedAt).toISOString(),
+          inboxAt: new Date(time).toISOString(),
         }
       : [],
   )
@@ -63,19 +62,16 @@ interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'sta
   clientKey: string
 }
 
-export interface CaptureResult {
+export interface Captured {
   task?: Task
   count?: number
 }
 
 /** Until the server responds, the capture and its reminders are queued on this device. */
-export async function captureToTaskInbox(
-  capture: TaskInboxCapture,
-  reminders: readonly number[],
-): Promise<CaptureResult> {
+export async function captureToTaskInbox(capture: TaskInboxCapture, reminders: readonly number[]): Promise<Captured> {
   const body = { ...capture, workspaceId: getCurrentWorkspace() }
   const change = { ...planChanges.capture(body), reminders }
-  const sending = sendOrQueuePlanChange<CaptureResult>(capture.clientKey, change, {})
+  const sending = sendOrQueuePlanChange<Captured>(capture.clientKey, change, {})
   // Shows the capture in the inbox before the server responds.
   announce('sorna:task-inbox-changed', { taskId: capture.clientKey })
   const answer = await sending

@@ -51,11 +51,10 @@ function sourceOf(element: Element | null, text: string): CaptureSource {
   const { noteId, diaryId, taskCaptureSource, taskCaptureTitle } = container?.dataset ?? {}
   const isEditor = container?.matches('.ProseMirror, .cm-content, [contenteditable="true"]')
   const path = location.pathname
-  const detectedType =
-    noteId || isEditor ? 'note' : diaryId ? 'diary' : path.startsWith('/share/') ? 'share' : 'selection'
+  const type = noteId || isEditor ? 'note' : diaryId ? 'diary' : path.startsWith('/share/') ? 'share' : 'selection'
   return {
     text,
-    sourceType: taskCaptureSource || detectedType,
+    sourceType: taskCaptureSource || type,
     sourceId: noteId || diaryId || path || null,
     sourceTitle: taskCaptureTitle || document.title || null,
     noteId: noteId || null,

@@ -57,11 +57,7 @@ export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate
     })
   }
 
-  const renderDependencies = (
-    edges: readonly TaskDependency[],
-    heading: string,
-    idOf: (edge: TaskDependency) => string,
-  ) =>
+  const renderList = (edges: readonly TaskDependency[], heading: string, idOf: (edge: TaskDependency) => string) =>
     edges.length > 0 && (
       <div>
         <p className="text-sm text-tertiary">{heading}</p>
@@ -93,12 +89,8 @@ export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate
           </Button>
         </p>
       )}
-      {renderDependencies(
-        predecessors,
-        t('tasks.dependencies.blockedBy'),
-        ({ predecessorTaskId }) => predecessorTaskId,
-      )}
-      {renderDependencies(successors, t('tasks.dependencies.blocks'), ({ successorTaskId }) => successorTaskId)}
+      {renderList(predecessors, t('tasks.dependencies.blockedBy'), ({ predecessorTaskId }) => predecessorTaskId)}
+      {renderList(successors, t('tasks.dependencies.blocks'), ({ successorTaskId }) => successorTaskId)}
       {predecessors.length + successors.length === 0 && (
         <p className="text-quaternary text-sm">{t('tasks.dependencies.noDependencies')}</p>
       )}

@@ -1,10 +1,7 @@
 import { type ChangeEvent, type FocusEvent, useEffect, useState } from 'react'
 import { isSupportedDay } from '@/lib/dateKeys'
 
-/**
- * State of a date or time input. Ignores incomplete values, for which browsers report an empty string as if the field
- * had been cleared.
- */
+/** Ignores incomplete dates and times, for which browsers report an empty string as if the field had been cleared. */
 export function useDateInput(type: 'date' | 'time', value: string, onChange: (value: string) => void) {
   const [typed, setTyped] = useState(value)
   useEffect(() => setTyped(value), [value])

@@ -18,7 +18,7 @@ it('saves text typed during a pending save afterwards, even if the panel was clo
         taskId: 'task',
         field: 'description',
         stored,
-        taskTitle: 'Task',
+        title: 'Task',
         isListed: true,
         isDeleted: false,
         save,
@@ -42,7 +42,7 @@ it('saves text typed during a pending save afterwards, even if the panel was clo
 it('keeps all text written in a task that another user deletes in the meantime', async () => {
   const sent: string[] = []
   const kept: string[] = []
-  const task = { taskId: 'other', field: 'description', taskTitle: 'Task' } as const
+  const task = { taskId: 'other', field: 'description', title: 'Task' } as const
   const saving = {
     ...task,
     stored: '',
@@ -68,7 +68,7 @@ it('keeps all text written in a task that another user deletes in the meantime',
 it('merges concurrent changes to a title, and sends the merge base', async () => {
   const saves: unknown[] = []
   const save = async ({ title }: TaskChange, base: TaskChange) => saves.push([title, base.title]) > 0
-  const shown = { taskId: 'shared', field: 'title', taskTitle: 'Task', isListed: true, isDeleted: false, save } as const
+  const shown = { taskId: 'shared', field: 'title', title: 'Task', isListed: true, isDeleted: false, save } as const
   const { result, rerender } = renderHook(useTaskTextDraft, { initialProps: { ...shown, stored: 'Call Ann' } })
   act(() => result.current.change('Please call Ann'))
   rerender({ ...shown, stored: 'Call Ann today' })

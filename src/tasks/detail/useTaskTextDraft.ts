@@ -14,14 +14,13 @@ import {
   transferredTextDraft,
 } from '../offline/taskTextDrafts'
 
-interface TaskTextDraftOptions {
+interface TextDraftOptions {
   taskId: string
   field: 'title' | 'description'
   stored: string
-  taskTitle: string
+  title: string
   /** Whether the list still contains the task. */
   isListed: boolean
-  /** Another user has deleted the task, including all saved text. */
   isDeleted: boolean
   /** `base`: the merge base. Resolves to false on failure. */
   save(change: TaskChange, base: TaskChange): Promise<boolean>
@@ -31,26 +30,16 @@ interface TaskTextDraftOptions {
 const delay = 1000
 const maxDelay = 4000
 /** Drafts with a pending save, which a reopened field continues to use. */
-const savingDrafts = new Map<string, TextDraft>()
+const saving = new Map<string, Draft>()
 
 /**
  * Stores the text on this device with every keystroke, and saves it when the field loses focus or is closed. Changes
  * by other users are merged in at once. Descriptions are also saved during typing.
  */
-export function useTaskTextDraft({
-  taskId,
-  field,
-  stored,
-  taskTitle,
-  isListed,
-  isDeleted,
-  save,
-}: TaskTextDraftOptions) {
+export function useTaskTextDraft({ taskId, field, stored, title, isListed, isDeleted, save }: TextDraftOptions) {
   const textarea = useRef<HTMLTextAreaElement>(null)
   const latest = useLatest({ stored, isListed, save })
-  const [draft] = useState(
-    () => savingDrafts.get(`${taskId} ${field}`) ?? new TextDraft(taskId, field, stored, taskTitle),
-  )
+  const [draft] = useState(() => saving.get(`${taskId} ${field}`) ?? new Draft(taskId, field, stored, title))
   const [text, setText] = useState(draft.text)
 
   const caret = useRef<{ text: string; from: number; to: number } | null>(null)
@@ -84,7 +73,7 @@ export function useTaskTextDraft({
       // Changing the text would interrupt an IME composition.
       if (!isComposing && latest.current.isListed && draft.mergeServerText(latest.current.stored)) show()
     }
-    const send: TaskTextDraftOptions['save'] = (change, base) => latest.current.save(change, base)
+    const send: TextDraftOptions['save'] = (change, base) => latest.current.save(change, base)
     const commit = async () => {
       clearTimeout(timer)
       typedSince = 0
@@ -142,7 +131,7 @@ export function useTaskTextDraft({
   return { text, textarea, ...actions }
 }
 
-class TextDraft {
+class Draft {
   text: string
   private base: string
   private lastServerText: string
@@ -157,9 +146,9 @@ class TextDraft {
 
   constructor(
     private readonly taskId: string,
-    private readonly field: TaskTextDraftOptions['field'],
+    private readonly field: TextDraftOptions['field'],
     stored: string,
-    private readonly taskTitle: string,
+    private readonly title: string,
   ) {
     // Restores text that couldn't be saved earlier.
     const storedDraft = readTaskTextDraft({ taskId, field })
@@ -177,7 +166,6 @@ class TextDraft {
     this.persist()
   }
 
-  /** Marks all text written here as unsaved. */
   markUnsaved(): void {
     if (this.hasTyped) this.base = ''
   }
@@ -208,7 +196,7 @@ class TextDraft {
   }
 
   /** Resolves to true if the text was saved or queued. After a failure it stays in the field. */
-  async save(send: TaskTextDraftOptions['save']): Promise<boolean> {
+  async save(send: TextDraftOptions['save']): Promise<boolean> {
     const { field, text, base, writer, writeStamp } = this
     this.isSaveRequested = this.isSaving
     if (this.isSaveRequested || text === base) return false
@@ -216,11 +204,11 @@ class TextDraft {
       this.type(base)
       return false
     }
-    savingDrafts.set(this.key, this)
+    saving.set(this.key, this)
     const sent = field === 'description' ? text : text.trim()
     const isSaved = await send(toTaskChange({ field, text: sent, writer, step: writeStamp }), {
       [field]: base,
-    }).finally(() => savingDrafts.delete(this.key))
+    }).finally(() => saving.delete(this.key))
     if (isSaved) this.base = text
     this.rejectedText = isSaved ? undefined : sent
     this.persist()
@@ -229,7 +217,7 @@ class TextDraft {
   }
 
   private get isSaving(): boolean {
-    return savingDrafts.get(this.key) === this
+    return saving.get(this.key) === this
   }
 
   private get key(): string {
@@ -237,9 +225,9 @@ class TextDraft {
   }
 
   private persist(): void {
-    const { taskId, field, taskTitle, text, base, writer, writeStamp } = this
+    const { taskId, field, title, text, base, writer, writeStamp } = this
     if (text === base) dropTaskTextDraft({ taskId, field })
-    else saveTaskTextDraft({ taskId, field, name: taskTitle, text, base, writer, step: writeStamp })
+    else saveTaskTextDraft({ taskId, field, name: title, text, base, writer, step: writeStamp })
   }
 }
 

@@ -28,10 +28,7 @@ const keyOf = (habitId: string, tick: CheckinEntry | null) => `${habitId} ${tick
 /** Whether the note belongs to an earlier day. Such notes are sent in the background and not shown. */
 export const isOutdated = ({ tick }: HabitNoteDraft) => !!tick && tick.checkinDate !== dateKeyFromToday()
 
-/**
- * The draft of a habit's note in this window. Orphaned drafts of closed windows are shown in every window, and deleted
- * once the user edits the note or checks in.
- */
+/** Windows also show drafts of closed ones, and delete them once the user edits the note or checks in. */
 export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id' | 'todayStatus'>) {
   const store = openStore()
   // A note without a check-in that was typed on an earlier day is shown until today's check-in.
@@ -46,7 +43,6 @@ export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id
     orphaned = []
   }
   return {
-    /** null: there is no draft. */
     draft: mergeDrafts([...orphaned, ...listOwn()]) as HabitNoteDraft | null,
     save(note: HabitNoteDraft) {
       const workspace = getCurrentWorkspace() || personalWorkspace

@@ -92,7 +92,6 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((before) => [...sent, ...before])
   }
 
-  /** Uploads the selected images, and returns the focus to the input. */
   const uploadPicked = useCallback(
     (files: readonly File[]) => {
       inputRef.current?.focus()

@@ -195,7 +195,7 @@ export function AssignLabelsDialog({ store, search: initialSearch = '', onManage
         </Button>
       ) : (
         foundTasks.slice(0, maxListed).map((task) => {
-          const assignedIds = metadata.assignments[task.id] ?? []
+          const assigned = metadata.assignments[task.id] ?? []
           return (
             <div key={task.id} className="border-line border-b py-2.5">
               <p className={clsx('truncate', isDone(task) && 'text-tertiary line-through')}>{titleText(task.title)}</p>
@@ -205,14 +205,12 @@ export function AssignLabelsDialog({ store, search: initialSearch = '', onManage
                     key={id}
                     name={name}
                     color={color}
-                    isChosen={assignedIds.includes(id)}
+                    isChosen={assigned.includes(id)}
                     disabled={busyId !== null}
                     onPress={async () => {
                       setBusyId(task.id)
-                      const next = assignedIds.includes(id)
-                        ? assignedIds.filter((one) => one !== id)
-                        : [...assignedIds, id]
-                      await setLabels(task.id, assignedIds, next)
+                      const next = assigned.includes(id) ? assigned.filter((one) => one !== id) : [...assigned, id]
+                      await setLabels(task.id, assigned, next)
                       setBusyId(null)
                     }}
                   />

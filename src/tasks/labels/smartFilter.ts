@@ -14,7 +14,6 @@ export function emptyTaskSmartFilter(): TaskSmartFilter {
   }
 }
 
-/** The number of active filter groups, out of six. */
 export function countActiveFilterGroups(filter: TaskSmartFilter): number {
   return [
     filter.labelIds.length > 0,

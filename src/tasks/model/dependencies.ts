@@ -12,7 +12,7 @@ interface BlockerIndex {
   blockersOf: Map<string, Task[]>
 }
 
-let blockerIndex: BlockerIndex | null = null
+let cache: BlockerIndex | null = null
 
 export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: string, successor: string): boolean {
   const edgesFrom = groupBy(edges, ({ predecessorTaskId }) => predecessorTaskId)
@@ -23,9 +23,8 @@ export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: 
 
 /** The unfinished predecessors of a task. Cached, because every row calls this with the same lists. */
 export function blockingPredecessors(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): Task[] {
-  if (blockerIndex?.edges !== edges || blockerIndex.tasks !== tasks)
-    blockerIndex = { edges, tasks, blockersOf: findBlockers(edges, tasks) }
-  return blockerIndex.blockersOf.get(taskId) ?? []
+  if (cache?.edges !== edges || cache.tasks !== tasks) cache = { edges, tasks, blockersOf: findBlockers(edges, tasks) }
+  return cache.blockersOf.get(taskId) ?? []
 }
 
 export function isTaskBlocked(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): boolean {

@@ -1,10 +1,7 @@
 import type { Task, TaskChange, TaskMergeMetadata } from '@/api/routes/tasks'
 import { clamp } from '@/lib/clamp'
 
-/*
- * Days and times of a task are texts without a zone: "2024-05-06", and "2024-05-06T09:30" with a time of day. Both sort
- * in the order of time.
- */
+/* Days and times are texts without a zone, "2024-05-06" and "2024-05-06T09:30". They sort in the order of time. */
 
 type DateText = string | null | undefined
 
@@ -12,7 +9,6 @@ export const taskDatePart = (value: DateText) => (value ?? '').replace(' ', 'T')
 
 export const taskTimePart = (value: DateText) => ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
 
-/** The day combined with the time of `earlier`, if it has one. */
 export function withTimeOf(earlier: DateText, day: string): string {
   const time = taskTimePart(earlier)
   return time ? `${day}T${time}` : day
@@ -35,7 +31,6 @@ export function composeStartDate(date: string, time: string): string | null {
   return time ? `${date}T${time.slice(0, 5)}` : date
 }
 
-/** null if the date or the time is missing. */
 export const composeDueAt = (date: string, time: string) => (date && time ? `${date}T${time.slice(0, 5)}` : null)
 
 export function isStartAfterDue(start: DateText, dueDate: DateText, dueAt: DateText): boolean {
@@ -80,7 +75,6 @@ export function normalizeWeekdays(value: unknown): number[] {
   return [...new Set(days)].sort((a, b) => a - b)
 }
 
-/** The task's fields without the merge metadata that is sent to the server. */
 export function withoutMergeMetadata<T extends object>(fields: T): T {
   const {
     titleStep: _title,

@@ -5,10 +5,7 @@ import { isDone } from './tree'
 
 type Due = Pick<Task, 'isCompleted' | 'dueAt' | 'dueDate'>
 
-/**
- * Whether an unfinished task is past its due time, or past its due day if it has no time. `now`: local time to the
- * minute, "2024-05-06T09:30".
- */
+/** Past its due time, or past its due day if it has no time. `now`: local time to the minute, "2024-05-06T09:30". */
 export function isTaskOverdue(task: Due, now = toLocalDateTime()): boolean {
   const day = taskDueDay(task)
   if (day === null || isDone(task)) return false

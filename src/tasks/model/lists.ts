@@ -11,7 +11,6 @@ export function upsertTask<T extends { id: string; parentId: string | null }>(li
   return task.parentId && !list.some(({ id }) => id === task.id) ? [...list, task] : upsertById(list, task)
 }
 
-/** Merges individually loaded tasks into the list. `deleted`: ids of deleted tasks, which are removed. */
 export function mergeTasks(list: readonly Task[], loaded: readonly Task[], deleted: ReadonlySet<string>): Task[] {
   return loaded
     .reduce<readonly Task[]>(upsertTask, list)

@@ -44,10 +44,7 @@ function computeLunarDate(key: string): LunarDate {
   }
 }
 
-/**
- * Finds the Gregorian date of a lunar day by searching from its earliest possible date. The 30th of a 29-day month is
- * its 29th. Returns null if the date is outside the supported range.
- */
+/** Searches from the earliest possible date. The 30th of a 29-day month is its 29th. null: outside the range. */
 export function findLunarDay(year: number, month: number, day: number): string | null {
   if (year > 9999) return null
   // New year lies between 21 January and 21 February.
@@ -63,12 +60,10 @@ export function findLunarDay(year: number, month: number, day: number): string |
   return null
 }
 
-/** 1 to 12 */
 export function lunarMonthName(month: number, isChinese: boolean): string {
   return isChinese ? (chineseMonths[month - 1] ?? '') : `Month ${month}`
 }
 
-/** 1 to 30 */
 export function lunarDayName(day: number, isChinese: boolean): string {
   if (!isChinese) return `Day ${day}`
   if (day === 20) return '二十'

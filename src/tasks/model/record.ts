@@ -5,7 +5,7 @@ type ReadOnlyField =
   ('id' | 'userId' | 'workspaceId' | 'createdAt' | 'updatedAt') | ('activeReminderCount' | 'creatorName' | 'clientKey')
 
 /** Fields that depend on others or refer to records: requests, backups and tables validate them separately. */
-type SeparatelyValidatedField =
+type SpecialField =
   | ('title' | 'description' | 'priority' | 'sortOrder' | 'noteId' | 'parentId' | 'projectId')
   | ('status' | 'isCompleted' | 'completedAt' | 'startDate' | 'dueDate' | 'dueAt')
   | `repeat${string}`
@@ -47,14 +47,13 @@ const plainFields = {
     return minutes < 0 ? null : minutes
   },
 } satisfies {
-  [Name in Exclude<keyof typeof newTask, SeparatelyValidatedField>]: (value: unknown) => (typeof newTask)[Name]
+  [Name in Exclude<keyof typeof newTask, SpecialField>]: (value: unknown) => (typeof newTask)[Name]
 }
 
 export type PlainFields = { [Name in keyof typeof plainFields]: ReturnType<(typeof plainFields)[Name]> }
 
 export const plainFieldNames = Object.keys(plainFields) as (keyof PlainFields)[]
 
-/** Returns the normalized plain fields that the record contains. */
 export function readPlainFields(record: object): Partial<PlainFields> {
   const values = record as Record<string, unknown>
   const present = plainFieldNames.filter((name) => name in values)

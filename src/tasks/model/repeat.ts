@@ -78,10 +78,7 @@ export function parseRepeatEndCount(text: string): number | null {
 
 export const isRepeating = (task: Pick<Task, 'repeatRule'>): boolean => !!task.repeatRule && task.repeatRule !== 'none'
 
-/**
- * The due day of the next occurrence after `due`, skipping days before `today`. `seriesDay` is the first due day of the
- * series: it brings back the 31st after a shorter month. Returns null if there is no such day.
- */
+/** The next due day after `due` and not before `today`. `seriesDay`, the first, brings back the 31st after a 30th. */
 export function nextRepeatDay(
   task: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>,
   due: string,
@@ -124,11 +121,7 @@ export function nextRepeatDay(
       return findNextDay(daysBetween(due, today), (days) => [addDaysToDateKey(due, days)])
   }
 
-  /**
-   * Returns the first matching day after the due day that isn't before today. The search starts with the interval of the
-   * due day, or skips directly to the current one for tasks that are long overdue. The interval after it always has a
-   * matching day.
-   */
+  /** The first match after the due day and not before today. The interval after the current one always has a match. */
   function findNextDay(elapsed: number, daysAfter: (units: number) => (string | null)[]): string | null {
     const first = Math.max(0, Math.floor(elapsed / interval))
     for (const step of [first, first + 1]) {

@@ -32,7 +32,6 @@ export function parseRepeatRule(stored: unknown): TaskRepeatRule {
 
 export const serializeRepeatRule = (rule: TaskRepeatRule) => JSON.stringify(rule)
 
-/** The canonical JSON of a rule, or null if it is empty. */
 export function toStoredRepeatRule(input: unknown): string | null {
   const rule = parseRepeatRule(input)
   return Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null

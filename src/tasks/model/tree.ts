@@ -25,7 +25,6 @@ export const isDone = (task: Pick<Task, 'isCompleted'>) => !!task.isCompleted
 
 type TaskOrder = (a: Task, b: Task) => number
 
-/** Open tasks first, then by `compare`. The sort is stable. */
 export function orderTasksIncompleteFirst(tasks: readonly Task[], compare: TaskOrder = () => 0): Task[] {
   return [...tasks].sort((a, b) => Number(isDone(a)) - Number(isDone(b)) || compare(a, b))
 }
@@ -71,7 +70,6 @@ export function buildTaskTree(tasks: readonly Task[]): TaskTreeNode[] {
   return roots
 }
 
-/** Finds tasks in parent cycles, in linear time. */
 function findTasksInCycles(tasks: ReadonlyMap<string, Pick<Task, 'parentId'>>): Set<string> {
   const tasksInCycles = new Set<string>()
   const visited = new Set<string>()
@@ -95,7 +93,6 @@ export function flattenVisibleTaskTree(
   depth = 0,
 ): VisibleTask[] {
   const visible: VisibleTask[] = []
-  /** A stack: the next task is the last element. */
   const stack: VisibleTask[] = []
   function pushSiblings(siblings: readonly TaskTreeNode[], level: number): void {
     for (const node of [...siblings].reverse())

@@ -60,7 +60,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
     },
   })
 
-  const selectedDayTasks = tasksByDay.get(selectedDay) ?? []
+  const listed = tasksByDay.get(selectedDay) ?? []
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto md:flex-row md:flex-wrap">
       <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:max-h-full md:min-w-[min(28rem,100%)] md:grow-999 md:overflow-y-auto md:px-6">
@@ -176,12 +176,10 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
       <aside className="shrink-0 border-line px-4 pb-4 max-md:border-t md:-ml-px md:max-h-full md:w-65 md:grow md:overflow-y-auto md:border-l">
         <h3 className="flex h-10 items-center gap-2 font-medium">
           {(isChinese ? formatLongDayOfWeek : formatShortDayOfWeek)(selectedDay)}
-          <span className="font-normal text-sm text-tertiary">
-            {t('tasks.taskCount', { count: selectedDayTasks.length })}
-          </span>
+          <span className="font-normal text-sm text-tertiary">{t('tasks.taskCount', { count: listed.length })}</span>
         </h3>
-        {selectedDayTasks.length === 0 && <TaskEmptyState type="no-scheduled" compact />}
-        {selectedDayTasks.map((task) => (
+        {listed.length === 0 && <TaskEmptyState type="no-scheduled" compact />}
+        {listed.map((task) => (
           <button
             key={task.id}
             type="button"

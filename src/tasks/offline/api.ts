@@ -21,7 +21,6 @@ export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
 
 const maxPrefetched = 1000
 
-/** The task and habit API, which also works offline. */
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
   onStorageFull(dropPlanCopies)
   onStorageFull(shrinkTaskCopies)
@@ -29,7 +28,6 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const { getScope, flush, change, createIdResolver, resolveTaskId } = sync
   const members = createMembers(server, sync)
 
-  /** Stores individually loaded tasks in the local copy. `deleted`: ids of tasks deleted on the server. */
   function storeLoadedTasks(loaded: readonly Task[], deleted: ReadonlySet<string>): void {
     const scope = getScope()
     change(scope, (state) => {
@@ -45,7 +43,6 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     return state.updatedAt > 0 ? withPendingOps(state, scope.workspace).tasks : null
   }
 
-  /** Whether there are pending changes other than those being sent. */
   const hasPendingChanges = () => loadTaskOfflineState(getScope()).queue.some((op) => !isBeingSent(op) && !op.isOrphan)
 
   function pending(): number {
@@ -75,7 +72,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
 
   return {
     members,
-    newTaskMembers: createNewTaskMembers(server, sync),
+    newTasks: createNewTaskMembers(server, sync),
     deleteLater: createLaterDeletion(server, sync),
     ...createRefusedChanges(sync),
     flush,

@@ -35,21 +35,17 @@ export function newOp(
 export function applyToTasks(
   tasks: readonly OfflineTask[],
   op: TaskOfflineOp,
-  {
-    fallback,
-    idMap,
-    workspace,
-  }: { fallback: readonly OfflineTask[]; idMap: Record<string, string>; workspace: string },
+  { known, idMap, workspace }: { known: readonly OfflineTask[]; idMap: Record<string, string>; workspace: string },
 ): OfflineTask[] {
   const id = resolveMappedId(idMap, op.entityId)
-  const find = () => tasks.find((task) => task.id === id) ?? fallback.find((task) => task.id === id)
+  const find = () => tasks.find((task) => task.id === id) ?? known.find((task) => task.id === id)
   switch (op.kind) {
     case 'task.create':
       if (op.isOrphan) return [...tasks]
       return upsertTask(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
     case 'task.update': {
       const task = find()
-      return task ? upsertTask(tasks, { ...task, ...getChangedFields(op), id, updatedAt: timeOf(op) }) : [...tasks]
+      return task ? upsertTask(tasks, { ...task, ...getChanges(op), id, updatedAt: timeOf(op) }) : [...tasks]
     }
     case 'task.delete': {
       const deleted = withDescendants([id, op.entityId], tasks)
@@ -61,8 +57,7 @@ export function applyToTasks(
 }
 
 /** Only the changed fields, so that remote changes to other fields are kept. */
-const getChangedFields = ({ data, base }: TaskOfflineOp): Data =>
-  mergeChange({ ...withoutMergeMetadata(data ?? {}), base })
+const getChanges = ({ data, base }: TaskOfflineOp): Data => mergeChange({ ...withoutMergeMetadata(data ?? {}), base })
 
 const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
 
@@ -88,14 +83,10 @@ function buildLocalTask(id: string, data: Data, workspace: string, time: string)
 export function applyToHabits(
   habits: readonly OfflineHabit[],
   op: TaskOfflineOp,
-  {
-    fallback,
-    idMap,
-    workspace,
-  }: { fallback: readonly OfflineHabit[]; idMap: Record<string, string>; workspace: string },
+  { known, idMap, workspace }: { known: readonly OfflineHabit[]; idMap: Record<string, string>; workspace: string },
 ): OfflineHabit[] {
   const id = resolveMappedId(idMap, op.entityId)
-  const habit = habits.find((one) => one.id === id) ?? fallback.find((one) => one.id === id)
+  const habit = habits.find((one) => one.id === id) ?? known.find((one) => one.id === id)
   function change(fields: Partial<OfflineHabit>): OfflineHabit[] {
     return habit ? upsertById(habits, { ...habit, ...fields, id, updatedAt: timeOf(op) }) : [...habits]
   }
@@ -103,7 +94,7 @@ export function applyToHabits(
     case 'habit.create':
       return upsertById(habits, habit ?? buildLocalHabit(id, op.data ?? {}, workspace, timeOf(op)))
     case 'habit.update':
-      return change(getChangedFields(op))
+      return change(getChanges(op))
     case 'habit.archive':
       return change({ archivedAt: op.archived ? timeOf(op) : null })
     case 'habit.delete':
@@ -111,9 +102,7 @@ export function applyToHabits(
     case 'habit.checkin': {
       const today = dateKeyFromToday()
       if (op.data?.checkinDate !== today) return [...habits]
-      const { status = habit?.todayStatus, note = habit?.todayNote ?? '' } = getChangedFields(
-        op,
-      ) as Partial<OfflineCheckin>
+      const { status = habit?.todayStatus, note = habit?.todayNote ?? '' } = getChanges(op) as Partial<OfflineCheckin>
       return change({ todayStatus: status, todayNote: note, todayCheckinDate: today })
     }
     default:
@@ -178,24 +167,19 @@ export function withPendingOps(state: TaskOfflineState, workspace: string, queue
   const { idMap } = state
   return {
     ...state,
-    tasks: queue.reduce(
-      (tasks, op) => applyToTasks(tasks, op, { fallback: state.tasks, idMap, workspace }),
-      state.tasks,
-    ),
+    tasks: queue.reduce((tasks, op) => applyToTasks(tasks, op, { known: state.tasks, idMap, workspace }), state.tasks),
     habits: queue.reduce(
-      (habits, op) => applyToHabits(habits, op, { fallback: state.habits, idMap, workspace }),
+      (habits, op) => applyToHabits(habits, op, { known: state.habits, idMap, workspace }),
       state.habits,
     ),
   }
 }
 
 /**
- * Adds a change to the queue, merged into an earlier pending one if possible. A completion is never merged into the
- * creation: a repeating task created as completed would have no next occurrence. A move below a parent that exists only
- * on this device stays separate, because the parent has to be created first.
- *
- * Merged changes get a new id, because another window may be sending the earlier one and then remove it by its id.
- * A creation must keep its id, the idempotency key, so it is only amended if no other window is open (`isAlone`).
+ * Merges the change into an earlier pending one if possible, but no completion into a creation: a repeating task
+ * created as completed would have no next occurrence. Nor a move below a parent that has yet to be created. Merged
+ * changes get a new id, because another window may be sending the earlier one and then remove it by its id. A creation
+ * must keep its id, the idempotency key, so it is only amended if no other window is open (`isAlone`).
  */
 export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAlone: boolean): TaskOfflineOp[] {
   const isAmendable = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && canAmendOp(one)
@@ -203,17 +187,15 @@ export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAl
     .filter((one) => isAmendable(one) && one.kind === op.kind && one.data?.checkinDate === op.data?.checkinDate)
     .at(-1)
   if (op.kind === 'habit.archive') return [...queue.filter((one) => one !== last), op]
-  const creationKind = op.kind === 'task.update' ? 'task.create' : op.kind === 'habit.update' ? 'habit.create' : null
+  const newKind = op.kind === 'task.update' ? 'task.create' : op.kind === 'habit.update' ? 'habit.create' : null
   const creation =
-    isCompletionChange(op.data) || !isAlone
-      ? undefined
-      : queue.find((one) => isAmendable(one) && one.kind === creationKind)
+    isCompletion(op.data) || !isAlone ? undefined : queue.find((one) => isAmendable(one) && one.kind === newKind)
   const target = last ?? creation
   if (!target || !canMerge(target, op) || isLocalEntityId(op.data?.parentId)) return [...queue, op]
   return queue.map((one) => (one === target ? mergeOps(target, op) : one))
 }
 
-const isCompletionChange = (data: Data = {}) => 'isCompleted' in data || 'status' in data
+const isCompletion = (data: Data = {}) => 'isCompleted' in data || 'status' in data
 
 /**
  * Changes with and without a merge base are not merged with each other, nor are texts from different fields: the server
@@ -269,10 +251,7 @@ export function withoutDeletedTask(state: TaskOfflineState, op: TaskOfflineOp): 
   return { ...state, tasks, queue: withDeletedTaskEdit(queue, task, editedTexts) }
 }
 
-/**
- * Removes a deleted record, and pending changes to it and its descendants unless they are being sent. `wasNeverSent`: its
- * creation was still pending, so the server needs no deletion.
- */
+/** Also removes pending changes to its descendants, unless they are being sent. `wasNeverSent`: only known here. */
 export function afterDeletion(
   state: TaskOfflineState,
   kind: 'task.delete' | 'habit.delete',

@@ -20,17 +20,13 @@ import type { TaskOfflineOp } from './windowRecords'
  * were no pending changes.
  */
 export function moveTasksToPersonalSpace(scope: TaskScope): boolean {
-  const personalScope = { ...scope, workspace: personalWorkspace }
+  const target = { ...scope, workspace: personalWorkspace }
   let hasMoved = false
 
   function queueInPersonalSpace(ops: readonly TaskOfflineOp[]): void {
     if (ops.length === 0) return
-    const state = loadTaskOfflineState(personalScope)
-    saveTaskOfflineState(
-      personalScope,
-      withPendingOps({ ...state, queue: [...state.queue, ...ops] }, personalScope.workspace),
-      true,
-    )
+    const state = loadTaskOfflineState(target)
+    saveTaskOfflineState(target, withPendingOps({ ...state, queue: [...state.queue, ...ops] }, target.workspace), true)
     hasMoved = true
   }
   takeOrphanedTexts(scope.owner, createUpdateEnqueuer(scope), scope.workspace)
@@ -41,7 +37,6 @@ export function moveTasksToPersonalSpace(scope: TaskScope): boolean {
   return hasMoved
 }
 
-/** Returns a function that queues unsaved text of a task or a habit's note as a change. */
 export function createUpdateEnqueuer(scope: TaskScope, kind: 'task.update' | 'habit.checkin' = 'task.update') {
   return (workspace: string, id: string, change: Partial<TaskOfflineOp>): void => {
     const space = { ...scope, workspace }

@@ -8,12 +8,9 @@ import type { TaskOfflineOp } from './windowRecords'
 export function createLaterDeletion(server: ServerMembers, { getScope, change, remove }: TaskSync) {
   /**
    * Hides tasks at once and deletes them after `delay` ms, or when the page is closed; until then `undo` restores them.
-   * Deletions that can't be sent are queued for the next visit. `completion` resolves to the reasons why tasks were kept.
+   * Deletions that can't be sent are queued for the next visit. `result` resolves to the reasons why tasks were kept.
    */
-  function deleteLater(
-    ids: readonly string[],
-    delay: number,
-  ): { undo(): void; completion: Promise<readonly string[]> } {
+  function deleteLater(ids: readonly string[], delay: number): { undo(): void; result: Promise<readonly string[]> } {
     const scope = getScope()
     const before = loadTaskOfflineState(scope)
     const heldUntil = Date.now() + delay
@@ -30,7 +27,7 @@ export function createLaterDeletion(server: ServerMembers, { getScope, change, r
       true,
     )
     const isDelayed = ({ id }: TaskOfflineOp) => delayedOps.some((op) => op.id === id)
-    const withoutDelayed = (state: TaskOfflineState) => ({
+    const hideDelayed = (state: TaskOfflineState) => ({
       ...state,
       queue: state.queue.filter((op) => !isDelayed(op)),
     })
@@ -43,7 +40,7 @@ export function createLaterDeletion(server: ServerMembers, { getScope, change, r
     }
     window.addEventListener('pagehide', sendOnPageHide)
     let undo = () => {}
-    const completion = new Promise<readonly string[]>((resolve, reject) => {
+    const result = new Promise<readonly string[]>((resolve, reject) => {
       const timer = setTimeout(async () => {
         try {
           const keptReasons: string[] = []
@@ -58,7 +55,7 @@ export function createLaterDeletion(server: ServerMembers, { getScope, change, r
           }
           resolve(keptReasons)
         } catch (error) {
-          change(scope, withoutDelayed)
+          change(scope, hideDelayed)
           reject(error)
         }
       }, delay)
@@ -67,15 +64,15 @@ export function createLaterDeletion(server: ServerMembers, { getScope, change, r
         const deletedIds = new Set(ids)
         const dropped = before.queue.filter(({ id }) => !loadTaskOfflineState(scope).queue.some((op) => op.id === id))
         change(scope, (state) => ({
-          ...withoutDelayed(state),
+          ...hideDelayed(state),
           tasks: [...state.tasks, ...before.tasks.filter(({ id }) => deletedIds.has(id))],
-          queue: [...withoutDelayed(state).queue, ...dropped.filter(({ entityId }) => deletedIds.has(entityId))],
+          queue: [...hideDelayed(state).queue, ...dropped.filter(({ entityId }) => deletedIds.has(entityId))],
         }))
         resolve([])
       }
     })
-    void completion.catch(() => {}).finally(() => window.removeEventListener('pagehide', sendOnPageHide))
-    return { undo, completion }
+    void result.catch(() => {}).finally(() => window.removeEventListener('pagehide', sendOnPageHide))
+    return { undo, result }
   }
 
   return deleteLater

@@ -4,7 +4,6 @@ import { loadOnce } from '@/lib/loadOnce'
 import { onSendOpportunity, openUnsentStore, registerUnsentContent } from '@/offline'
 import type { TaskOffline, TaskOfflineOptions } from './api'
 
-/** API members that are replaced by versions that work offline. */
 const offlineMemberNames: readonly (keyof TaskOffline['members'])[] = [
   'getTasks',
   'getTaskStats',
@@ -29,10 +28,7 @@ let load: (() => Promise<TaskOffline>) | null = null
 /** The offline layer with pending and rejected changes and id mappings; undefined before start-up. */
 export const taskOffline = (): Promise<TaskOffline> | undefined => load?.()
 
-/**
- * Replaces API members with versions that work offline. Their code is loaded with the first call, or at once if there
- * are pending changes from an earlier visit.
- */
+/** Makes API members work offline. Their code is loaded with the first call, or at once if changes are pending. */
 export function installTaskOfflineApi(
   client: object,
   options: TaskOfflineOptions,
@@ -54,10 +50,10 @@ export function installTaskOfflineApi(
     Object.assign(api, { [name]: member })
   }
   api.getTask = async (id) => getTask((await layer()).resolveTaskId(id))
-  api.createTaskReminder = async (id, offset) => (await layer()).newTaskMembers.createTaskReminder(id, offset)
-  api.getTaskReminders = async (id) => (await layer()).newTaskMembers.getTaskReminders(id)
+  api.createTaskReminder = async (id, offset) => (await layer()).newTasks.createTaskReminder(id, offset)
+  api.getTaskReminders = async (id) => (await layer()).newTasks.getTaskReminders(id)
   api.taskAttachments.bind = async (id, taskId) =>
-    (await layer()).newTaskMembers.bindPicture(id, taskId) as ReturnType<typeof bind>
+    (await layer()).newTasks.bindPicture(id, taskId) as ReturnType<typeof bind>
 
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result

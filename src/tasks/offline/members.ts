@@ -21,7 +21,6 @@ import {
 import type { TaskSync, Write } from './taskSync'
 import '../texts'
 
-/** Creates the `api` members that also work offline from the server-only ones. */
 export function createMembers(server: ServerMembers, { getScope, write, read, remove }: TaskSync) {
   const hasTasks = ({ tasks, queue }: TaskOfflineState) => tasks.length + queue.length > 0
   const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
@@ -94,10 +93,8 @@ export function createMembers(server: ServerMembers, { getScope, write, read, re
       const { tasks, idMap } = loadTaskOfflineState(getScope())
       const task = tasks.find((one) => one.id === id || one.id === resolveMappedId(idMap, id))
       if (!task && isCompleted === undefined) return server.toggleTask(id)
-      const willBeCompleted = isCompleted ?? !(task && isDone(task))
-      return write(
-        updateOp(id, { isCompleted: willBeCompleted ? 1 : 0, status: willBeCompleted ? 'done' : 'todo' }, 'one value'),
-      )
+      const willBeDone = isCompleted ?? !(task && isDone(task))
+      return write(updateOp(id, { isCompleted: willBeDone ? 1 : 0, status: willBeDone ? 'done' : 'todo' }, 'one value'))
     },
 
     deleteTask: (id: string, age = 0) => remove('task.delete', id, server.deleteTask, Date.now() - age),

@@ -18,8 +18,8 @@ beforeEach(() => {
 })
 
 it('shows a new task before the server responds, and sends later changes after it', async () => {
-  const { newTaskMembers, members, listStoredTasks } = openPage()
-  const { task, serverTask } = newTaskMembers.createOptimisticTask({ title: 'Trip' }, [30])
+  const { newTasks, members, listStoredTasks } = openPage()
+  const { task, serverTask } = newTasks.addTask({ title: 'Trip' }, [30])
   expect(listStoredTasks()).toMatchObject([{ id: task?.id, title: 'Trip', activeReminderCount: 1 }])
   await members.updateTask(task?.id ?? '', { priority: 3 }, { priority: 2 })
   expect(await serverTask).toMatchObject({ id: 'stored' })
@@ -28,14 +28,14 @@ it('shows a new task before the server responds, and sends later changes after i
 })
 
 it('removes a rejected task, and sends a new one directly if device storage is full', async () => {
-  const { newTaskMembers, listStoredTasks } = openPage()
+  const { newTasks, listStoredTasks } = openPage()
   createTask.mockRejectedValueOnce(Object.assign(new Error('Too long'), { status: 413 }))
-  await expect(newTaskMembers.createOptimisticTask({ title: 'Trip' }, []).serverTask).rejects.toThrow('Too long')
+  await expect(newTasks.addTask({ title: 'Trip' }, []).serverTask).rejects.toThrow('Too long')
   expect(listStoredTasks()).toEqual([])
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')
   })
-  const { task, serverTask } = newTaskMembers.createOptimisticTask({ title: 'Trip' }, [])
+  const { task, serverTask } = newTasks.addTask({ title: 'Trip' }, [])
   expect([task, await serverTask]).toMatchObject([null, { id: 'stored' }])
   full.mockRestore()
 })

@@ -6,7 +6,6 @@ import { loadTaskOfflineState, resolveMappedId, type TaskOfflineState, type Task
 import type { TaskSync } from './taskSync'
 import type { TaskOfflineOp } from './windowRecords'
 
-/** API members for tasks that the server hasn't created yet. */
 export function createNewTaskMembers(server: ServerMembers, { getScope, flush, change, resolveTaskId }: TaskSync) {
   const isCreationOf = (taskId: string) => (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
 
@@ -39,20 +38,16 @@ export function createNewTaskMembers(server: ServerMembers, { getScope, flush, c
   }
 
   /**
-   * Creates a task that lists show at once. It is queued on this device until the server responds, and changes made until
-   * then are sent after it. `serverTask` resolves to the server's task, or to the local one while offline, and rejects if the
-   * server refuses it. `task` is null if device storage is full: the server has to respond first.
+   * Lists show the task at once, and changes made until the server responds are sent after it. `serverTask`: the
+   * server's task, or offline the local one. `task` is null if storage is full: the server has to respond first.
    */
-  function createOptimisticTask(
-    data: NewTask,
-    reminders: readonly number[],
-  ): { task: Task | null; serverTask: Promise<Task> } {
+  function addTask(data: NewTask, reminders: readonly number[]): { task: Task | null; serverTask: Promise<Task> } {
     const scope = getScope()
     const { workspace } = scope
     const id = `local-task:${randomUuid()}`
     const op = newOp('task.create', id, { data: { ...data }, reminders: [...reminders] })
     function insertTask(tasks: readonly Task[], idMap: Record<string, string>): Task[] {
-      const updated = applyToTasks(tasks, op, { fallback: tasks, idMap, workspace })
+      const updated = applyToTasks(tasks, op, { known: tasks, idMap, workspace })
       return updated.map((task) => (task.id === id ? { ...task, activeReminderCount: reminders.length } : task))
     }
     try {
@@ -95,7 +90,7 @@ export function createNewTaskMembers(server: ServerMembers, { getScope, flush, c
   }
 
   return {
-    createOptimisticTask,
+    addTask,
     async createTaskReminder(taskId: string, offsetMinutes: number): Promise<TaskReminder> {
       const isQueued = addToPendingCreation(taskId, (op) => ({
         ...op,

@@ -93,8 +93,8 @@ describe('without the server', () => {
     server.state.isDown = true
     const parent = await page.members.createTask({ title: 'Trip', repeatRule: 'weekly' })
     expect(isLocalEntityId(parent.id)).toBe(true)
-    await page.newTaskMembers.createTaskReminder(parent.id, 30)
-    expect(await page.newTaskMembers.getTaskReminders(parent.id)).toMatchObject([{ offsetMinutes: 30 }])
+    await page.newTasks.createTaskReminder(parent.id, 30)
+    expect(await page.newTasks.getTaskReminders(parent.id)).toMatchObject([{ offsetMinutes: 30 }])
     expect((await page.members.getTasks())[0]?.activeReminderCount).toBe(1)
     await page.members.createTask({ title: 'Pack', parentId: parent.id })
     await page.members.updateTask(parent.id, { title: 'Long trip' }, 'one value')
@@ -314,7 +314,7 @@ it('keeps a task that was edited after its deletion, and reports the reason', as
     if (id === written.id) throw Object.assign(new Error('Somebody wrote'), { status: 409, code: 'TASK_WRITTEN' })
     return deleteTask(id)
   }
-  expect(await page.deleteLater([written.id, other.id], 50).completion).toEqual(['Somebody wrote'])
+  expect(await page.deleteLater([written.id, other.id], 50).result).toEqual(['Somebody wrote'])
   expect(Math.min(...ages)).toBeGreaterThanOrEqual(45)
   expect((await page.members.getTasks()).map(({ title }) => title)).toEqual(['Written'])
   // The same for a queued deletion.

@@ -5,10 +5,7 @@ import { announce } from '@/lib/events'
 import { getOfflineScope, leaveClosedSpaces, openUnsentStore, rejectIfServerOffline } from '@/offline'
 import { isLocalEntityId } from './state'
 
-/*
- * Offline support for the inbox and day plans: shows the last loaded response and queues changes. Every change is
- * idempotent, so it can safely be sent twice.
- */
+/* Offline support for the inbox and day plans. Changes are idempotent, so they can safely be sent twice. */
 
 const copyPrefix = 'sorna-task-plans:v1:'
 /** Upper bound of stored responses per workspace; the oldest are removed. */
@@ -39,7 +36,6 @@ export async function readPlanning<T>(path: string): Promise<PlanningResponse<T>
   }
 }
 
-/** Sends a change. A saved day plan replaces the device's copy of that day. */
 export async function sendPlan<T>(change: QueuedPlanChange): Promise<T> {
   const answer = await sendPlanChange<T>(change)
   if (change.method === 'PUT') {

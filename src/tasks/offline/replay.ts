@@ -28,7 +28,6 @@ import { takeOrphanedTexts } from './taskTextDrafts'
 import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
-/** The API members that always call the server. */
 export type ServerMembers = Pick<
   Api,
   | 'getTasks'
@@ -96,12 +95,9 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
     if (!op) return
     updateOp(op.id, { sending: true, sender: 'replay', ...(op.kind.endsWith('.create') && { sent: true }) }, false)
     try {
-      const applyResponse = await send(server, op, state, scope)
+      const apply = await send(server, op, state, scope)
       change((fresh) =>
-        withPendingOps(
-          applyResponse({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }),
-          scope.workspace,
-        ),
+        withPendingOps(apply({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
       )
     } catch (error) {
       const message = messageOf(error, String(error || t('tasks.notSent')))
@@ -176,13 +172,13 @@ async function send(
       const { reminders, pictures } = loadTaskOfflineState(scope).queue.find(({ id }) => id === op.id) ?? op
       for (const offset of reminders ?? []) await server.createTaskReminder(task.id, offset)
       for (const picture of pictures ?? []) await server.bindPicture(picture, task.id).catch(ignoreNotFound)
-      const createdTask = {
+      const created = {
         ...task,
         activeReminderCount: Math.max(task.activeReminderCount ?? 0, reminders?.length ?? 0),
       }
       return (state) => {
         const next = remap(state, op.entityId, task.id)
-        return { ...next, tasks: upsertTask(next.tasks, createdTask) }
+        return { ...next, tasks: upsertTask(next.tasks, created) }
       }
     }
     case 'task.update': {

@@ -5,10 +5,7 @@ import { taskOffline } from './install'
 import { hasLocalIds, openPlanQueue, type QueuedPlanChange, sendPlan } from './planning'
 import '../texts'
 
-/**
- * Sends a change or queues it. A later change with the same `id` replaces a pending one and keeps its merge base.
- * `resultIfQueued`: the result if the change is queued.
- */
+/** A later change with the same `id` replaces a queued one and keeps its merge base. */
 export async function sendOrQueuePlanChange<T>(id: string, change: QueuedPlanChange, resultIfQueued: T): Promise<T> {
   const { base, writer } = openPlanQueue().read(id)?.body ?? {}
   const queuedChange = base ? { ...change, body: { ...change.body, base, writer } } : change

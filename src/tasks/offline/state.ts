@@ -74,7 +74,6 @@ const copyFields = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as
 /** Caches the parsed state, because parsing thousands of tasks is slow. The state is never mutated. */
 let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | null = null
 
-/** Whether an open window is sending the change. */
 export function isBeingSent({ sending, sender }: TaskOfflineOp): boolean {
   return !!sending && (sender === pageId || isOtherPageOpen(sender))
 }
@@ -106,14 +105,14 @@ const encodeKeyPart = (value: string) => encodeURIComponent((value || 'default')
 export function takeOverOrphanedChanges(scope: TaskScope): void {
   const store = openStore(scope)
   for (const orphaned of store.listOrphaned()) {
-    const ownRecord = store.read(orphaned.id) ?? emptyRecord
+    const own = store.read(orphaned.id) ?? emptyRecord
     const { ops, done, idMap } = orphaned.content
     // Id mappings are only needed while another open page may use the local ids.
     const isNeeded = ops.length > 0 || done.length > 0 || areOtherPagesOpen()
     const merged = {
-      ops: [...ownRecord.ops, ...ops],
-      done: [...ownRecord.done, ...done],
-      idMap: { ...ownRecord.idMap, ...idMap },
+      ops: [...own.ops, ...ops],
+      done: [...own.done, ...done],
+      idMap: { ...own.idMap, ...idMap },
     }
     if (!isNeeded || store.save(orphaned.id, merged)) store.delete(orphaned.id, orphaned)
   }
@@ -163,10 +162,7 @@ function readRecords(scope: TaskScope): WindowRecord[] {
     .map(({ content: record }) => record)
 }
 
-/**
- * Moves a queue that another client version has stored together with the tasks. Checked at each read, because a page with
- * that version may still be open.
- */
+/** Other client versions store the queue with the tasks. Their pages may still be open, so each read checks. */
 function takeOverQueue(scope: TaskScope, storageKey: string): void {
   const text = localStorage.getItem(storageKey)
   if (text === null) return
@@ -184,10 +180,10 @@ function takeOverQueue(scope: TaskScope, storageKey: string): void {
 function storeChanges(scope: TaskScope, before: PendingOps, after: PendingOps): boolean {
   const store = openStore(scope)
   const records = store.list(scope.workspace)
-  const ownRecord = records.find(({ page }) => page === pageId)?.content ?? emptyRecord
+  const own = records.find(({ page }) => page === pageId)?.content ?? emptyRecord
   const others = records.flatMap(({ page, content: record }) => (page === pageId ? [] : record))
-  const next = updateWindowRecord(ownRecord, others, before, after)
-  if (JSON.stringify(next) === JSON.stringify(ownRecord)) return true
+  const next = updateWindowRecord(own, others, before, after)
+  if (JSON.stringify(next) === JSON.stringify(own)) return true
   if (JSON.stringify(next) !== JSON.stringify(emptyRecord)) return store.save(scope.workspace, next)
   store.delete(scope.workspace)
   return true
@@ -228,7 +224,6 @@ const reductions: readonly ((copy: Copy) => Copy)[] = [
   withoutDone,
 ]
 
-/** Shrinks the copies to free storage for pending changes. */
 export function shrinkTaskCopies(): void {
   for (const key of Object.keys(localStorage).filter((one) => one.startsWith(prefix))) {
     const copy = JSON.parse(localStorage.getItem(key) ?? '{}') as Copy & Partial<PendingOps>

@@ -19,7 +19,6 @@ export const subtaskDrafts = openDraftStore<readonly SubtaskDraft[]>('task-child
   lines.map(({ text }) => text),
 )
 
-/** Opens a store of drafts with an observable value per space. */
 function openDraftStore<T>(name: string, emptyDraft: T, textsOf: (draft: T) => string[]) {
   const hasText = (draft: T) => textsOf(draft).some(Boolean)
   const values = new Map<string, ObservableValue<T>>()
@@ -43,7 +42,7 @@ function openDraftStore<T>(name: string, emptyDraft: T, textsOf: (draft: T) => s
     return value
   }
 
-  const { drain } = openAbandonedDrafts<T>(
+  const { drain } = openOrphans<T>(
     name,
     ({ id }) => id,
     (draft) =>
@@ -59,19 +58,14 @@ function openDraftStore<T>(name: string, emptyDraft: T, textsOf: (draft: T) => s
   })
 }
 
-/** Drafts of the quick capture dialog. */
-export const captureDrafts = openAbandonedDrafts<{ workspaceId?: string; title: string; description: string }>(
+export const captureDrafts = openOrphans<{ workspaceId?: string; title: string; description: string }>(
   'task-captures',
   ({ content: draft }) => draft.workspaceId ?? personalWorkspace,
   ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
 )
 
 /** Drafts that can no longer be continued in their space. Excludes those of other open windows. */
-function openAbandonedDrafts<T>(
-  name: string,
-  spaceOf: (record: UnsentRecord<T>) => string,
-  fieldsOf: (draft: T) => object[],
-) {
+function openOrphans<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (draft: T) => object[]) {
   const unsentStore = openUnsentStore<T>(name)
   const list = () => unsentStore.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
   return {

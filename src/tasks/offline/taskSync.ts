@@ -43,7 +43,6 @@ export interface Write<T> {
   op: TaskOfflineOp
   /** Sends the change; `id` is the server's id. */
   send(id: string): Promise<T>
-  /** Applies the server's response to the copy. */
   applyResponse(state: TaskOfflineState, answer: T): TaskOfflineState
   /** The caller's result after a response, from the copy, so that it includes later pending changes. */
   toResult?(state: TaskOfflineState, answer: T): T
@@ -57,7 +56,6 @@ interface Read<T> {
   /** `clientKeys`: keys of pending creations, which the response may already contain. */
   request(clientKeys: readonly string[]): Promise<T>
   applyResponse(state: TaskOfflineState, answer: T): TaskOfflineState
-  /** The caller's result, from the copy. */
   toResult(state: TaskOfflineState, answer?: T): T
   hasCopy(state: TaskOfflineState): boolean
   /** Whether the copy contains the requested data. By default, any existing copy does. */
@@ -176,8 +174,8 @@ export function createTaskSync(server: ServerMembers, options: TaskOfflineOption
         const known = { idMap: fresh.idMap, workspace: scope.workspace }
         const applied = applyLocally?.(fresh, id) ?? {
           ...fresh,
-          tasks: applyToTasks(fresh.tasks, queuedOp, { ...known, fallback: fresh.tasks }),
-          habits: applyToHabits(fresh.habits, queuedOp, { ...known, fallback: fresh.habits }),
+          tasks: applyToTasks(fresh.tasks, queuedOp, { ...known, known: fresh.tasks }),
+          habits: applyToHabits(fresh.habits, queuedOp, { ...known, known: fresh.habits }),
         }
         // Keeps its position in the queue, before changes made since.
         const position = fresh.queue.findIndex((one) => one.id === op.id)
@@ -196,9 +194,9 @@ export function createTaskSync(server: ServerMembers, options: TaskOfflineOption
   async function read<T>({ request, applyResponse, toResult, hasCopy, hasData }: Read<T>): Promise<T> {
     const scope = getScope()
     // The response may lack changes that are sent during the request.
-    const stateBefore = loadTaskOfflineState(scope)
+    const before = loadTaskOfflineState(scope)
     // Every retry reloads all lists, so these reloads must not trigger another flush.
-    if (stateBefore.queue.length > 0 && !isRetrying) await Promise.race([flush(), wait(flushTimeout)])
+    if (before.queue.length > 0 && !isRetrying) await Promise.race([flush(), wait(flushTimeout)])
     try {
       const creations = loadTaskOfflineState(scope)
         .queue.filter(({ kind }) => kind.endsWith('.create'))
@@ -207,13 +205,10 @@ export function createTaskSync(server: ServerMembers, options: TaskOfflineOption
         runInWorkspace(scope.workspace, () => request(creations.map(({ id }) => id))),
       )
       const state = loadTaskOfflineState(scope)
-      const pendingOps = [
-        ...stateBefore.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)),
-        ...state.queue,
-      ]
+      const pending = [...before.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
       const idMap = { ...state.idMap, ...findServerIds(creations, answer) }
       const updated = { ...applyResponse(state, answer), idMap: { ...createdIds, ...idMap } }
-      const next = { ...withPendingOps(updated, scope.workspace, pendingOps), idMap }
+      const next = { ...withPendingOps(updated, scope.workspace, pending), idMap }
       saveTaskOfflineState(scope, next)
       return toResult(next, answer)
     } catch (error) {

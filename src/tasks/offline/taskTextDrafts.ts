@@ -28,7 +28,6 @@ const store = (owner?: string) =>
 
 const keyOf = ({ taskId, field }: Pick<TaskTextDraft, 'taskId' | 'field'>) => `${taskId} ${field}`
 
-/** The text as a task change with its merge metadata. */
 export const toTaskChange = ({
   field,
   text,
@@ -43,10 +42,7 @@ export function dropTaskTextDraft(draft: Pick<TaskTextDraft, 'taskId' | 'field'>
   store().delete(keyOf(draft))
 }
 
-/**
- * Passes drafts of closed windows to `queueChange`, which queues them as changes. `closedSpace`: a space that is no longer
- * accessible, from which drafts of this window are taken as well.
- */
+/** Passes drafts of closed windows to `queueChange`. From an inaccessible `closedSpace`, also those of this window. */
 export function takeOrphanedTexts(
   owner: string,
   queueChange: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'base' | 'name'>) => void,

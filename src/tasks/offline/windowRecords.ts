@@ -1,7 +1,4 @@
-/*
- * Every window stores its pending changes in its own record, and reads the records of all windows. If several records
- * contain the same change, the latest version is used; a change sent by one window is removed for all.
- */
+/* Windows store pending changes in their own records and read all. The latest version of a change counts. */
 
 interface StoredOp extends TaskOfflineOp {
   /** Sort key in the merged queue, and the time in ms when this version was written. */
@@ -13,7 +10,6 @@ export interface WindowRecord {
   ops: StoredOp[]
   /** Ids of completed changes that other records may still contain. */
   done: string[]
-  /** Maps local ids to server ids. */
   idMap: Record<string, string>
 }
 
@@ -91,14 +87,12 @@ export function updateWindowRecord(
   const remainingIds = new Set(after.queue.map(({ id }) => id))
   const idsInOtherRecords = new Set(others.flatMap(({ ops }) => ops.map(({ id }) => id)))
   const removed = before.queue.flatMap(({ id }) => (remainingIds.has(id) ? [] : id))
-  let lastPlace = Math.max(0, ...before.queue.map((op) => (op as StoredOp).place))
+  let last = Math.max(0, ...before.queue.map((op) => (op as StoredOp).place))
   const ops = after.queue.flatMap((op): StoredOp[] => {
     const previous = previousOps.get(op.id)
     if (previous === op) return ownOps.has(previous) ? [previous] : []
-    lastPlace = previous ? lastPlace : Math.max(Date.now(), lastPlace + 1)
-    return [
-      { ...op, place: previous?.place ?? lastPlace, formedAt: Math.max(Date.now(), (previous?.formedAt ?? 0) + 1) },
-    ]
+    last = previous ? last : Math.max(Date.now(), last + 1)
+    return [{ ...op, place: previous?.place ?? last, formedAt: Math.max(Date.now(), (previous?.formedAt ?? 0) + 1) }]
   })
   const isNew = ([local, id]: [string, string]) => before.idMap[local] !== id
   return {

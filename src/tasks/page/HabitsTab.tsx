@@ -25,9 +25,7 @@ export function HabitsTab({ store }: { store: Habits }) {
   const latestTitle = useLatest(title)
   const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
-  const shownHabits = store.habits.filter(
-    ({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'),
-  )
+  const shown = store.habits.filter(({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'))
 
   const create = async () => {
     const name = title.trim()
@@ -61,9 +59,9 @@ export function HabitsTab({ store }: { store: Habits }) {
           options={filters.map((value) => ({ value, label: t(`habits.filters.${value}`) }))}
           onChange={setFilter}
         />
-        {shownHabits.length === 0 && store.state === 'ready' && <EmptyState title={t('habits.empty')} />}
+        {shown.length === 0 && store.state === 'ready' && <EmptyState title={t('habits.empty')} />}
         {store.state === 'loading' && <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />}
-        {shownHabits.length === 0 && store.state === 'failed' && (
+        {shown.length === 0 && store.state === 'failed' && (
           <EmptyState
             failed
             title={t('habits.loadFailed')}
@@ -75,7 +73,7 @@ export function HabitsTab({ store }: { store: Habits }) {
           />
         )}
         <ul className="divide-y divide-line">
-          {shownHabits.map((habit) => (
+          {shown.map((habit) => (
             <li key={habit.id} data-sorna-habit-row>
               <HabitRow
                 habit={habit}

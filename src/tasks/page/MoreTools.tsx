@@ -11,7 +11,6 @@ import { planningScreens } from './planningScreens'
 import '../texts'
 
 interface MoreToolsProps {
-  /** The number of today's and missed reminders. */
   reminderCount: number
   onTemplates(): void
   onReminders(): void
@@ -59,13 +58,7 @@ export function MoreTools({ reminderCount, onTemplates, onReminders }: MoreTools
 }
 
 /** On phones, switches between list, board and calendar. Stays visible while the toolbar scrolls. */
-export function NextViewKindButton({
-  viewKind,
-  onChange,
-}: {
-  viewKind: TaskViewKind
-  onChange(kind: TaskViewKind): void
-}) {
+export function ViewKindButton({ viewKind, onChange }: { viewKind: TaskViewKind; onChange(kind: TaskViewKind): void }) {
   const { t } = useTranslation()
   const phoneViewKinds = viewKinds.filter(({ value }) => value !== 'timeline')
   const currentIndex = phoneViewKinds.findIndex(({ value }) => value === viewKind)

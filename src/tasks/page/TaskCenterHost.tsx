@@ -4,7 +4,6 @@ import { on } from '@/lib/events'
 import { TaskSmartViewShell } from '../labels/TaskSmartViewShell'
 import { TaskCenterPage } from './TaskCenterPage'
 
-/** Resets the page when the workspace changes. */
 export function TaskCenterHost() {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   useEffect(() => on('sorna:workspace-changed', () => setWorkspaceId(getCurrentWorkspace())), [])

@@ -17,7 +17,7 @@ import { ProjectChip } from '../projects/ProjectPickerSheet'
 import { useTaskProjects } from '../projects/useTaskProjects'
 import { BatchBar } from './BatchBar'
 import { HabitsTab } from './HabitsTab'
-import { MoreTools, NextViewKindButton } from './MoreTools'
+import { MoreTools, ViewKindButton } from './MoreTools'
 import { type TaskTab, taskFilters } from './navigation'
 import { planningScreens } from './planningScreens'
 import { StatsTab } from './StatsTab'
@@ -37,7 +37,6 @@ import '../texts'
 
 const { TaskInbox, MyDay, TaskTimePlanner } = planningScreens
 
-/** Tasks of the current space and the planning screens. `initialTaskId`: the task to open at first. */
 export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: string | null }) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
@@ -45,7 +44,7 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
   const now = useNow()
   const [isFullscreen, setFullscreen] = useState(false)
   const [dialog, setDialog] = useState<TaskDialog | null>(null)
-  const taskInput = useRef<HTMLInputElement>(null)
+  const input = useRef<HTMLInputElement>(null)
   const searchField = useRef<HTMLInputElement>(null)
 
   const projects = useTaskProjects()
@@ -60,7 +59,7 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
   const { tasks, dependencies } = list
   const shownTasks = useShownTasks(tasks, view, selectedProjectId, now)
   const actions = useTaskActions(list, view, shownTasks)
-  const { draft, setDraft, addFromDraft, addChild } = useNewTasks(list, view, selectedProjectId, taskInput)
+  const { draft, setDraft, addDraft, addChild } = useNewTasks(list, view, selectedProjectId, input)
   const habits = useHabits()
   const areTasksLoaded = tasks.length > 0 || list.state === 'ready'
   const stats = useMemo(() => computeTaskStats(tasks, now), [tasks, now])
@@ -80,7 +79,7 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
   ]
   const topLayer = layers.find(({ isOpen }) => isOpen)
   useLayer(topLayer !== undefined, () => topLayer?.close(), 'page')
-  useFieldShortcuts({ n: taskInput, '/': searchField }, isListShown)
+  useFieldShortcuts({ n: input, '/': searchField }, isListShown)
 
   const navigationProps = {
     tab,
@@ -140,7 +139,7 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
           {isListShown && (
             <>
               <ProjectChip {...projects} onPress={() => setDialog('projects')} />
-              <NextViewKindButton viewKind={viewKind} onChange={view.setViewKind} />
+              <ViewKindButton viewKind={viewKind} onChange={view.setViewKind} />
             </>
           )}
         </TaskStrip>
@@ -172,9 +171,7 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
                 {isPhone && moreTools}
               </div>
               <div className="flex flex-wrap items-start gap-2">
-                {mayWrite && (
-                  <TaskInput value={draft} onChange={setDraft} onSubmit={addFromDraft} inputRef={taskInput} />
-                )}
+                {mayWrite && <TaskInput value={draft} onChange={setDraft} onSubmit={addDraft} inputRef={input} />}
                 {!isPhone && moreTools}
               </div>
             </div>
@@ -185,7 +182,7 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
               actions={actions}
               projects={projects.projects}
               isPhone={isPhone}
-              onStart={mayWrite ? () => taskInput.current?.focus() : undefined}
+              onStart={mayWrite ? () => input.current?.focus() : undefined}
               onAddChild={addChild}
             />
             {isPhone && batchBar && (

@@ -42,11 +42,8 @@ export function TaskListBody({
   const { t } = useTranslation()
   const { tasks, dependencies } = list
   const { filter, viewKind, search, isSortedByDue } = view
-  const { listedTasks, rows, isTree } = shownTasks
-  const ordered = useMemo(
-    () => (isSortedByDue ? [...listedTasks].sort(compareTasksByDue) : listedTasks),
-    [listedTasks, isSortedByDue],
-  )
+  const { listedTasks: listed, rows, isTree } = shownTasks
+  const ordered = useMemo(() => (isSortedByDue ? [...listed].sort(compareTasksByDue) : listed), [listed, isSortedByDue])
 
   const hasNoTasks = tasks.length === 0
   if (hasNoTasks && list.state === 'loading') {
@@ -83,7 +80,7 @@ export function TaskListBody({
       />
     )
   }
-  if (listedTasks.length === 0) {
+  if (listed.length === 0) {
     if (search.trim()) return <TaskEmptyState type="no-search" compact onAction={() => view.setSearch('')} />
     // Only suggests a first task if the space has no tasks at all.
     const title = tasks.length > 0 ? t(`tasks.empty.among.${filter}`) : undefined

@@ -38,7 +38,6 @@ interface TaskRowsProps {
 
 type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; depth: number; id: string }
 
-/** The virtualized rows of the list, with inputs for new subtasks. */
 export function TaskRows(props: TaskRowsProps) {
   const { rows, isTree, expandedIds, allTasks, dependencies, openId, toServerId, chosenIds, isSortedByDue } = props
   const scroller = useRef<HTMLDivElement>(null)

@@ -1,10 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 
 /** Single-letter shortcuts: each key of `fields` focuses its field, unless the user is typing or a dialog is open. */
-export function useFieldShortcuts(
-  fields: Record<string, RefObject<HTMLInputElement | null>>,
-  isEnabled: boolean,
-): void {
+export function useFieldShortcuts(fields: Record<string, RefObject<HTMLInputElement | null>>, isActive: boolean): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { target, key } = event
     const isTyping =
@@ -18,8 +15,8 @@ export function useFieldShortcuts(
   })
 
   useEffect(() => {
-    if (!isEnabled) return
+    if (!isActive) return
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)
-  }, [isEnabled])
+  }, [isActive])
 }

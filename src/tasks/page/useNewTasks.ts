@@ -23,22 +23,17 @@ export function useNewTasks(
     if (drafts.length === 0 || state !== 'ready') return
     const ids = new Set(tasks.map(({ id }) => id))
     const updatedDrafts = drafts.map((line) => ({ ...line, parentId: toServerId(line.parentId) }))
-    const remaining = updatedDrafts.filter(({ parentId }) => ids.has(parentId))
-    if (
-      remaining.length < drafts.length ||
-      remaining.some(({ parentId }, index) => parentId !== drafts[index]?.parentId)
-    ) {
-      subtaskDraftStore.set(remaining)
+    const kept = updatedDrafts.filter(({ parentId }) => ids.has(parentId))
+    if (kept.length < drafts.length || kept.some(({ parentId }, index) => parentId !== drafts[index]?.parentId)) {
+      subtaskDraftStore.set(kept)
     }
-    const orphanedTexts = updatedDrafts.flatMap(({ parentId, text }) => (ids.has(parentId) || !text.trim() ? [] : text))
-    if (orphanedTexts.length === 0) return
-    setDraft((before) =>
-      [before, ...orphanedTexts].filter(Boolean).reduce((one, other) => mergeOrphanedTexts(one, other, ' ')),
-    )
+    const texts = updatedDrafts.flatMap(({ parentId, text }) => (ids.has(parentId) || !text.trim() ? [] : text))
+    if (texts.length === 0) return
+    setDraft((before) => [before, ...texts].filter(Boolean).reduce((one, other) => mergeOrphanedTexts(one, other, ' ')))
     if (document.activeElement === document.body) titleField.current?.focus()
   }, [tasks, state, toServerId, subtaskDraftStore, setDraft, titleField])
 
-  const addFromDraft = async (pictureIds: readonly string[]): Promise<boolean> => {
+  const addDraft = async (pictureIds: readonly string[]): Promise<boolean> => {
     const text = draft.trim()
     if (!text) return false
     // Cleared at once, so that pressing Enter twice creates one task and the user can continue typing.
@@ -70,7 +65,7 @@ export function useNewTasks(
     )
   }
 
-  return { draft, setDraft, addFromDraft, addChild }
+  return { draft, setDraft, addDraft, addChild }
 }
 
 /** Ids of the images in the text. A restored draft only contains the text. */

@@ -13,7 +13,6 @@ import type { TaskView } from './useTaskView'
 
 export type ShownTasks = ReturnType<typeof useShownTasks>
 
-/** The tasks that match filter, project and search, and their list rows. */
 export function useShownTasks(
   tasks: readonly Task[],
   { filter, viewKind, search, keptListedIds, expandedIds, isSortedByDue, setChosenIds }: TaskView,

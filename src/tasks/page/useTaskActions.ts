@@ -47,14 +47,10 @@ export function useTaskActions(list: TaskList, view: TaskView, { listedTasks }: 
       const task = list.tasks.find((one) => one.id === id)
       if (!task || taskDueDay(task) === day) return
       keepListed(id)
-      const { startDate, ...dueFields } = moveDates(task, day, day)
+      const { startDate, ...due } = moveDates(task, day, day)
       // The start date only changes if it would be after the due day.
       const startsLater = (taskDatePart(task.startDate) ?? '') > day
-      void list.update(
-        id,
-        { ...dueFields, ...(startsLater && { startDate }) },
-        { failure: t('tasks.toast.updateFailed') },
-      )
+      void list.update(id, { ...due, ...(startsLater && { startDate }) }, { failure: t('tasks.toast.updateFailed') })
     },
     moveToStatus: (id: string, status: TaskStatus) => {
       keepListed(id)

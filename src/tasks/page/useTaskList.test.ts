@@ -61,11 +61,11 @@ it('creates a task in the space where it was typed, even if the user switches wh
   vi.spyOn(api, 'getTaskDependencies').mockResolvedValue([])
   const { result, unmount } = renderHook(() => useTaskList(vi.fn(), vi.fn()))
   await waitFor(() => expect(result.current.state).toBe('ready'))
-  const createOptimisticTask = vi.fn(() => ({
+  const addTask = vi.fn(() => ({
     task: null,
     serverTask: Promise.resolve({ id: getCurrentWorkspace() } as Task),
   }))
-  offline.load = async () => ({ newTaskMembers: { createOptimisticTask } })
+  offline.load = async () => ({ newTasks: { addTask } })
   setCurrentWorkspace('garden')
   const onShown = vi.fn()
   const created = result.current.create({ title: 'Water the roses' }, { reminders: [], onShown })

@@ -37,11 +37,7 @@ const undoDuration = 8000
 /** If more tasks have changed, the whole list is reloaded. */
 const maxSingleLoads = 20
 
-/**
- * All tasks of the space, with optimistic updates. Responses to requests sent before a change are discarded and requested
- * again. `onChanged` is called after each change, to update counts; `onNewIds` when a list contains server ids for tasks
- * created offline.
- */
+/** Responses to requests sent before a change are discarded. `onNewIds`: tasks created offline have server ids now. */
 export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: string) => string) => void) {
   const [tasks, setTasks] = useState<readonly Task[]>([])
   const [dependencies, setDependencies] = useState<readonly TaskDependency[]>([])
@@ -108,10 +104,10 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
   useEffect(() => {
     const refresh = () => void reloadAll()
     refresh()
-    const unsubscribers = [realtimeClient.on('open', () => void reload()), onUnconfirmedWrite(() => void reload())]
+    const stops = [realtimeClient.on('open', () => void reload()), onUnconfirmedWrite(() => void reload())]
     window.addEventListener('focus', refresh)
     return () => {
-      for (const unsubscribe of unsubscribers) unsubscribe()
+      for (const unsubscribe of stops) unsubscribe()
       window.removeEventListener('focus', refresh)
     }
   }, [reload, reloadAll])
@@ -184,12 +180,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
       if (isRemoteChange(change)) void loadRemoteChanges(change.taskIds)
     }
     // Tasks include their number of reminders.
-    const unsubscribers = [
-      realtimeClient.on('tasks:changed', loadChanged),
-      realtimeClient.on('reminders:changed', loadChanged),
-    ]
+    const stops = [realtimeClient.on('tasks:changed', loadChanged), realtimeClient.on('reminders:changed', loadChanged)]
     return () => {
-      for (const unsubscribe of unsubscribers) unsubscribe()
+      for (const unsubscribe of stops) unsubscribe()
       backoff.end()
     }
   }, [loadRemoteChanges, backoff])
@@ -236,14 +229,13 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
       if (isSaved) callbacks.current.onChanged()
       return isSaved
     }
-    /** Deletes tasks with an option to undo. */
     const removeWithUndo = async (ids: readonly string[]) => {
       const offline = await taskOffline()
       if (!offline) return
       changeState.current.changes += 1
       const idSet = new Set(ids)
       const tasksBefore = latestTasks.current
-      const { undo, completion } = offline.deleteLater(ids, undoDuration)
+      const { undo, result } = offline.deleteLater(ids, undoDuration)
       updateTasks((previous) => previous.filter(({ id }) => !idSet.has(id)))
       callbacks.current.onChanged()
       const message = ids.length === 1 ? t('tasks.toast.deleted') : t('tasks.toast.deletedMany', { count: ids.length })
@@ -261,7 +253,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
         callbacks.current.onChanged()
       }
       toast.success(message, undoDuration, { label: t('tasks.toast.undo'), run: restore })
-      completion.then(
+      result.then(
         (refusals) => {
           for (const reason of refusals) toast.info(reason)
           if (refusals.length > 0) void reload()
@@ -288,8 +280,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
       changeState.current.creating += 1
       let localId: string | undefined
       try {
-        const createTask = () =>
-          offline.newTaskMembers.createOptimisticTask(withNormalizedRepeatRule(fields), reminders)
+        const createTask = () => offline.newTasks.addTask(withNormalizedRepeatRule(fields), reminders)
         const { task, serverTask } = runInWorkspace(workspaceId, createTask)
         const showTask = (shown: Task) => {
           applyLocalChange((previous) => upsertTask(previous, shown))
@@ -338,12 +329,11 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
       ): Promise<boolean> => {
         const isDescription = Object.hasOwn(fields, 'description')
         const shown = latestTasks.current.find((task) => task.id === id)
-        const atomicChange =
-          base || !shown ? { fields, base: base ?? ('one value' as const) } : toAtomicChange(shown, fields)
+        const atomic = base || !shown ? { fields, base: base ?? ('one value' as const) } : toAtomicChange(shown, fields)
         return change(
           withFields(id, withoutMergeMetadata(fields)),
           async () => {
-            const answer = await api.updateTask(id, atomicChange.fields, atomicChange.base)
+            const answer = await api.updateTask(id, atomic.fields, atomic.base)
             const isReopened = fields.status && fields.status !== 'done'
             const isOpenHere = latestTasks.current.some((task) => task.id === id && !isDone(task))
             if (isReopened && isOpenHere && answer.task && isDone(answer.task))

@@ -5,7 +5,6 @@ import type { TaskTab, TaskViewKind } from './navigation'
 
 export type TaskView = ReturnType<typeof useTaskView>
 
-/** View state of the task page: filter, view, and open, expanded and selected tasks. */
 export function useTaskView(
   { setSelectedProjectId }: Pick<TaskProjects, 'setSelectedProjectId'>,
   initialId: string | null = null,

@@ -11,7 +11,6 @@ export interface PlanningPanelProps {
   standalone?: boolean
 }
 
-/** Props of panels that use the page's live task list. */
 export interface TaskListPanelProps extends PlanningPanelProps {
   list: TaskList
   /** Returns the server id of a task created offline, or `id` itself if there is none yet. */
@@ -22,11 +21,9 @@ export interface TaskListPanelProps extends PlanningPanelProps {
 export function useExpanded(
   key: `sorna-${string}-expanded`,
   { initiallyExpanded, standalone }: PlanningPanelProps,
-  isExpandedByDefault: boolean,
+  defaultExpanded: boolean,
 ) {
-  const [isExpanded, setExpanded] = useState(
-    () => standalone || initiallyExpanded || readFlag(key, isExpandedByDefault),
-  )
+  const [isExpanded, setExpanded] = useState(() => standalone || initiallyExpanded || readFlag(key, defaultExpanded))
   const toggle = useCallback(() => {
     if (!standalone) setExpanded((before) => !before)
   }, [standalone])

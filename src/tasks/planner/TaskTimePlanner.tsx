@@ -46,7 +46,7 @@ import { listTimeBlocks } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
 import './texts'
 
-const chipClass = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
+const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const priorityPrefixes: Record<number, string> = { 3: '● ', 2: '• ' }
 
 /** Plans time blocks for tasks and shows how full the day is. Planning doesn't change the dates of tasks. */
@@ -151,7 +151,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
   const dayBlocks = useMemo(() => clipToDay(blocks, day), [blocks, day])
   const scheduledMinutes = dayBlocks.reduce((sum, block) => sum + minutesBetween(block.startAt, block.endAt), 0)
   const coveredMinutes = occupiedMinutes(dayBlocks)
-  const isOverCapacity = scheduledMinutes > PLANNER_DAY_CAPACITY_MINUTES
+  const isOverbooked = scheduledMinutes > PLANNER_DAY_CAPACITY_MINUTES
   const percent = Math.min(100, Math.round((scheduledMinutes / PLANNER_DAY_CAPACITY_MINUTES) * 100))
 
   const select = (id: string) => {
@@ -245,14 +245,12 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
       actions={
         <span className="flex shrink-0 gap-2 text-sm tabular-nums max-md:hidden">
           {(isDayLoaded || blocks.length > 0) && (
-            <span
-              className={clsx(chipClass, isOverCapacity ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}
-            >
+            <span className={clsx(chip, isOverbooked ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}>
               {`${t('timePlanner.capacity')} ${format(scheduledMinutes)} / 8h`}
             </span>
           )}
           {overlappingIds.size > 0 && (
-            <span className={clsx(chipClass, 'bg-warning-muted text-warning')}>
+            <span className={clsx(chip, 'bg-warning-muted text-warning')}>
               <TriangleAlert className="size-3" />
               {`${t('timePlanner.conflicts')} ${overlappingIds.size}`}
             </span>
@@ -366,11 +364,11 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
               </p>
               <p className="flex items-center gap-1.5 text-quaternary text-xs">
                 0h
-                <Meter percent={percent} isOverLimit={isOverCapacity} className="w-30" />
+                <Meter percent={percent} isOverLimit={isOverbooked} className="w-30" />
                 8h
               </p>
             </div>
-            {isOverCapacity && <Warning>{t('timePlanner.overCapacity')}</Warning>}
+            {isOverbooked && <Warning>{t('timePlanner.overCapacity')}</Warning>}
             {overlappingIds.size > 0 && <Warning>{t('timePlanner.conflictHint')}</Warning>}
             {blocks.length === 0 && isDayLoaded && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
             {blocks.length === 0 && !isDayLoaded && <EmptyState failed title={t('timePlanner.loadFailed')} />}

@@ -1,7 +1,6 @@
 import type { Task } from '@/api/routes/tasks'
 import { formatRecentClock, formatShortDay } from '@/lib/formatDate'
 
-/** null: the task has no due date. */
 export function formatTaskDueLabel({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): string | null {
   if (!dueAt && !dueDate) return null
   const date = new Date((dueAt || `${dueDate}T00:00:00`).replace(' ', 'T'))

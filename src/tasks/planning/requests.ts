@@ -23,7 +23,6 @@ export async function fetchDayPlan(date: string): Promise<PlanningResponse<DayPl
 
 const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 
-/** `base`: the plan before the change, as the merge base. */
 export function saveDayPlan(date: string, { taskIds, focusTaskIds }: PlanTaskIds, base: PlanTaskIds): Promise<DayPlan> {
   const plan = { date, taskIds, focusTaskIds, workspaceId: getCurrentWorkspace() }
   const change: DayPlanChange = { ...plan, step: nextWriteStamp(), writer: randomUuid() }

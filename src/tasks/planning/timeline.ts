@@ -15,7 +15,6 @@ export const getGanttEndDay = (task: TaskDates) => taskDueDay(task) || taskDateP
 
 export const hasGanttDates = (task: TaskDates) => getGanttStartDay(task) !== null
 
-/** Sets start and due day, and keeps the times of day. */
 export function moveDates(task: TaskDates, from: string, to: string): MovedDates {
   const dueAt = composeDueAt(to, taskTimePart(task.dueAt))
   return { startDate: withTimeOf(task.startDate, from), dueDate: to, ...(dueAt && { dueAt }) }
@@ -42,7 +41,6 @@ interface Point {
   y: number
 }
 
-/** From the end of the earlier bar to the start of the later one. */
 export function buildDependencyConnectorPoints(from: TimelineBar, to: TimelineBar): Point[] {
   const center = ({ row }: TimelineBar) => row * timelineRowHeight + timelineRowHeight / 2
   const start = { x: from.left + from.width, y: center(from) }

@@ -86,7 +86,6 @@ export function useTaskProjects() {
   return { projects, selectedProjectId, setSelectedProjectId: select, ...actions }
 }
 
-/** State of a form that creates a project; `create` resolves to true on success. */
 export function useNewProject({ createProject }: Pick<TaskProjects, 'createProject'>) {
   const [isBusy, setBusy] = useState(false)
   const create = async (name: string): Promise<boolean> => {

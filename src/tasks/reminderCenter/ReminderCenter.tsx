@@ -235,15 +235,13 @@ function NotificationStrip() {
     setState(await Notification.requestPermission().catch(() => state as NotificationPermission))
   }
 
-  const statusKeys = {
+  const textKeys = {
     desktop: 'tasks.reminderCenter.desktopNotificationEnabled',
     granted: 'tasks.reminderCenter.permissionEnabled',
     denied: 'tasks.reminderCenter.permissionDenied',
   } as const
   if (state === 'desktop' || state === 'granted' || state === 'denied') {
-    return (
-      <p className={clsx('text-sm', state === 'denied' ? 'text-danger' : 'text-success')}>{t(statusKeys[state])}</p>
-    )
+    return <p className={clsx('text-sm', state === 'denied' ? 'text-danger' : 'text-success')}>{t(textKeys[state])}</p>
   }
   return (
     <Button size="sm" variant="outline" onClick={requestPermission}>

@@ -169,8 +169,8 @@ interface NewReminderFormProps {
 
 function NewReminderForm({ existingOffsets, onAdd, onCancel }: NewReminderFormProps) {
   const { t } = useTranslation()
-  const [customOffset, setCustomOffset] = useState({ days: 0, hours: 0, minutes: 10 })
-  const minutes = customOffsetMinutes(customOffset.days, customOffset.hours, customOffset.minutes)
+  const [custom, setCustom] = useState({ days: 0, hours: 0, minutes: 10 })
+  const minutes = customOffsetMinutes(custom.days, custom.hours, custom.minutes)
   const isDuplicate = minutes !== null && existingOffsets.includes(minutes)
   return (
     <div className="space-y-2 rounded-card border border-line p-2">
@@ -194,11 +194,11 @@ function NewReminderForm({ existingOffsets, onAdd, onCancel }: NewReminderFormPr
               type="number"
               min={0}
               max={max}
-              value={String(customOffset[name])}
+              value={String(custom[name])}
               aria-label={t(unit)}
               onChange={(event) =>
-                setCustomOffset({
-                  ...customOffset,
+                setCustom({
+                  ...custom,
                   [name]: clamp(Number.parseInt(event.target.value, 10) || 0, 0, max),
                 })
               }

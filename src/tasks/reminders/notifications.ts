@@ -24,7 +24,6 @@ export function notificationState(): NotificationState {
   return typeof Notification === 'undefined' ? 'unsupported' : Notification.permission
 }
 
-/** Shows a test notification, after asking for permission if necessary. */
 export async function testTaskNotification(title: string, body: string): Promise<void> {
   if (notificationState() === 'default') await Notification.requestPermission()
   await showTaskNotification(title, body)

@@ -38,19 +38,15 @@ export function notifyReminders(notices: readonly ReminderNotice[]): void {
 /** Returns and remembers those not shown yet. Only the latest daily reminder of an overdue task is returned. */
 function takeNewNotices(notices: readonly ReminderNotice[]): ReminderNotice[] {
   const notifiedIds = getNotifiedIds()
-  const latestNotices = new Map<string, ReminderNotice>()
+  const latest = new Map<string, ReminderNotice>()
   for (const notice of notices) {
     if (notifiedIds.has(notice.reminderId)) continue
     notifiedIds.add(notice.reminderId)
-    latestNotices.set(
-      notice.type === 'overdue_daily' ? notice.reminderId.replace(/@.*/, '') : notice.reminderId,
-      notice,
-    )
+    latest.set(notice.type === 'overdue_daily' ? notice.reminderId.replace(/@.*/, '') : notice.reminderId, notice)
   }
-  return [...latestNotices.values()]
+  return [...latest.values()]
 }
 
-/** Shows a system notification, or a toast if that isn't possible. */
 async function notifyUser(title: string, body: string): Promise<void> {
   if (!(await showTaskNotification(title, body))) toast.info(`${title}: ${body}`, toastDuration)
 }

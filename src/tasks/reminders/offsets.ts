@@ -21,7 +21,6 @@ export function describeReminderOffset(minutes: number, translate: Translate): s
   return translate('tasks.reminder.customDays', { count: Math.floor(minutes / 1440) })
 }
 
-/** Returns null for a total of 0. */
 export function customOffsetMinutes(days: number, hours: number, minutes: number): number | null {
   const [d, h, m] = [days, hours, minutes].map((part) => Math.max(0, Math.floor(part))) as [number, number, number]
   return d * 1440 + h * 60 + m || null

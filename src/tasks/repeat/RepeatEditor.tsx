@@ -161,7 +161,7 @@ function CustomRule({ task, save }: RepeatEditorProps) {
           <Select
             aria-label={t('tasks.repeat.month')}
             value={String(draft.lunarMonth)}
-            options={numbersUpTo(12).map((month) => ({
+            options={countTo(12).map((month) => ({
               value: String(month),
               label: lunarMonthName(month, isChinese),
             }))}
@@ -170,7 +170,7 @@ function CustomRule({ task, save }: RepeatEditorProps) {
           <Select
             aria-label={t('tasks.repeat.day')}
             value={String(draft.lunarDay)}
-            options={numbersUpTo(30).map((day) => ({ value: String(day), label: lunarDayName(day, isChinese) }))}
+            options={countTo(30).map((day) => ({ value: String(day), label: lunarDayName(day, isChinese) }))}
             onValueChange={(value) => change({ lunarDay: Number(value) })}
           />
         </LabeledRow>
@@ -179,7 +179,7 @@ function CustomRule({ task, save }: RepeatEditorProps) {
   )
 }
 
-const numbersUpTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
+const countTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
 
 function EndCondition({ task, mode: storedMode, save }: RepeatEditorProps & { mode: RepeatEndMode }) {
   const { t } = useTranslation()

@@ -20,7 +20,6 @@ import '../texts'
 /** Actions of rows. The functions must be stable, so that only changed rows are rendered. */
 export interface TaskRowActions {
   toggle(id: string): void
-  /** Opens the task, or selects it during multi-selection. */
   openOrSelect(task: Task): void
   openById(id: string): void
   remove(id: string): void
@@ -249,5 +248,4 @@ function Creator({ name }: { name: string }) {
   )
 }
 
-const shorten = (text: string, maxLength: number): string =>
-  text.length > maxLength ? `${sliceText(text, 0, maxLength)}…` : text
+const shorten = (text: string, limit: number): string => (text.length > limit ? `${sliceText(text, 0, limit)}…` : text)

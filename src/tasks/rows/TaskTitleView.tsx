@@ -11,7 +11,6 @@ interface TaskTitleViewProps {
   isCompleted?: boolean
 }
 
-/** A task's title with its images and links. */
 export function TaskTitleView({ title, compact = false, isCompleted = false }: TaskTitleViewProps) {
   return (
     <span

@@ -1,6 +1,5 @@
 import { isAllowedLinkHref } from '@/content/linkUrls'
 
-/** A part of a title, which may contain attached images and links. */
 export type TitlePart =
   | { kind: 'text'; text: string }
   | { kind: 'picture'; text: string; id: string }

@@ -25,7 +25,7 @@ interface TaskFiguresProps extends TaskStatsPageProps {
   allEvents: readonly DatedEvent[]
   recentEvents: readonly DatedEvent[]
   overdueCount: number
-  completionPercent: number
+  percent: number
 }
 
 export interface TaskStatsPageProps {
@@ -56,7 +56,7 @@ export function TaskFigures(props: TaskFiguresProps) {
   )
 }
 
-function Overview({ tasks, projects, taskStats, overdueCount, completionPercent }: TaskFiguresProps) {
+function Overview({ tasks, projects, taskStats, overdueCount, percent }: TaskFiguresProps) {
   const { t } = useTranslation()
   const inProjectCount = tasks.filter(({ projectId }) => projectId).length
   const rows = countByProject(tasks, projects).map(({ name, ...row }) => ({
@@ -67,12 +67,7 @@ function Overview({ tasks, projects, taskStats, overdueCount, completionPercent 
     <>
       <CardGrid>
         <StatCard icon={ListTodo} label={t('stats.task.total')} value={taskStats?.total ?? tasks.length} />
-        <StatCard
-          icon={CircleCheck}
-          label={t('stats.task.completionRate')}
-          value={`${completionPercent}%`}
-          tone="emerald"
-        />
+        <StatCard icon={CircleCheck} label={t('stats.task.completionRate')} value={`${percent}%`} tone="emerald" />
         <StatCard
           icon={CalendarX}
           label={t('stats.task.overdue')}

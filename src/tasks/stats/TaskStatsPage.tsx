@@ -60,7 +60,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
   const overdueCount = useMemo(() => tasks.filter((task) => isTaskOverdue(task)).length, [tasks])
   const completed = taskStats?.completed ?? tasks.filter(isDone).length
   const total = taskStats?.total ?? tasks.length
-  const completionPercent = percentOf(completed, total)
+  const percent = percentOf(completed, total)
   const archivedCount = habits?.filter(({ archivedAt }) => archivedAt).length ?? 0
   const tabs = (['overview', 'tasks', 'habits'] as const).map((name) => [name, t(`stats.tabs.${name}`)] as const)
   return (
@@ -69,12 +69,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
         <StatsTabs value={tab} values={tabs} label={t('stats.title')} onChange={setTab} />
         <div className="flex items-center gap-4">
           {!loading && (
-            <CompletionRing
-              rate={completionPercent}
-              completed={completed}
-              total={total}
-              label={t('stats.task.completionRate')}
-            />
+            <CompletionRing rate={percent} completed={completed} total={total} label={t('stats.task.completionRate')} />
           )}
           <IconButton
             label={t('stats.refresh')}
@@ -97,7 +92,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
           allEvents={allEvents}
           recentEvents={recentEvents}
           overdueCount={overdueCount}
-          completionPercent={completionPercent}
+          percent={percent}
         />
       ) : tab === 'habits' ? (
         habits && checkins ? (
@@ -112,7 +107,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
               icon={ListTodo}
               label={t('stats.overview.totalTasks')}
               value={total}
-              hint={t('stats.overview.taskCompletion', { percent: completionPercent })}
+              hint={t('stats.overview.taskCompletion', { percent: percent })}
             />
             <StatCard
               icon={overdueCount > 0 ? CircleX : CalendarCheck}

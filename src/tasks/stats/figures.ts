@@ -18,7 +18,7 @@ import { parseDateValue } from '../planning/stats'
 
 export type DatedEvent = TaskActivityEvent & { time: Date }
 
-const weekOptions = { weekStartsOn: 1 } as const
+const options = { weekStartsOn: 1 } as const
 
 /** The activity history, completed with events derived from the tasks; newest first. */
 export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {
@@ -62,7 +62,6 @@ interface ProjectRow {
   total: number
 }
 
-/** Counts all and completed tasks of each project. */
 export function countByProject(tasks: readonly Task[], projects: readonly TaskProject[]): ProjectRow[] {
   const names = new Map(projects.map(({ id, name }) => [id, name]))
   const rows = new Map<string, ProjectRow>()
@@ -81,12 +80,12 @@ export function countByWeek(
 ): { created: number; completed: number; key: string; start: Date }[] {
   const counts = new Map<string, { created: number; completed: number }>()
   for (const { time, eventType } of events) {
-    const key = toDateKey(startOfWeek(time, weekOptions))
+    const key = toDateKey(startOfWeek(time, options))
     const week = counts.get(key) ?? { created: 0, completed: 0 }
     counts.set(key, { ...week, [eventType]: week[eventType] + 1 })
   }
   return Array.from({ length: 12 }, (_, index) => {
-    const start = startOfWeek(subWeeks(now, 11 - index), weekOptions)
+    const start = startOfWeek(subWeeks(now, 11 - index), options)
     const key = toDateKey(start)
     return { key, start, ...(counts.get(key) ?? { created: 0, completed: 0 }) }
   })
@@ -101,8 +100,8 @@ export function buildHeatMap(events: readonly DatedEvent[], now: Date): { key: s
     counts.set(key, (counts.get(key) ?? 0) + 1)
   }
   const days = eachDayOfInterval({
-    start: startOfWeek(startOfYear(now), weekOptions),
-    end: endOfWeek(endOfYear(now), weekOptions),
+    start: startOfWeek(startOfYear(now), options),
+    end: endOfWeek(endOfYear(now), options),
   }).map((day) => {
     const key = toDateKey(day)
     return { key, count: day.getFullYear() === now.getFullYear() ? (counts.get(key) ?? 0) : null }
@@ -111,13 +110,13 @@ export function buildHeatMap(events: readonly DatedEvent[], now: Date): { key: s
 }
 
 export function weekDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
-  return eachDayOfInterval({ start: startOfWeek(now, weekOptions), end: endOfWeek(now, weekOptions) })
+  return eachDayOfInterval({ start: startOfWeek(now, options), end: endOfWeek(now, options) })
 }
 
 export function monthDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
   return eachDayOfInterval({
-    start: startOfWeek(startOfMonth(now), weekOptions),
-    end: endOfWeek(endOfMonth(now), weekOptions),
+    start: startOfWeek(startOfMonth(now), options),
+    end: endOfWeek(endOfMonth(now), options),
   })
 }
 

@@ -48,7 +48,6 @@ interface Drag {
 
 const dayCounts = { week: 7, month: 30 } as const
 
-/** Every dated task as a bar over a week or a month. */
 export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdateTaskDateRange }: TaskGanttViewProps) {
   const { t } = useTranslation()
   const [mode, setMode] = useState<'week' | 'month'>('week')

@@ -28,7 +28,6 @@ const formatIcons = { zip: FileArchive, json: FileJson, csv: FileSpreadsheet }
 /** Exports and imports the tasks of a space. An import shows a preview, and only writes after confirmation. */
 export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-  /** Users with read-only access can export but not import. */
   const mayImport = useMayWriteInSpace()
   const [busy, setBusy] = useState<ExportFormat | 'import' | 'read' | null>(null)
   const [progress, setProgress] = useState<TransferProgress | null>(null)
@@ -46,11 +45,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     return () => window.removeEventListener('beforeunload', preventLeaving)
   }, [busy])
 
-  const run = async (
-    kind: NonNullable<typeof busy>,
-    action: () => Promise<void>,
-    failureKey: TextIn<'taskTransfer'>,
-  ) => {
+  const run = async (kind: NonNullable<typeof busy>, action: () => Promise<void>, errorKey: TextIn<'taskTransfer'>) => {
     setBusy(kind)
     setError('')
     setProgress(null)
@@ -58,7 +53,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       await action()
     } catch (error) {
       console.error('[tasks] moving tasks failed:', error)
-      setError(messageOf(error, t(`taskTransfer.${failureKey}`)))
+      setError(messageOf(error, t(`taskTransfer.${errorKey}`)))
     }
     setBusy(null)
     setProgress(null)

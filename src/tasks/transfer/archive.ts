@@ -65,7 +65,6 @@ export function fileNameWithTime(start: string, extension: string, now = new Dat
   return `${start}${day}-${time}.${extension}`
 }
 
-/** Creates an archive of tasks and their images, which are added one by one as they are loaded. */
 export async function buildTaskArchive(onProgress?: OnProgress) {
   const backup = await collectTaskBackupV2(onProgress)
   const pictures = findTaskImages(backup.data.tasks)

@@ -7,7 +7,6 @@ import './texts'
 
 const maxConcurrentRequests = 8
 
-/** Collects all tasks of the current space for an export. */
 export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<TaskBackup> {
   function reportProgress(current: number, message: string, phase = 'collect'): void {
     onProgress?.({ phase, current, total: 3, message })
@@ -53,7 +52,6 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
   return backup
 }
 
-/** Maps a list with at most `limit` concurrent calls; results keep the list's order. */
 async function mapWithConcurrency<Item, Result>(
   list: readonly Item[],
   limit: number,

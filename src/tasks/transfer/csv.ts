@@ -100,15 +100,12 @@ const monthNames = ['jan', 'feb', 'mar|mär', 'apr', 'may|mai', 'jun', 'jul', 'a
 /** 14-Feb-27, 14. Februar 2027, Feb 14, 2027 */
 const monthNameDate = /^(?:(\d{1,2})\.?[\s-])?([a-zä]{3,9})\.?[\s-](?:(\d{1,2}),\s*)?(\d{2}|\d{4})(?=\s|$)/i
 
-/** Converts dates to a numeric month and a four-digit year. */
 function toNumericDate(cell: string): string {
   const withNumericMonth = cell.replace(
     monthNameDate,
-    (matched, dayBeforeMonth = '', name: string, dayAfterMonth = '', year: string) => {
+    (matched, day = '', name: string, dayAfterMonth = '', year: string) => {
       const month = monthNames.findIndex((projectNames) => new RegExp(`^(?:${projectNames})`, 'i').test(name)) + 1
-      return month > 0 && (dayBeforeMonth || dayAfterMonth)
-        ? `${dayBeforeMonth || dayAfterMonth}.${month}.${year}`
-        : matched
+      return month > 0 && (day || dayAfterMonth) ? `${day || dayAfterMonth}.${month}.${year}` : matched
     },
   )
   return withNumericMonth.replace(
@@ -120,17 +117,14 @@ function toNumericDate(cell: string): string {
 /** Converts a date to the export format. `datePattern`: replacement pattern for the parts of a `numericDate`. */
 function normalizeDate(cell: string, datePattern: string): string {
   const hasMonthName = monthNameDate.test(cell)
-  const withIsoDay = toNumericDate(cell)
+  const isoDay = toNumericDate(cell)
     .replace(numericDate, hasMonthName ? '$4-$3-$1' : datePattern)
     .replace(yearFirstDate, '$1-$2-$3')
-  return withIsoDay.replace(
-    timeOfDay,
-    (_, chinese: string | undefined, hour: string, minute: string, english?: string) => {
-      const meridiem = chinese ?? english
-      const is12HourClock = meridiem !== undefined && Number(hour) <= 12
-      return ` ${is12HourClock ? (Number(hour) % 12) + (/下午|p/i.test(meridiem) ? 12 : 0) : hour}:${minute}`
-    },
-  )
+  return isoDay.replace(timeOfDay, (_, chinese: string | undefined, hour: string, minute: string, english?: string) => {
+    const meridiem = chinese ?? english
+    const is12HourClock = meridiem !== undefined && Number(hour) <= 12
+    return ` ${is12HourClock ? (Number(hour) % 12) + (/下午|p/i.test(meridiem) ? 12 : 0) : hour}:${minute}`
+  })
 }
 
 /** Whether dates start with the day: with dots, or if a first number exceeds 12; else guessed by the separator. */
@@ -150,7 +144,6 @@ export function tokenizeCsv(text: string): string[][] {
   return records
 }
 
-/** Reads an exported CSV file, or a manually created one with English or Chinese column names. */
 export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
   const [header, ...records] = tokenizeCsv(text)
   if (!header || records.length === 0) throw new Error(t('taskTransferFiles.csvEmpty'))
@@ -173,11 +166,8 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))
       return null
     }
-    const unreadableCells = [
-      readTaskStatus(row.status) ? '' : row.status,
-      readTaskPriority(row.priority) ? '' : row.priority,
-    ]
-    for (const cell of unreadableCells) {
+    const invalid = [readTaskStatus(row.status) ? '' : row.status, readTaskPriority(row.priority) ? '' : row.priority]
+    for (const cell of invalid) {
       if (cell?.trim()) warnings.push(t('taskTransferFiles.wordUnreadable', { cell }))
     }
     const dueDay = readDateCell('dueDate')

@@ -129,7 +129,6 @@ export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, '
 
 const normalizeWord = (value: unknown) => cleanText(value, 200).trim().toLowerCase()
 
-/** Both return undefined for unknown words. */
 export const readTaskStatus = (value: unknown) => statuses.get(normalizeWord(value))
 export const readTaskPriority = (value: unknown) => priorities.get(normalizeWord(value))
 

@@ -72,12 +72,9 @@ export function orderTasksParentFirst(tasks: readonly TaskBackupTask[]): TaskBac
   const previousOccurrenceOf = ({ repeatGeneratedFromSourceId: id }: TaskBackupTask) => byId.get(id ?? '')
   const positions = new Map(tasks.map((task, position) => [task, position]))
   // At equal positions, the newest task comes first, but the newest subtask last.
-  const positionOf = (task: TaskBackupTask) => (positions.get(task) ?? 0) * (parentOf(task) ? 1 : -1)
+  const rank = (task: TaskBackupTask) => (positions.get(task) ?? 0) * (parentOf(task) ? 1 : -1)
   const sorted = [...tasks].sort(
-    (a, b) =>
-      a.sortOrder - b.sortOrder ||
-      (a.createdAt ?? '').localeCompare(b.createdAt ?? '') ||
-      positionOf(a) - positionOf(b),
+    (a, b) => a.sortOrder - b.sortOrder || (a.createdAt ?? '').localeCompare(b.createdAt ?? '') || rank(a) - rank(b),
   )
   const seriesInOrder = sortDependenciesFirst(sorted, (task) => [parentOf(task), previousOccurrenceOf(task)])
   // The parent takes precedence if a task was moved below its own next occurrence.
@@ -118,14 +115,14 @@ interface CreatedIds {
 /** Imports tasks into the current space. After a failure, everything created so far is deleted again. */
 export async function importTasks(value: TaskBackup, options: TaskImportOptions = {}): Promise<ImportedTasks> {
   const backup = validateTaskBackupV2(value)
-  const createdIds: CreatedIds = { projects: [], tasks: [], labels: [], dependencies: [], reminders: [] }
+  const created: CreatedIds = { projects: [], tasks: [], labels: [], dependencies: [], reminders: [] }
   const startedAt = Date.now()
   let server: TaskServer | undefined
   try {
     server = await openTaskServer()
-    return { ...(await writeBackup(server, backup, options, createdIds)), server }
+    return { ...(await writeBackup(server, backup, options, created)), server }
   } catch (error) {
-    const isClean = !server || (await rollbackTaskImport(server, createdIds, startedAt))
+    const isClean = !server || (await rollbackTaskImport(server, created, startedAt))
     const reason = failureMessage(error)
     if (isClean) throw new Error(t('taskTransferFiles.undone', { reason }))
     const rest = t(
@@ -141,17 +138,14 @@ export async function importTaskBackupV2(backup: TaskBackup, options?: TaskImpor
   return (await importTasks(backup, options)).result
 }
 
-/**
- * Deletes created records, newest first and children before parents. Resolves to false if some remain, because they
- * couldn't be deleted or were edited by others.
- */
-async function rollbackTaskImport(server: TaskServer, createdIds: CreatedIds, startedAt: number): Promise<boolean> {
+/** Deletes the newest first, and children before parents. false: some remain, undeletable or edited by others. */
+async function rollbackTaskImport(server: TaskServer, created: CreatedIds, startedAt: number): Promise<boolean> {
   const deletions = [
-    [createdIds.dependencies, server.deleteDependency],
-    [createdIds.reminders, server.deleteReminder],
-    [createdIds.tasks, (id: string) => server.deleteTask(id, Date.now() - startedAt)],
-    [createdIds.labels, server.deleteLabel],
-    [createdIds.projects, server.deleteProject],
+    [created.dependencies, server.deleteDependency],
+    [created.reminders, server.deleteReminder],
+    [created.tasks, (id: string) => server.deleteTask(id, Date.now() - startedAt)],
+    [created.labels, server.deleteLabel],
+    [created.projects, server.deleteProject],
   ] as const
   let isClean = true
   for (const [ids, remove] of deletions) {
@@ -166,12 +160,7 @@ async function rollbackTaskImport(server: TaskServer, createdIds: CreatedIds, st
 
 type TaskWarning = 'parentMissing' | 'sourceMissing' | 'dateUnreadable' | 'noDueDate' | 'ruleInvalid'
 
-async function writeBackup(
-  server: TaskServer,
-  { data }: TaskBackup,
-  options: TaskImportOptions,
-  createdIds: CreatedIds,
-) {
+async function writeBackup(server: TaskServer, { data }: TaskBackup, options: TaskImportOptions, created: CreatedIds) {
   const { duplicateMode = 'skip', onProgress } = options
   const warnings = [...summarizeTaskBackup({ data } as TaskBackup).warnings]
   const result: TaskImportResult = {
@@ -219,7 +208,7 @@ async function writeBackup(
       else {
         const project = await createProject({ name, icon, color })
         id = project.id
-        createdIds.projects.push(id)
+        created.projects.push(id)
         if (project.sortOrder !== sortOrder) {
           await server
             .updateProject(id, { sortOrder }, { sortOrder: project.sortOrder })
@@ -240,10 +229,8 @@ async function writeBackup(
       return await server.createProject(project)
     } catch (error) {
       if (wasRefused(error)) throw error
-      const createdProject = (await server.projects()).find(
-        ({ id, name }) => name === project.name && !projectNames.has(id),
-      )
-      return createdProject ?? server.createProject(project)
+      const stored = (await server.projects()).find(({ id, name }) => name === project.name && !projectNames.has(id))
+      return stored ?? server.createProject(project)
     }
   }
 
@@ -263,11 +250,7 @@ async function writeBackup(
       taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), getExistingParentPath(task)),
     )
     /** Finds an existing task equal to one in the file. Each matches only once, so duplicates in the file are kept. */
-    async function findDuplicate(
-      source: TaskBackupTask,
-      key: string,
-      parentId: string | null,
-    ): Promise<string | undefined> {
+    async function findSame(source: TaskBackupTask, key: string, parentId: string | null): Promise<string | undefined> {
       const candidates = existingByKey.get(key) ?? []
       for (const task of candidates) {
         if (task.parentId !== parentId || !((await options.hasSameImages?.(source, task)) ?? true)) continue
@@ -276,7 +259,7 @@ async function writeBackup(
       }
       return undefined
     }
-    const repeatGroupIds = new Map<string, string>()
+    const groupIds = new Map<string, string>()
     const importId = randomUuid()
     reportProgress('tasks', 0, total, t('taskTransferFiles.importingTasks'))
     for (const [index, source] of orderTasksParentFirst(data.tasks).entries()) {
@@ -286,15 +269,14 @@ async function writeBackup(
       if (task.parentSourceId && !parentId) warn(task, 'parentMissing')
       const projectId = projectIds.get(task.projectSourceId ?? '') ?? null
       const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), getParentPath(source))
-      const duplicateId = duplicateMode === 'skip' ? await findDuplicate(source, key, parentId) : undefined
+      const duplicateId = duplicateMode === 'skip' ? await findSame(source, key, parentId) : undefined
       if (duplicateId) {
         taskIds.set(task.sourceId, duplicateId)
         result.skippedTasks += 1
         reportProgress('tasks', position, total, t('taskTransferFiles.checkingTask', { at: position, total }))
         continue
       }
-      if (task.repeatGroupId && !repeatGroupIds.has(task.repeatGroupId))
-        repeatGroupIds.set(task.repeatGroupId, randomUuid())
+      if (task.repeatGroupId && !groupIds.has(task.repeatGroupId)) groupIds.set(task.repeatGroupId, randomUuid())
       const previousId = taskIds.get(task.repeatGeneratedFromSourceId ?? '') ?? null
       if (task.repeatGeneratedFromSourceId && !previousId) warnMissingPrevious(task)
       const createdTask = await createTask(task, {
@@ -313,14 +295,14 @@ async function writeBackup(
         projectId,
         ...getRepeatFields(task),
         ...readPlainFields(task),
-        repeatGroupId: repeatGroupIds.get(task.repeatGroupId ?? '') ?? null,
+        repeatGroupId: groupIds.get(task.repeatGroupId ?? '') ?? null,
         repeatGeneratedFromId: previousId,
         ...(task.repeatNumber && { repeatNumber: task.repeatNumber }),
         ...(task.repeatSeriesDay && { repeatSeriesDay: task.repeatSeriesDay }),
         copyOf: task.sourceId,
         clientKey: `import-${importId}-${index}`,
       })
-      createdIds.tasks.push(createdTask.id)
+      created.tasks.push(createdTask.id)
       taskIds.set(task.sourceId, createdTask.id)
       createdTasks.set(task.sourceId, createdTask)
       result.createdTasks += 1
@@ -405,7 +387,7 @@ async function writeBackup(
         const key = normalizeMatchKey(label.name)
         if (!ids.has(key)) {
           const { id } = (await server.createLabel(label)).label
-          createdIds.labels.push(id)
+          created.labels.push(id)
           ids.set(key, id)
         }
         labelIds.push(ids.get(key) ?? '')
@@ -432,7 +414,7 @@ async function writeBackup(
         continue
       }
       const edge = { predecessorTaskId, successorTaskId, type: 'finish_to_start' } as const
-      createdIds.dependencies.push((await server.createDependency(edge)).id)
+      created.dependencies.push((await server.createDependency(edge)).id)
       pairs.add(pair)
       result.createdDependencies += 1
       reportRestored()
@@ -450,7 +432,7 @@ async function writeBackup(
         continue
       }
       const reminder = await server.createReminder(taskId, offsetMinutes)
-      createdIds.reminders.push(reminder.id)
+      created.reminders.push(reminder.id)
       if (!enabled || snoozedUntil) {
         const base = { enabled: !!reminder.enabled, snoozedUntil: reminder.snoozedUntil }
         await server.updateReminder(reminder.id, { enabled: !!enabled, snoozedUntil }, base)

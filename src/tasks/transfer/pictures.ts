@@ -60,7 +60,6 @@ export async function fetchTaskImage(found: ImageReference): Promise<Blob> {
   return picture ?? fetchPlaceholderImage()
 }
 
-/** Loads the placeholder for missing images. */
 export const fetchPlaceholderImage = async () => (await fetchFile(lostPicture)).blob()
 
 /** Resolves to null if the image doesn't exist or doesn't belong to this task. */

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
-import { convertSingleNote, readFrontMatter } from '@/import/convert'
+import { convertNote, readFrontMatter } from '@/import/convert'
 import { listMissingFiles, reportMissingFiles } from '@/import/missingFiles'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
@@ -15,7 +15,6 @@ import { nodeTitle } from '../nodeTitle'
 import './texts'
 
 interface TreeImportContext {
-  /** null: the root. */
   parent: KnowledgeTreeNode | null
   nodes: readonly KnowledgeTreeNode[]
   /** The notebook for notes whose parent is in none. */
@@ -44,7 +43,6 @@ export async function importDocxIntoKnowledgeTree(context: TreeImportContext): P
   return file ? importFiles(context, [file], 0) : null
 }
 
-/** Asks for the link of a web article and imports it. */
 export async function importWechatArticleIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const link = await showPromptDialog({
     title: t('treeImport.importWechatArticle'),
@@ -74,16 +72,13 @@ export async function importWechatArticleIntoKnowledgeTree(context: TreeImportCo
   }
 }
 
-export function importDroppedTreeFiles(
-  context: TreeImportContext,
-  droppedFiles: readonly File[],
-): Promise<string | null> {
-  const files = droppedFiles.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
+export function importDroppedTreeFiles(context: TreeImportContext, dropped: readonly File[]): Promise<string | null> {
+  const files = dropped.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
   if (files.length === 0) {
     toast.warning(t('treeImport.onlyDocuments'))
     return Promise.resolve(null)
   }
-  return importFiles(context, files, droppedFiles.length - files.length)
+  return importFiles(context, files, dropped.length - files.length)
 }
 
 /** Imports files one by one. Reports failures and continues with the next file. */
@@ -155,7 +150,6 @@ function reportResult(
   }
 }
 
-/** The id of the notebook in which notes below `parent` are created. */
 async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: TreeImportContext): Promise<string> {
   if (parent) {
     const ancestors = [parent, ...getNodeAncestors(parent, nodes).reverse()]
@@ -177,7 +171,7 @@ async function importMarkdown(notebookId: string, file: File, missingFiles: Set<
     [
       {
         title: title || name || t('treeImport.untitledMarkdown'),
-        ...(await convertSingleNote({ source: 'md', name: file.name }, text, isRichText ? 'tiptap-json' : 'markdown')),
+        ...(await convertNote({ source: 'md', name: file.name }, text, isRichText ? 'tiptap-json' : 'markdown')),
         ...(isOwnExport && { createdAt, updatedAt }),
       },
     ],

@@ -53,7 +53,7 @@ function NavigatorView(props: TreeViewProps) {
     isActive,
     tree,
     visibleNodes,
-    unlockedFolderIds,
+    unlockedIds,
     filter,
     newNodes,
     newIdsByParent,
@@ -73,14 +73,14 @@ function NavigatorView(props: TreeViewProps) {
   const [sort, setSort] = useState(getNavigatorSortMode)
 
   const nodes = useMemo(() => readNavigatorNodes(visibleNodes, sort), [visibleNodes, sort])
-  const { folder, path, goTo } = useLevel(nodes, unlockedFolderIds, tree.hasLoaded)
+  const { folder, path, goTo } = useLevel(nodes, unlockedIds, tree.hasLoaded)
   const counts = useMemo(() => countRootFolderNotes(visibleNodes), [visibleNodes])
   const ownedCount = useMemo(() => countOwnedNotes(tree.nodes), [tree.nodes])
   const recents = useRecentNodes(tree.nodes, activeNoteId)
   const query = filter.trim()
-  const listKind = query ? 'search' : tab
+  const kind = query ? 'search' : tab
   const isDesktop = variant === 'desktop'
-  const isFullyExpanded = isDesktop && isExpanded && listKind === 'browse'
+  const isFullyExpanded = isDesktop && isExpanded && kind === 'browse'
 
   const enterNode = useCallback(
     (node: KnowledgeTreeNode) => {
@@ -114,34 +114,30 @@ function NavigatorView(props: TreeViewProps) {
   const folderId = folder?.id ?? null
   const [owned, shared] = useMemo(() => {
     const rows = (listed: readonly KnowledgeTreeNode[]) =>
-      listRows(nodes, listed, isFullyExpanded ? unlockedFolderIds : undefined)
-    if (listKind === 'search') return [rows(nodes.search(query)), []]
-    if (listKind === 'recent') return [rows(pickRecentNotes(visibleNodes, recents)), []]
+      listRows(nodes, listed, isFullyExpanded ? unlockedIds : undefined)
+    if (kind === 'search') return [rows(nodes.search(query)), []]
+    if (kind === 'recent') return [rows(pickRecentNotes(visibleNodes, recents)), []]
     const children = nodes.children.get(folderId) ?? []
     const isOwn = (node: KnowledgeTreeNode) => folderId !== null || !node.sharedRootId
     const own = rows(children.filter(isOwn))
     return [[...listNewRows(folderId, newIdsByParent), ...own], rows(children.filter((node) => !isOwn(node)))]
-  }, [nodes, visibleNodes, recents, listKind, query, folderId, newIdsByParent, isFullyExpanded, unlockedFolderIds])
+  }, [nodes, visibleNodes, recents, kind, query, folderId, newIdsByParent, isFullyExpanded, unlockedIds])
 
   const keyActions = useMemo(() => ({ ...actions, open: handlers.open, toggle: handlers.toggle }), [actions, handlers])
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions: keyActions })
-  const pointer = useTreePointer({ visibleNodes, unlockedFolderIds, actions, openMenuAt })
-  const scrollHandlers = useScrollRestoration(
-    scroller,
-    `${listKind} ${listKind === 'browse' ? folderId : query}`,
-    folder,
-  )
+  const pointer = useTreePointer({ visibleNodes, unlockedFolderIds: unlockedIds, actions, openMenuAt })
+  const scrollProps = useScrollRestoration(scroller, `${kind} ${kind === 'browse' ? folderId : query}`, folder)
   useFocusRequests(isActive, filterRef, actions.setFilter)
 
   const goUpByKey = (event: KeyboardEvent) => {
     const isFirstLevel = rowOf(event.target)?.getAttribute('aria-level') === '1'
-    if (event.key !== 'ArrowLeft' || !folder || listKind !== 'browse' || !isFirstLevel) return false
+    if (event.key !== 'ArrowLeft' || !folder || kind !== 'browse' || !isFirstLevel) return false
     event.preventDefault()
     goTo(path.at(-2)?.id ?? null)
     return true
   }
 
-  const hasPath = listKind !== 'browse'
+  const hasPath = kind !== 'browse'
   const hasDetails = hasPath || !isDesktop
   const height = rowHeight + (hasDetails ? detailsHeight : 0)
   const rows = (entries: readonly TreeRowEntry[], label: string) => (
@@ -167,8 +163,8 @@ function NavigatorView(props: TreeViewProps) {
         )
       }}
       row={({ node, level, hasChildren }) => {
-        const isUnlocked = isNodeUnlocked(node, unlockedFolderIds)
-        const isRoot = listKind === 'browse' && folderId === null && level === 0
+        const isUnlocked = isNodeUnlocked(node, unlockedIds)
+        const isRoot = kind === 'browse' && folderId === null && level === 0
         return (
           <NavigatorRow
             key={node.id}
@@ -203,7 +199,7 @@ function NavigatorView(props: TreeViewProps) {
       className={clsx('relative flex min-h-0 flex-1 flex-col', className)}
     >
       <Tabs
-        value={listKind}
+        value={kind}
         onValueChange={(next) => {
           if (next !== 'search') setTab(next)
           actions.setFilter('')
@@ -215,7 +211,7 @@ function NavigatorView(props: TreeViewProps) {
         ]}
         className={clsx('flex-1', !isDesktop && '[&_[role=tab]]:h-11 [&_[role=tab]]:text-lg')}
       >
-        <TabPanel value={listKind} className="flex flex-col pt-2">
+        <TabPanel value={kind} className="flex flex-col pt-2">
           <NavigatorToolbar
             isCompact={isCompact}
             filter={filter}
@@ -242,39 +238,35 @@ function NavigatorView(props: TreeViewProps) {
               tab === 'browse' && folder ? openCreateMenu(folder, anchor) : props.onCreateAtRoot(anchor)
             }
           />
-          {listKind === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
+          {kind === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
           <TreeScroller
             variant={variant}
             ref={scroller}
-            {...scrollHandlers}
+            {...scrollProps}
             {...keys.handlers}
             onKeyDown={(event) => goUpByKey(event) || keys.handlers.onKeyDown(event)}
             {...pointer.handlers}
           >
             {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
-            {listKind === 'search' && (
+            {kind === 'search' && (
               <Section view="search" title={t('navigator.results', { count: owned.length })}>
                 {owned.length > 0 ? (
                   rows(owned, t('navigator.results', { count: owned.length }))
                 ) : (
-                  <EmptyList icon={<SearchX />} title={t('navigator.noResults')} hint={t('navigator.noResultsHint')} />
+                  <Empty icon={<SearchX />} title={t('navigator.noResults')} hint={t('navigator.noResultsHint')} />
                 )}
               </Section>
             )}
-            {listKind === 'recent' && (
+            {kind === 'recent' && (
               <Section view="recent" title={t('navigator.recentTitle')} hint={t('navigator.recentHint')}>
                 {owned.length > 0
                   ? rows(owned, t('navigator.recentTitle'))
                   : !isFirstLoadPending(tree) && (
-                      <EmptyList
-                        icon={<History />}
-                        title={t('navigator.noRecent')}
-                        hint={t('navigator.noRecentHint')}
-                      />
+                      <Empty icon={<History />} title={t('navigator.noRecent')} hint={t('navigator.noRecentHint')} />
                     )}
               </Section>
             )}
-            {listKind === 'browse' && (
+            {kind === 'browse' && (
               <>
                 {!folder && <AllNotesSection variant={variant} />}
                 {folder
@@ -290,7 +282,7 @@ function NavigatorView(props: TreeViewProps) {
                   </Section>
                 )}
                 {owned.length + shared.length === 0 && !tree.error && !isFirstLoadPending(tree) && (
-                  <EmptyList
+                  <Empty
                     icon={<FolderOpen />}
                     title={t(folder ? 'navigator.emptyFolder' : 'navigator.empty')}
                     hint={
@@ -315,7 +307,7 @@ function NavigatorView(props: TreeViewProps) {
   )
 }
 
-/** `unlockedFolderIds`: the unlocked folders if everything is expanded, otherwise undefined. */
+/** The unlocked folders are only given if everything is expanded. */
 function listRows(
   nodes: NavigatorNodes,
   listed: readonly KnowledgeTreeNode[],
@@ -330,7 +322,6 @@ function listRows(
   return listed.map((node) => ({ node, level: 0, hasChildren: hasChildren(node), isExpanded: false }))
 }
 
-/** Recently opened documents, including the open note. */
 function useRecentNodes(nodes: readonly KnowledgeTreeNode[], activeNoteId: string | undefined) {
   const [entries, setEntries] = useState(readRecentNodes)
   const openId = useMemo(
@@ -381,7 +372,7 @@ function Section({ name, view, title, hint, count, children }: SectionProps) {
   )
 }
 
-function EmptyList({ icon, title, hint }: { icon: ReactNode; title: string; hint: ReactNode }) {
+function Empty({ icon, title, hint }: { icon: ReactNode; title: string; hint: ReactNode }) {
   return <EmptyState icon={icon} title={title} description={hint} className="px-2" />
 }
 

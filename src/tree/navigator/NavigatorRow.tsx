@@ -47,10 +47,7 @@ export const NavigatorRow = memo(function NavigatorRow({
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
   const badgeClass = clsx('size-3.5 text-faint', isDesktop && 'with-tools:hidden')
   // A plain button instead of `IconButton`, whose tooltips would slow down scrolling.
-  const buttonClass = clsx(
-    'ui-icon-button max-md:text-faint',
-    isDesktop ? 'size-[22px] pointer-coarse:size-9' : 'h-10 w-8',
-  )
+  const button = clsx('ui-icon-button max-md:text-faint', isDesktop ? 'size-[22px] pointer-coarse:size-9' : 'h-10 w-8')
   return (
     <div
       role="treeitem"
@@ -123,7 +120,7 @@ export const NavigatorRow = memo(function NavigatorRow({
           title={t('navigator.showChildren', { title })}
           aria-label={t('navigator.showChildren', { title })}
           onClick={() => handlers.toggle(node)}
-          className={clsx(buttonClass, isDesktop && 'with-tools:hidden')}
+          className={clsx(button, isDesktop && 'with-tools:hidden')}
         >
           <ListTree className="size-4" />
         </button>
@@ -137,7 +134,7 @@ export const NavigatorRow = memo(function NavigatorRow({
             aria-label={t('navigator.createUnder', { title })}
             aria-haspopup="menu"
             onClick={(event) => handlers.openCreateMenu(node, boxOf(event))}
-            className={buttonClass}
+            className={button}
           >
             <Plus className="size-4" />
           </button>
@@ -154,7 +151,7 @@ export const NavigatorRow = memo(function NavigatorRow({
             const { right, bottom } = boxOf(event)
             handlers.openMenuAt(right, bottom + 4, node)
           }}
-          className={buttonClass}
+          className={button}
         >
           <Ellipsis className="size-4" />
         </button>

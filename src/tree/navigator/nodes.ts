@@ -60,16 +60,12 @@ export function pickRecentNotes(
   const openedAt = new Map(entries.map((entry) => [entry.nodeId, entry.openedAt]))
   return nodes
     .filter((node) => node.resourceType === 'note' && !node.isDeleted)
-    .map((node) => ({ node, lastOpenedAt: openedAt.get(node.id) ?? 0, withoutPosition: { ...node, sortOrder: 0 } }))
+    .map((node) => ({ node, lastOpenedAt: openedAt.get(node.id) ?? 0, unsorted: { ...node, sortOrder: 0 } }))
     .sort(
       (a, b) =>
         b.node.isPinned - a.node.isPinned ||
         b.lastOpenedAt - a.lastOpenedAt ||
-        compareTreeNodes(
-          a.withoutPosition,
-          b.withoutPosition,
-          a.lastOpenedAt && !a.node.isPinned ? 'title-asc' : 'updated-desc',
-        ),
+        compareTreeNodes(a.unsorted, b.unsorted, a.lastOpenedAt && !a.node.isPinned ? 'title-asc' : 'updated-desc'),
     )
     .slice(0, limit)
     .map(({ node }) => node)

@@ -28,7 +28,6 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   dismissible?: boolean
   /** Name of the close button, for dialogs in which closing is a choice, such as "Not now". */
   closeLabel?: string
-  /** Shown before the close button. */
   headerEnd?: ReactNode
   initialFocus?: RefObject<HTMLElement | null>
 }

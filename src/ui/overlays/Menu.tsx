@@ -98,7 +98,6 @@ export function MenuSeparator() {
   return <Radix.Separator className="ui-separator" />
 }
 
-/** The check mark of a selected item. Reserves its space in other items. */
 function CheckMark() {
   return (
     <span className="grid size-3.5 shrink-0 place-items-center">

@@ -258,7 +258,6 @@ function useRecoveryToast(wasOffline: boolean, isSettled: boolean): void {
   }, [wasOffline, isSettled, t])
 }
 
-/** Reloads the lists after a sync. */
 function useReloadAfterSync(): void {
   const { refreshNotes, refreshNotebooks, setTags } = useAppActions()
   useEffect(() => {

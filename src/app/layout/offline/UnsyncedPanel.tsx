@@ -18,7 +18,6 @@ interface UnsyncedPanelProps {
   onRetry(id: string): void
   onRetryAll(): void
   onClose(): void
-  /** Changes of tasks that the server refused. */
   tasks: RefusedTasks
 }
 

@@ -31,45 +31,45 @@ interface OfflineIndicatorInput {
 
 /** null: hidden. */
 export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): OfflineIndicatorModel | null {
-  function getText(key: TextIn<'offline.indicator'>, count?: number): string {
+  function text(key: TextIn<'offline.indicator'>, count?: number): string {
     return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
   }
 
   function createPill(tone: 'offline' | 'syncing' | 'noLine') {
-    return { tone, label: getText(tone), action: 'none', compact: true } as const
+    return { tone, label: text(tone), action: 'none', compact: true } as const
   }
 
   if (!input.isOnline) return input.suppressOffline ? null : createPill('offline')
 
   const sendableCount = Math.max(0, input.waitingCount - input.disabledCount)
   if (input.stoppedCount > 0) {
-    const label = getText('notSynced', Math.max(input.stoppedCount, sendableCount))
+    const label = text('notSynced', Math.max(input.stoppedCount, sendableCount))
     const [description, action] =
       input.orphanCount === input.stoppedCount
-        ? ([getText('deletedTask'), 'view'] as const)
-        : ([getText('keptDetails'), 'details'] as const)
+        ? ([text('deletedTask'), 'view'] as const)
+        : ([text('keptDetails'), 'details'] as const)
     return { tone: 'error', label, description, action, compact: false }
   }
   if (sendableCount > 0) {
-    const description = getText(listMemoryOnlyNotes().length > 0 ? 'noRoom' : 'waiting')
+    const description = text(listMemoryOnlyNotes().length > 0 ? 'noRoom' : 'waiting')
     const action = input.listedCount > 0 ? 'view' : 'none'
-    return { tone: 'pending', label: getText('notSynced', sendableCount), description, action, compact: false }
+    return { tone: 'pending', label: text('notSynced', sendableCount), description, action, compact: false }
   }
   if (input.waitingCount > 0) {
-    const [label, description] = [getText('switchedOff'), getText('untilSwitchedOn')]
+    const [label, description] = [text('switchedOff'), text('untilSwitchedOn')]
     return { tone: 'pending', label, description, action: 'none', compact: false }
   }
   if (input.hasFailed) {
     return {
       tone: 'error',
-      label: getText('failed'),
-      description: getText('keptRetry'),
+      label: text('failed'),
+      description: text('keptRetry'),
       action: 'retry',
       compact: false,
     }
   }
   if (input.isSyncingShown) return createPill('syncing')
-  return input.isRealtimeMissing ? { ...createPill('noLine'), description: getText('noLineReason') } : null
+  return input.isRealtimeMissing ? { ...createPill('noLine'), description: text('noLineReason') } : null
 }
 
 /** The list has been reloaded, and the open note is as new as its row. */

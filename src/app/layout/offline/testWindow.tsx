@@ -8,10 +8,7 @@ import { useNoteController } from '@/pane/controller'
 import { AppProvider, useAppActions, useAppValue } from '@/shell/store'
 import { NetworkTracker } from './networkStatus'
 
-/*
- * Test helper: a window with a rich-text note in the real editor, including everything that saves it. Import it after
- * `openPage`, so that it belongs to that page.
- */
+/* A test window with a rich-text note and everything that saves it. Import it after `openPage`, to use that page. */
 
 /** `stop` ends the window's background work. */
 export async function openWindow(note: Note): Promise<{ editor: Editor; stop(): void }> {

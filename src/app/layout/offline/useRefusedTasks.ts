@@ -9,7 +9,6 @@ import { hasUnsentTaskChanges, taskOffline } from '@/tasks/offline/install'
 
 export type RefusedTasks = ReturnType<typeof useRefusedTasks>
 
-/** Task changes that the server refused. The user has to decide about them. */
 export function useRefusedTasks() {
   const [allRefused, setAllRefused] = useState<readonly RefusedChange[]>([])
   const idShownElsewhere = useObservableValue(shownDeletedTaskEditId)

@@ -79,8 +79,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
     y: changedTouches[0]?.clientY ?? 0,
   })
 
-  const roundButtonClass =
-    'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
+  const buttonClass = 'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
   return (
     <Radix.Root open onOpenChange={onClose}>
       <Radix.Portal>
@@ -108,7 +107,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
             type="button"
             aria-label={t('common.close')}
             onClick={onClose}
-            className={clsx(roundButtonClass, 'top-4 right-4')}
+            className={clsx(buttonClass, 'top-4 right-4')}
           >
             <X />
           </button>
@@ -117,7 +116,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
               type="button"
               aria-label={t('diary.previousPicture')}
               onClick={() => moveBy(-1)}
-              className={clsx(roundButtonClass, 'left-4')}
+              className={clsx(buttonClass, 'left-4')}
             >
               <ChevronLeft />
             </button>
@@ -127,7 +126,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
               type="button"
               aria-label={t('diary.nextPicture')}
               onClick={() => moveBy(1)}
-              className={clsx(roundButtonClass, 'right-4')}
+              className={clsx(buttonClass, 'right-4')}
             >
               <ChevronRight />
             </button>

@@ -19,11 +19,11 @@ const longTextLength = 500
 /** Composer for new moments. The draft is stored outside of it, so closing it loses nothing. */
 export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const { t } = useTranslation()
-  const unsentMoment = openNewMoment(workspaceId)
-  const state = useObservableValue(unsentMoment)
+  const moment = openNewMoment(workspaceId)
+  const state = useObservableValue(moment)
   const { text, items, isSending, isRestored, isStorageFull } = state
   const { isOver, handlers } = useFileDrop((files) =>
-    unsentMoment.addFiles(
+    moment.addFiles(
       files.filter(({ type }) => /^(image|video)\//.test(type)),
       'composer',
     ),
@@ -31,7 +31,7 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const isUploading = items.some(({ status }) => status === 'uploading')
   const hasFailed = items.some(({ status }) => status === 'error')
 
-  const post = () => void unsentMoment.post()
+  const post = () => void moment.post()
   return (
     <div
       {...handlers}
@@ -43,10 +43,10 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
       {isRestored && (
         <div className="flex flex-wrap items-center gap-2 border-line border-b px-3.5 py-1.5 text-sm text-tertiary">
           <span className="min-w-0 flex-1">{t('diary.draftRestored')}</span>
-          <Button size="sm" variant="ghost" onClick={() => unsentMoment.clear()}>
+          <Button size="sm" variant="ghost" onClick={() => moment.clear()}>
             {t('diary.draftClear')}
           </Button>
-          <Button size="sm" variant="ghost" onClick={unsentMoment.dismissNotice}>
+          <Button size="sm" variant="ghost" onClick={moment.dismissNotice}>
             {t('diary.draftDismiss')}
           </Button>
         </div>
@@ -57,20 +57,16 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
           autoFocus={autoFocus}
           value={text}
           placeholder={t('diary.placeholder')}
-          onChange={(next) => unsentMoment.change({ text: next })}
+          onChange={(next) => moment.change({ text: next })}
           onSubmit={post}
           onPaste={(event) => {
             const pictures = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
             if (pictures.length === 0) return
             event.preventDefault()
-            unsentMoment.addFiles(pictures, 'composer')
+            moment.addFiles(pictures, 'composer')
           }}
         />
-        <MediaTiles
-          items={items}
-          onRemove={(item) => unsentMoment.remove(item, true)}
-          onRetry={unsentMoment.retryUpload}
-        />
+        <MediaTiles items={items} onRemove={(item) => moment.remove(item, true)} onRetry={moment.retryUpload} />
         {isStorageFull && (
           <WarningLine role="alert" className="mb-1">
             {t('diary.draftUnkept')}
@@ -78,7 +74,7 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
         )}
       </div>
       <div className="@container flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
-        <MomentControls unsentMoment={unsentMoment} state={state} formKind="composer" />
+        <MomentControls unsentMoment={moment} state={state} formKind="composer" />
         <div className="ml-auto flex items-center gap-0.5">
           {text && (
             <span
@@ -93,7 +89,7 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
           <Button
             size="sm"
             busy={isSending}
-            disabled={!unsentMoment.canSend}
+            disabled={!moment.canSend}
             title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
             onClick={post}
           >

@@ -108,21 +108,16 @@ function MediaSourceMenu({ isCameraDisabled, isVideoDisabled, onCamera, onVideo,
 function MoodPicker({ mood, onChange }: { mood: string; onChange(mood: string): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
-  const selectedMood = findMood(mood)
+  const selected = findMood(mood)
   return (
     <Popover
       open={isOpen}
       onOpenChange={setOpen}
       label={t('diary.mood')}
       trigger={
-        <Button
-          size="sm"
-          variant="ghost"
-          aria-pressed={selectedMood !== undefined}
-          icon={selectedMood ? undefined : <Smile />}
-        >
-          {selectedMood && <span aria-hidden>{selectedMood.emoji}</span>}
-          <span className="@max-lg:sr-only">{t(selectedMood?.labelKey ?? 'diary.mood')}</span>
+        <Button size="sm" variant="ghost" aria-pressed={selected !== undefined} icon={selected ? undefined : <Smile />}>
+          {selected && <span aria-hidden>{selected.emoji}</span>}
+          <span className="@max-lg:sr-only">{t(selected?.labelKey ?? 'diary.mood')}</span>
         </Button>
       }
     >

@@ -121,8 +121,7 @@ export function DiaryTimeline({ onOpenCalendar, scrollTarget, shouldFocusCompose
   }, [lastSentPost, items, newestDay, isFiltered, scrollToMoment, today])
 
   const yesterday = addDaysToDateKey(today, -1)
-  const getDayLabel = (day: string) =>
-    day === today ? t('diary.today') : day === yesterday ? t('diary.yesterday') : day
+  const dayLabel = (day: string) => (day === today ? t('diary.today') : day === yesterday ? t('diary.yesterday') : day)
   return (
     <div className="flex min-h-0 flex-1">
       <div ref={scroller} className="min-w-0 flex-1 overflow-y-auto">
@@ -237,10 +236,10 @@ export function DiaryTimeline({ onOpenCalendar, scrollTarget, shouldFocusCompose
             />
           )}
           {groups.map(([day, posts]) => (
-            <section key={day} aria-label={getDayLabel(day)}>
+            <section key={day} aria-label={dayLabel(day)}>
               <h2 className="sticky top-0 z-10 flex h-10 items-center gap-2.5 bg-bg">
                 <span aria-hidden className={clsx('size-2 rounded-full', day === today ? 'bg-accent' : 'bg-faint')} />
-                <span className="font-semibold">{getDayLabel(day)}</span>
+                <span className="font-semibold">{dayLabel(day)}</span>
                 <span className="text-sm text-tertiary">{t('diary.itemsCount', { count: posts.length })}</span>
                 <span aria-hidden className="flex-1 border-line border-t" />
               </h2>

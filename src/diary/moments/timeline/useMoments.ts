@@ -27,10 +27,7 @@ interface Page {
 const pageSize = 20
 const maxPageSize = 200
 
-/**
- * Loads the moments of a space with the given filters, starting with the newest ones or those of the day `newestDay`. The
- * previous list stays until the answer arrives.
- */
+/** Starts with the newest moments, or with the day `newestDay`. The previous list stays until the answer arrives. */
 export function useMoments(workspaceId: string, filters: DiaryFilters, newestDay: string | null) {
   const [page, setPage] = useState<Page>({ items: [], hasMore: false, nextCursor: null })
   const [stats, setStats] = useState<DiaryStats | null>(null)
@@ -168,7 +165,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, newestDay
 /** Replaces the beginning of a list and keeps the rest. Unchanged moments keep their identity, to save renders. */
 function mergeRefreshedPage(page: Page, { items, ...loaded }: Page): Page {
   const itemsById = new Map(page.items.map((item) => [item.id, item]))
-  const refreshedItems = items.map((item) => {
+  const refreshed = items.map((item) => {
     const before = itemsById.get(item.id)
     return before && JSON.stringify(before) === JSON.stringify(item) ? before : item
   })
@@ -176,7 +173,5 @@ function mergeRefreshedPage(page: Page, { items, ...loaded }: Page): Page {
   const isOlder = ({ createdAt, id }: DiaryPost) =>
     !!last && (createdAt < last.createdAt || (createdAt === last.createdAt && id < last.id))
   const rest = loaded.hasMore ? page.items.filter(isOlder) : []
-  return rest.length > 0
-    ? { ...page, items: [...refreshedItems, ...rest] }
-    : { ...page, ...loaded, items: refreshedItems }
+  return rest.length > 0 ? { ...page, items: [...refreshed, ...rest] } : { ...page, ...loaded, items: refreshed }
 }

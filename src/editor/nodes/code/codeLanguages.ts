@@ -33,7 +33,6 @@ const offeredLanguages = [
   'mermaid',
 ] as const
 
-/** Lists "auto" and "plaintext" first, then all offered and registered languages by name. */
 export function listCodeLanguages(registered: readonly string[]): string[] {
   const others = new Set<string>([...registered, ...offeredLanguages])
   others.delete('auto')

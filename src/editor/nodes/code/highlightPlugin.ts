@@ -43,16 +43,15 @@ const viewportMargin = 12_000
 const emptyState: HighlightState = { decorations: DecorationSet.empty, pending: [] }
 const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
 
-/** Highlights code. After an edit, only the changed code block is highlighted again. */
 export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   const cache = new Map<string, HighlightSegment[]>()
   let highlighter: CodeHighlighter | null = null
   let view: EditorView | null = null
-  let visibleRange: { from: number; to: number } | null = null
+  let visible: { from: number; to: number } | null = null
   /** The last document without code blocks, to skip searching it again. */
   let documentWithoutCode: Node | undefined
 
-  const highlightsOnlyViewport = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
+  const onlyVisible = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
 
   function cacheSegments(cacheKey: string, segments: HighlightSegment[]): HighlightSegment[] {
     cache.delete(cacheKey)
@@ -62,7 +61,6 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     return segments
   }
 
-  /** The highlighted segments of a block; null if its language must be detected first. */
   function highlightBlock(codeHighlighter: CodeHighlighter, { node }: TextBlock): HighlightSegment[] | null {
     const language = languageOf(node)
     const code = node.textContent
@@ -101,10 +99,8 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
 
   function highlightDocument(document: Node): HighlightState {
     if (!highlighter || !isEditorCapabilityEnabled('syntax-highlight')) return emptyState
-    if (highlightsOnlyViewport() && !visibleRange) return emptyState
-    const { decorations, pending } = highlightBlocks(
-      collectCodeBlocks(document, highlightsOnlyViewport() ? visibleRange : null),
-    )
+    if (onlyVisible() && !visible) return emptyState
+    const { decorations, pending } = highlightBlocks(collectCodeBlocks(document, onlyVisible() ? visible : null))
     return { decorations: DecorationSet.create(document, decorations), pending }
   }
 
@@ -131,10 +127,10 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       init: (_config, { doc }) => highlightDocument(doc),
       apply(transaction, state) {
         const message = transaction.getMeta(key) as PluginMessage | undefined
-        if (visibleRange && transaction.docChanged) {
-          visibleRange = {
-            from: transaction.mapping.map(visibleRange.from, -1),
-            to: transaction.mapping.map(visibleRange.to),
+        if (visible && transaction.docChanged) {
+          visible = {
+            from: transaction.mapping.map(visible.from, -1),
+            to: transaction.mapping.map(visible.to),
           }
         }
         if (message && 'guessed' in message) {
@@ -184,21 +180,20 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       }
 
       function refresh(): void {
-        visibleRange = highlightsOnlyViewport() ? measureVisibleRange(editorView) : null
+        visible = onlyVisible() ? measureVisibleRange(editorView) : null
         send({ refresh: true })
         detectNextLanguage()
       }
 
       function refreshOnNextFrame(): void {
-        if (!highlightsOnlyViewport() || frame) return
+        if (!onlyVisible() || frame) return
         frame = requestAnimationFrame(() => {
           frame = 0
           const next = measureVisibleRange(editorView)
-          if (next.from !== visibleRange?.from || next.to !== visibleRange?.to) refresh()
+          if (next.from !== visible?.from || next.to !== visible?.to) refresh()
         })
       }
 
-      /** Detects the language of one block at a time when the browser is idle. */
       function detectNextLanguage(): void {
         const next = key.getState(editorView.state)?.pending[0]
         if (!next || cancelDetection || editorView.composing) return
@@ -263,7 +258,6 @@ function collectTextBlocks(document: Node, range: { from: number; to: number } |
   return blocks
 }
 
-/** The text blocks changed by a transaction, with their new positions. */
 function findChangedBlocks({ steps, mapping, doc }: Transaction): TextBlock[] {
   const blocks = new Map<number, TextBlock>()
   function addBlocks(from: number, to: number): void {

@@ -72,16 +72,14 @@ const createSourceDecoration = (position: number, { nodeSize }: Node) =>
 
 function updateShownSources(transaction: Transaction, shownSources: DecorationSet): DecorationSet {
   const { doc, mapping, selection } = transaction
-  const request: { position: number; showsSource: boolean } | undefined = transaction.getMeta(key)
+  const toggle: { position: number; showsSource: boolean } | undefined = transaction.getMeta(key)
   let sources = transaction.docChanged ? shownSources.map(mapping, doc) : shownSources
   const obsolete = sources.find().filter(({ from }) => !isMermaidLanguage(doc.nodeAt(from)?.attrs.language))
   if (obsolete.length > 0) sources = sources.remove(obsolete)
-  const node = request && doc.nodeAt(request.position)
-  if (request?.showsSource && node) return sources.add(doc, [createSourceDecoration(request.position, node)])
-  if (request)
-    return sources.remove(
-      sources.find(request.position, request.position).filter(({ from }) => from === request.position),
-    )
+  const node = toggle && doc.nodeAt(toggle.position)
+  if (toggle?.showsSource && node) return sources.add(doc, [createSourceDecoration(toggle.position, node)])
+  if (toggle)
+    return sources.remove(sources.find(toggle.position, toggle.position).filter(({ from }) => from === toggle.position))
   // The source of an empty diagram stays visible while it is typed.
   const { parent, depth } = selection.$head
   const isBlank =
@@ -92,7 +90,6 @@ function updateShownSources(transaction: Transaction, shownSources: DecorationSe
   return isAlreadyShown ? sources : sources.add(doc, [createSourceDecoration(position, parent)])
 }
 
-/** Position of the diagram whose hidden source contains `$pos`; null if there is none. */
 function hiddenSourceAround(state: EditorState, $pos: ResolvedPos): number | null {
   if (!$pos.parent.type.spec.code) return null
   return isShownAsDiagramAt(state, $pos.before(), $pos.parent) ? $pos.before() : null

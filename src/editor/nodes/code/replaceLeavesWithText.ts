@@ -20,9 +20,7 @@ export function canBecomeCode(node: Node): boolean {
 export const canReplaceLeavesWithText = (state: EditorState | Transaction) =>
   findNodesToConvert(state).every(({ node }) => canBecomeCode(node))
 
-/**
- * Replaces leaf nodes in the selected lines with text, before these become code. Returns false if that is impossible.
- */
+/** Replaces leaf nodes in the selected lines with text, before these become code. false if that is impossible. */
 export function replaceLeavesWithText(tr: Transaction): boolean {
   if (!canReplaceLeavesWithText(tr)) return false
   for (const { node, position } of findNodesToConvert(tr).reverse()) {
@@ -31,7 +29,6 @@ export function replaceLeavesWithText(tr: Transaction): boolean {
   return true
 }
 
-/** The inline nodes of the lines that would become code. */
 function findNodesToConvert({ doc, selection }: EditorState | Transaction): { node: Node; position: number }[] {
   const { codeBlock } = doc.type.schema.nodes
   const lines: { line: Node; start: number; canConvert: boolean }[] = []

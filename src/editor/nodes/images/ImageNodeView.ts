@@ -255,7 +255,6 @@ class ImageNodeView implements NodeView {
     })
   }
 
-  /** The resize handles process their own events. */
   stopEvent({ target }: Event): boolean {
     return target instanceof Element && target.closest('.image-resize-handles') !== null
   }

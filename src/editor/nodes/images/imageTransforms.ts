@@ -24,7 +24,6 @@ export function resizeSelectedImage(session: EditorSession, ratio?: number): voi
   changeSelectedImage(session, () => (ratio ? { width: Math.round(textWidth * ratio) } : { width: null, height: null }))
 }
 
-/** Changes the attributes and keeps the image selected. Each change is a separate undo step. */
 function changeSelectedImage(
   { editor }: EditorSession,
   change: (attributes: Record<string, unknown>) => Record<string, unknown>,

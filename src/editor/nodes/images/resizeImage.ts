@@ -1,7 +1,5 @@
 import { clamp } from '@/lib/clamp'
 
-/* The four corner handles that resize a selected image. */
-
 type Corner = 'nw' | 'ne' | 'sw' | 'se'
 
 interface ResizeDrag {
@@ -15,9 +13,7 @@ export interface ResizeHandles {
   destroy(): void
 }
 
-/**
- * The new width during a drag. `isSymmetric` (Alt key): both sides move, so the width changes by twice the distance.
- */
+/** The new width during a drag. `isSymmetric` (Alt key): both sides move, so it changes by twice the distance. */
 export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: number, isSymmetric: boolean): number {
   const direction = corner.endsWith('e') ? 1 : -1
   return clampImageWidth(startWidth + direction * (x - startX) * (isSymmetric ? 2 : 1))

@@ -7,7 +7,6 @@ const cardWidth = 320
 const cardHeight = 220
 const hideDelay = 160
 
-/** Positions the card below the link, within the window. */
 export function placeCard(link: Element): { top: number; left: number } {
   const { bottom, left } = link.getBoundingClientRect()
   return {

@@ -133,7 +133,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     setAnchoringBlockId(null)
   }
 
-  const showBlocksOf = (hit: NoteSearchHit | null) => {
+  const showBlocks = (hit: NoteSearchHit | null) => {
     chosenQuery.current = hit && query
     setNote(hit)
     setActiveIndex(0)
@@ -189,7 +189,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           key: hit.id,
           icon: FileText,
           label: hit.title || t('links.untitled'),
-          choose: () => showBlocksOf(hit),
+          choose: () => showBlocks(hit),
         })),
         ...(offersNewNote
           ? [
@@ -209,7 +209,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   const onSearchFinished = useEffectEvent(() => {
     const presses = earlyEnterPresses.current
     const hit = results[activeIndex]
-    if (presses && hit && !note) presses > 1 ? select(hit, null) : showBlocksOf(hit)
+    if (presses && hit && !note) presses > 1 ? select(hit, null) : showBlocks(hit)
   })
 
   // A layout effect runs before the next key event, which would otherwise be lost.
@@ -225,15 +225,13 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     if (hit) latestSelect.current(hit, null)
   }
 
-  /**
-   * If the user continues typing after choosing, the whole note is linked, and the new text isn't part of the query.
-   */
+  /** If the user types on after choosing, the whole note is linked, and the new text isn't part of the query. */
   const onQueryChange = useEffectEvent((typed: string) => {
     const chosen = chosenQuery.current
     if (chosen === null || typed === chosen) return
     if (!typed.startsWith(chosen)) {
       earlyEnterPresses.current = 0
-      showBlocksOf(null)
+      showBlocks(null)
       return
     }
     // An alias after `|` is still part of the link.
@@ -251,7 +249,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   const keys: Record<string, () => boolean> = {
     Backspace: () => {
       if (!note || aliasText) return false
-      showBlocksOf(null)
+      showBlocks(null)
       return true
     },
     ']': () => {
@@ -276,7 +274,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     return true
   }
 
-  useLayer(true, () => (note ? showBlocksOf(null) : onClose()))
+  useLayer(true, () => (note ? showBlocks(null) : onClose()))
   useCapturedKeys(keys)
   usePressOutside(panel, onClose)
 
@@ -288,12 +286,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     >
       <header className="flex h-9 flex-none items-center gap-2 border-line border-b px-3 text-secondary">
         {note ? (
-          <button
-            type="button"
-            aria-label={t('common.back')}
-            title={t('common.back')}
-            onClick={() => showBlocksOf(null)}
-          >
+          <button type="button" aria-label={t('common.back')} title={t('common.back')} onClick={() => showBlocks(null)}>
             <ArrowLeft className="size-4" />
           </button>
         ) : (
@@ -370,10 +363,9 @@ function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
 
 /** Whether the user may create notes in the same folder: a note may be shared without it. */
 function useCanCreateInFolder({ userId, workspaceId, notebookId }: NoteLinkPickerProps['source']): boolean {
-  const isOwnedByOther = !workspaceId && !!userId && userId !== getTokenUserId()
+  const isForeign = !workspaceId && !!userId && userId !== getTokenUserId()
   return useAppValue(
-    ({ sharedNotebooks }) =>
-      !isOwnedByOther || sharedNotebooks.some(({ id, canCreate }) => canCreate && id === notebookId),
+    ({ sharedNotebooks }) => !isForeign || sharedNotebooks.some(({ id, canCreate }) => canCreate && id === notebookId),
   )
 }
 
@@ -400,15 +392,13 @@ function useNoteSearch(searchText: string, noteId: string) {
   const locked = useLockedNotebookIds()
   /** The edited note always contains the query in its text, so only its title is searched. */
   const filterHits = (hits: readonly NoteSearchHit[], text: string) =>
-    hits.filter(
-      ({ id, title, notebookId }) => !locked.has(notebookId) && (id !== noteId || containsAllWords(title, text)),
-    )
+    hits.filter(({ id, title, notebookId }) => !locked.has(notebookId) && (id !== noteId || hasAllWords(title, text)))
   return { ...state, results: filterHits(state.results, searchText), filterHits }
 }
 
 const searchTextOf = (query: string | null) => splitNoteLinkQuery(query ?? '').searchText
 
-function containsAllWords(title: string, text: string): boolean {
+function hasAllWords(title: string, text: string): boolean {
   const lowerCaseTitle = title.toLowerCase()
   return text
     .toLowerCase()

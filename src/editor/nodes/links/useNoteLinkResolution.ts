@@ -11,10 +11,7 @@ export interface NoteLinkResolutionState {
 
 const emptyState: NoteLinkResolutionState = { isLoading: false, data: null, hasFailed: false }
 
-/**
- * Loads the current title and text of a link's target. Not cached, so that a card never shows an old title. Loads again
- * when a folder is locked or unlocked.
- */
+/** Title and text of a link's target, not cached, so that cards are never old. Reloads when folders are unlocked. */
 export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
   const [state, setState] = useState<NoteLinkResolutionState>({ ...emptyState, isLoading: href !== '' })
   const [reloadCount, setReloadCount] = useState(0)

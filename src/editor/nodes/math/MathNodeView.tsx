@@ -110,15 +110,11 @@ interface LazyMathPlaceholderProps {
 function LazyMathPlaceholder({ latex, displayMode, requiresInteraction, onLoad, onEdit }: LazyMathPlaceholderProps) {
   const { t } = useTranslation()
   const label = latex.trim() || t(displayMode ? 'math.blockLabel' : 'math.inlineLabel')
-  const nearHint = t('math.deferredNear')
+  const hint = t('math.deferredNear')
   if (!displayMode) {
     return (
       // biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for the pointer; the keyboard selects the node
-      <code
-        data-math-placeholder="inline"
-        title={requiresInteraction ? t('math.inlineHint') : nearHint}
-        onClick={onEdit}
-      >
+      <code data-math-placeholder="inline" title={requiresInteraction ? t('math.inlineHint') : hint} onClick={onEdit}>
         ${label}$
       </code>
     )
@@ -127,7 +123,7 @@ function LazyMathPlaceholder({ latex, displayMode, requiresInteraction, onLoad, 
     // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; the button does the same
     <div data-math-placeholder="block" onDoubleClick={onEdit}>
       <code>{label}</code>
-      <span>{requiresInteraction ? t('math.deferredManual') : nearHint}</span>
+      <span>{requiresInteraction ? t('math.deferredManual') : hint}</span>
       <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={onLoad}>
         {t('math.renderNow')}
       </button>

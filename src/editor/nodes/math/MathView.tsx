@@ -18,7 +18,7 @@ const emptyResult: RenderedLatex = { html: '', error: '' }
 export function MathView({ source, display = false, selected, onClick }: MathViewProps) {
   const { t } = useTranslation()
   const [rendered, setRendered] = useState(emptyResult)
-  const [isRendererPending, setRendererPending] = useState(false)
+  const [isPending, setPending] = useState(false)
   const Box = display ? 'div' : 'span'
 
   useEffect(() => {
@@ -26,11 +26,10 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
     const show = (result: RenderedLatex) => {
       if (!isCurrent) return
       setRendered(result)
-      setRendererPending(false)
+      setPending(false)
     }
     if (!source.trim()) show(emptyResult)
-    else
-      void renderLatexOnPage(source, { displayMode: display }, () => isCurrent && setRendererPending(true)).then(show)
+    else void renderLatexOnPage(source, { displayMode: display }, () => isCurrent && setPending(true)).then(show)
     return () => {
       isCurrent = false
     }
@@ -44,7 +43,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
       </Box>
     )
   }
-  if (isRendererPending) {
+  if (isPending) {
     return (
       <Box {...shared} className="math-view-awaited" data-latex={source.trim()}>
         <code>{source}</code> <small>{t('math.notLoadedYet')}</small>

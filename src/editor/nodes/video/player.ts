@@ -10,11 +10,9 @@ const maxPosterLength = 1_500_000
 /** Formats a duration as "1:02:05" or "0:59"; "--:--" if it is unknown. */
 export function formatVideoDuration(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0) return '--:--'
-  const wholeSeconds = Math.floor(seconds)
-  const [hours, minutes] = [Math.floor(wholeSeconds / 3600), Math.floor((wholeSeconds % 3600) / 60)]
-  return hours > 0
-    ? `${hours}:${twoDigits(minutes)}:${twoDigits(wholeSeconds % 60)}`
-    : `${minutes}:${twoDigits(wholeSeconds % 60)}`
+  const total = Math.floor(seconds)
+  const [hours, minutes] = [Math.floor(total / 3600), Math.floor((total % 3600) / 60)]
+  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(total % 60)}` : `${minutes}:${twoDigits(total % 60)}`
 }
 
 export async function togglePlaying(player: HTMLVideoElement): Promise<void> {

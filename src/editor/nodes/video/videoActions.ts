@@ -10,7 +10,7 @@ import { replaceMedia } from '../../commands/replacePicture'
 import type { EditorSession } from '../../editorSession'
 import { isEditorWritable } from '../../isEditorWritable'
 import { classifyMediaFiles } from '../../media/mediaFiles'
-import { type FileProgressHandler, uploadEditorVideo, uploadFailureReason } from '../../media/uploads'
+import { type OnFileProgress, uploadEditorVideo, uploadFailureReason } from '../../media/uploads'
 import type { NodeViewProps } from '../componentNodeView'
 import { playFullscreen, togglePlaying } from './player'
 import '@/editor/texts'
@@ -88,7 +88,7 @@ async function replaceVideo({ view, session }: ShownVideo): Promise<void> {
     toast.error((chosen?.kind === 'video' && chosen.error) || t('tiptap.videoFileInvalid'))
     return
   }
-  const insert = (_files: readonly File[], onProgress: FileProgressHandler) =>
+  const insert = (_files: readonly File[], onProgress: OnFileProgress) =>
     uploadReplacement({ view, session, src, file, onProgress })
   session.mediaSheet.set({ kind: 'video', files: [file], insert })
 }
@@ -98,7 +98,7 @@ interface Replacement {
   session: EditorSession
   src: string
   file: File
-  onProgress: FileProgressHandler
+  onProgress: OnFileProgress
 }
 
 async function uploadReplacement({ view, session, src, file, onProgress }: Replacement): Promise<void> {

@@ -10,7 +10,6 @@ const signatures: [type: RtfPicture['type'], start: number[]][] = [
 
 const [openBrace, closeBrace, backslash] = [...'{}\\'].map((character) => character.charCodeAt(0))
 
-/** Number of PNG and JPEG images declared in the RTF. */
 export const countRtfPictures = (rtf: string) => rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0
 
 /** Returns the images in text order. Skips other formats, and the duplicates for old programs (`nonshppict`). */

@@ -14,7 +14,7 @@ import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import { renderLatexOnPage } from '@/content/typesetter'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
-import { splitAtSpaces } from '@/lib/splitAtSpaces'
+import { toWords } from '@/lib/splitAtSpaces'
 import { PreviewContext, type PreviewContextValue, SegmentStartContext } from '@/markdown/preview/context'
 import { ScheduledDiagram } from '@/markdown/preview/diagramScheduler'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
@@ -47,18 +47,18 @@ export const LinkTitles = createContext<ReadonlyMap<string, string>>(new Map())
 
 /** Everything that HTML in shared notes may contain. Replaces the default schema of `rehype-sanitize`. */
 const schema: Schema = {
-  tagNames: splitAtSpaces(`
+  tagNames: toWords(`
     h1 h2 h3 h4 h5 h6 p br hr div span section article blockquote pre code ul ol li dl dt dd table thead tbody tfoot tr
     th td colgroup col a strong em b i u s sub sup mark small img video source audio picture details summary figure
     figcaption abbr kbd var samp del ins time address input iframe
   `),
   attributes: {
-    '*': splitAtSpaces(`
+    '*': toWords(`
       className id title dir lang style dataMermaidSource dataMathSource dataMathSourceMd dataMathDisplay dataFootnoteId
       dataFootnoteJump dataFootnoteBack dataRendered dataWidth dataCalloutType dataCalloutTitle dataColor
     `),
     a: ['href', 'name'],
-    img: splitAtSpaces('src alt width height loading referrerPolicy dataImageRotation dataImageFlipX'),
+    img: toWords('src alt width height loading referrerPolicy dataImageRotation dataImageFlipX'),
     video: ['src', 'controls', 'width', 'height', 'preload', 'poster'],
     source: ['src', 'type'],
     iframe: ['src', 'title'],
@@ -142,10 +142,8 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   // `<pre>` in HTML may contain other elements.
   if (text?.type !== 'text' || secondChild || (code as HastElement).children.length > 1) return <pre {...rest} />
   const source = text.value.replace(/\n$/, '')
-  const classNames = (code as HastElement).properties.className
-  const language = /(?:^|\s)language-(\S+)/
-    .exec(Array.isArray(classNames) ? classNames.join(' ') : '')?.[1]
-    ?.toLowerCase()
+  const classes = (code as HastElement).properties.className
+  const language = /(?:^|\s)language-(\S+)/.exec(Array.isArray(classes) ? classes.join(' ') : '')?.[1]?.toLowerCase()
   if (language && isMermaidLanguage(language)) {
     return (
       <ScheduledDiagram>
@@ -259,10 +257,7 @@ function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {
   )
 }
 
-/**
- * Renders the placeholders of formulas and embedded blocks that `rehypeRestoreMarkup` leaves. Other elements stay as
- * they are.
- */
+/** Also renders the placeholders of formulas and embedded blocks that `rehypeRestoreMarkup` leaves. */
 function createMarkupComponent(Tag: 'div' | 'span') {
   return function MarkupOrElement({ node: _, ...rest }: Props<'div'>) {
     const { 'data-sorna-math-source': latex, 'data-sorna-block-embed': embed } = rest as Record<string, unknown>

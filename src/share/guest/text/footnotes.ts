@@ -9,7 +9,7 @@ type Properties = Record<string, string | string[]>
 export const sharedFootnotes: FootnoteRenderer = {
   reference(identifier, number) {
     const jump = createLink(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })
-    return createElement('sup', { className: ['shared-footnote-ref'], id: `fnref-${identifier}` }, [jump])
+    return element('sup', { className: ['shared-footnote-ref'], id: `fnref-${identifier}` }, [jump])
   },
   definition({ identifier, children, position }, number) {
     const back = createLink(`#fnref-${identifier}`, '↩', {
@@ -17,9 +17,7 @@ export const sharedFootnotes: FootnoteRenderer = {
       dataFootnoteBack: identifier,
       title: t('guestText.jumpBack'),
     })
-    const index = createElement('span', { className: ['shared-footnote-def-index'] }, [
-      { type: 'text', value: `${number}.` },
-    ])
+    const index = element('span', { className: ['shared-footnote-def-index'] }, [{ type: 'text', value: `${number}.` }])
     return {
       type: 'blockquote',
       children: [
@@ -49,7 +47,7 @@ function createLink(url: string, value: string, hProperties: Properties): Link {
   }
 }
 
-function createElement(hName: string, hProperties: Properties, children: PhrasingContent[]): PhrasingContent {
+function element(hName: string, hProperties: Properties, children: PhrasingContent[]): PhrasingContent {
   return {
     type: 'emphasis',
     children,

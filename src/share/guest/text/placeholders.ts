@@ -13,7 +13,7 @@ import '@/editor/texts'
 type Cancel = () => void
 
 export function typesetSharedMath(container: Element): Cancel {
-  return fillPlaceholders(container, '.shared-math-block, .shared-math-inline', async (element) => {
+  return fillAll(container, '.shared-math-block, .shared-math-inline', async (element) => {
     const { mathSource, mathSourceMd, mathDisplay } = element.dataset
     const source = decodeSource(mathSource ?? mathSourceMd)
     const showSource = () => {
@@ -25,7 +25,7 @@ export function typesetSharedMath(container: Element): Cancel {
 }
 
 export function drawSharedDiagrams(container: Element): Cancel {
-  return fillPlaceholders(container, '.shared-mermaid-block', async (element) => {
+  return fillAll(container, '.shared-mermaid-block', async (element) => {
     await waitToRenderDiagram()
     const { svg, error } = await renderMermaidSvg(decodeSource(element.dataset.mermaidSource))
     return error ? diagramError(error) : sanitizeSvg(svg)
@@ -48,11 +48,7 @@ export function mountSharedPlayers(container: Element): void {
   }
 }
 
-function fillPlaceholders(
-  container: Element,
-  selector: string,
-  render: (element: HTMLElement) => Promise<string>,
-): Cancel {
+function fillAll(container: Element, selector: string, render: (element: HTMLElement) => Promise<string>): Cancel {
   const pendingElements = new Set<HTMLElement>()
   for (const element of container.querySelectorAll<HTMLElement>(selector)) {
     if (element.dataset.rendered) continue

@@ -18,10 +18,7 @@ import { clamp } from '@/lib/clamp'
 import { getPlayerUrl } from './videos'
 import '../texts'
 
-/*
- * Renders stored rich text as HTML for guests. The result must pass `sanitizeSharedHtml`. Formulas and diagrams are
- * placeholders, which `typesetSharedMath` and `drawSharedDiagrams` fill in the page.
- */
+/* Renders stored rich text as HTML that passes `sanitizeSharedHtml`. The page fills in formulas and diagrams. */
 
 type NodeRenderer = (node: RichTextNode, children: () => string) => string
 type MarkRenderer = (html: string, attrs: Record<string, unknown>) => string
@@ -140,8 +137,6 @@ function mergeCodeBlocks(nodes: readonly RichTextNode[]): RichTextNode[] {
 }
 
 const codeOf = (node: RichTextNode) => (node.content ?? []).map(({ text = '' }) => text).join('')
-
-// ---- nodes ----
 
 function renderElement(tag: string): NodeRenderer {
   return ({ attrs }, children) => `<${tag}${layoutOf(attrs)}>${children()}</${tag}>`
@@ -290,8 +285,6 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
 /** The label of links that follow the title of their note. Neutral if the guest can't read that note. */
 const titleOf = (href: string) => readableTitles.get(parseNoteLink(href)?.noteId ?? '') || t('links.defaultLabel')
 
-// ---- marks ----
-
 function wrapInTag(tag: string): MarkRenderer {
   return (html) => `<${tag}>${html}</${tag}>`
 }
@@ -332,8 +325,6 @@ function withMarks(html: string, list: readonly RichTextMark[] = []): string {
     html,
   )
 }
-
-// ---- code, formulas, diagrams ----
 
 function renderSharedCodeBlock(node: RichTextNode): string {
   const storedLanguage = textOf(node.attrs?.language)
@@ -413,8 +404,6 @@ export function decodeSource(encoded: string | null | undefined): string {
     return ''
   }
 }
-
-// ---- text and addresses ----
 
 const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 

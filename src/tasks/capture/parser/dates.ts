@@ -20,7 +20,7 @@ export const weekdayNames =
 
 const chineseDays = ['今', '明', '后', '大后']
 /** Prepositions removed together with the date: "report by Friday" becomes "report". */
-const preposition = '(?:\\b(?:on|by|before|for|due)\\s+)?'
+const onOrBy = '(?:\\b(?:on|by|before|for|due)\\s+)?'
 const englishYear = '(?:,?\\s*(\\d{4})(?!\\w))?'
 const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
 
@@ -61,7 +61,7 @@ export function nextMonthAndDay(month: number, day: number, context: Context): D
   return undefined
 }
 
-export function upcomingWeekday(weekday: number, context: Context): Date {
+export function comingWeekday(weekday: number, context: Context): Date {
   const today = startOfDay(context.now)
   const days = (weekday - today.getDay() + 7) % 7
   return addDays(today, days === 0 && !isFuture(today, context) ? 7 : days)
@@ -95,29 +95,26 @@ function isQuantity({ text }: Context, { start, end }: TextRange): boolean {
 export const dates: readonly Matcher<Day>[] = [
   {
     pattern: new RegExp(`(?:${chineseYear}\\s*)?(\\d{1,2})月(\\d{1,2})[日号]${beforeSuffix}?`, 'g'),
-    read: ([, year, month, day], context) => resolveDay(Number(month), day, parseYear(year, context), context),
+    read: ([, year, month, day], context) => findDay(Number(month), day, parseYear(year, context), context),
   },
   {
-    pattern: new RegExp(`${preposition}(?<![\\w./-])(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?![\\w/:-]|\\.\\d)`, 'gi'),
-    read: ([, year, , month, day], context) => resolveDay(Number(month), day, year, context),
+    pattern: new RegExp(`${onOrBy}(?<![\\w./-])(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?![\\w/:-]|\\.\\d)`, 'gi'),
+    read: ([, year, , month, day], context) => findDay(Number(month), day, year, context),
   },
   {
-    pattern: new RegExp(`${preposition}(?<![\\w.:/-])(\\d{1,2})[./-](\\d{1,2})(?![\\d./:：-])${beforeSuffix}?`, 'gi'),
+    pattern: new RegExp(`${onOrBy}(?<![\\w.:/-])(\\d{1,2})[./-](\\d{1,2})(?![\\d./:：-])${beforeSuffix}?`, 'gi'),
     read: ([, month, day], context, range) =>
-      isQuantity(context, range) ? undefined : resolveDay(Number(month), day, undefined, context),
+      isQuantity(context, range) ? undefined : findDay(Number(month), day, undefined, context),
   },
   {
-    pattern: new RegExp(
-      `${preposition}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}`,
-      'gi',
-    ),
+    pattern: new RegExp(`${onOrBy}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}`, 'gi'),
     isValidEnd: englishEnding,
-    read: ([, month, day, year], context) => resolveDay(monthOf(month), day, year, context),
+    read: ([, month, day, year], context) => findDay(monthOf(month), day, year, context),
   },
   {
-    pattern: new RegExp(`${preposition}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}`, 'gi'),
+    pattern: new RegExp(`${onOrBy}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}`, 'gi'),
     isValidEnd: englishEnding,
-    read: ([, day, month, year], context) => resolveDay(monthOf(month), day, year, context),
+    read: ([, day, month, year], context) => findDay(monthOf(month), day, year, context),
   },
   ...ending('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
   {
@@ -125,7 +122,7 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([, word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: new RegExp(`${preposition}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
+    pattern: new RegExp(`${onOrBy}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
   // "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match.
@@ -134,29 +131,29 @@ export const dates: readonly Matcher<Day>[] = [
     ([, which = '', character = ''], context) => {
       const weekday = chineseWeekday(character)
       const weeks = which.split('下').length - 1
-      return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : upcomingWeekday(weekday, context) }
+      return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : comingWeekday(weekday, context) }
     },
   ),
   {
     // Doesn't match "last friday", "the sun" or "sun cream".
     pattern: new RegExp(
-      `${preposition}(?<!\\blast\\s)\\b(?:(next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(${weekdayNames})\\b\\.?`,
+      `${onOrBy}(?<!\\blast\\s)\\b(?:(next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(${weekdayNames})\\b\\.?`,
       'gi',
     ),
     isValidEnd: englishEnding,
     read: ([, which, name], context) => ({
-      date: (which?.toLowerCase() === 'next' ? nextWeekday : upcomingWeekday)(weekdayOf(name), context),
+      date: (which?.toLowerCase() === 'next' ? nextWeekday : comingWeekday)(weekdayOf(name), context),
     }),
   },
   {
     pattern: new RegExp(`(?:${chineseYear}\\s*)?(?<!\\d|第|每\\s*)(\\d{1,2})月(?!\\s*\\d{1,2}[日号])`, 'g'),
     isValidEnd: boundary,
-    read: ([, year, month], context) => resolveDay(Number(month), '1', parseYear(year, context), context),
+    read: ([, year, month], context) => findDay(Number(month), '1', parseYear(year, context), context),
   },
   {
     pattern: new RegExp(`\\bin\\s+(${monthNames})\\b\\.?`, 'gi'),
     isValidEnd: englishEnding,
-    read: ([, month], context) => resolveDay(monthOf(month), '1', undefined, context),
+    read: ([, month], context) => findDay(monthOf(month), '1', undefined, context),
   },
 ]
 
@@ -178,7 +175,7 @@ export const unsupportedDays: readonly Matcher<object>[] = [
 ]
 
 function nextWeekday(weekday: number, context: Context): Date {
-  const day = upcomingWeekday(weekday, context)
+  const day = comingWeekday(weekday, context)
   const today = startOfDay(context.now)
   return day.getTime() === today.getTime() ? addDays(today, 7) : day
 }
@@ -198,12 +195,7 @@ function monthOf(name = ''): number {
 }
 
 /** Without a year, the next occurrence. */
-function resolveDay(
-  month: number,
-  day: string | undefined,
-  year: string | undefined,
-  context: Context,
-): Day | undefined {
+function findDay(month: number, day: string | undefined, year: string | undefined, context: Context): Day | undefined {
   const date = year ? new Date(Number(year), month - 1, Number(day)) : nextMonthAndDay(month, Number(day), context)
   return date && Number(year ?? 1000) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
 }

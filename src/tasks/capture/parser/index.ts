@@ -164,7 +164,6 @@ function cleanTitle(text: string, recognized: readonly TextRange[]): string {
     .trim()
 }
 
-/** Fields of the new task. */
 export function toTaskCreatePatch({ taskPatch }: QuickCaptureParse): Omit<Partial<NewTask>, 'title'> {
   return { ...taskPatch }
 }

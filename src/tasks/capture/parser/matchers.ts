@@ -84,7 +84,6 @@ const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
 export const beforeSuffix = '(?:[之以]前|前(?![台面门厅排锋后]))'
 const approximateSuffix = `(?:左右|[之以]后|后(?![台面门勤排天院])|${beforeSuffix})?`
 
-/** All matches of the given matchers, except in protected ranges. */
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
   const { text, protectedRanges } = context
   return matchers.flatMap(({ pattern, priority = 0, isValidEnd, read }, order) => {

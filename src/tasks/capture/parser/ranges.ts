@@ -6,10 +6,8 @@ export interface TextRange {
   end: number
 }
 
-/** Two ranges that only touch don't overlap. */
 export const overlaps = (a: TextRange, b: TextRange) => a.start < b.end && b.start < a.end
 
-/** Sorts the ranges by start and merges those that overlap or touch. */
 export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   const merged: TextRange[] = []
   for (const { start, end } of [...ranges].sort((a, b) => a.start - b.start)) {
@@ -60,7 +58,6 @@ interface RecognizedSegment {
   key: string
 }
 
-/** Splits the text into segments for highlighting the recognized parts. */
 export function splitRecognizedSegments(text: string, ranges: readonly TextRange[]): RecognizedSegment[] {
   const segments: RecognizedSegment[] = []
   let cursor = 0

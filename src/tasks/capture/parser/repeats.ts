@@ -4,11 +4,11 @@ import {
   addDays,
   addMonths,
   chineseWeekday,
+  comingWeekday,
   isFuture,
   lengthOfMonth,
   nextMonthAndDay,
   startOfDay,
-  upcomingWeekday,
   weekdayNames,
   weekdayOf,
 } from './dates'
@@ -27,12 +27,12 @@ type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
 function repeatEveryN(rule: FixedRule, count: string | undefined, context: Context): Repeat | undefined {
   const interval = clamp(Number(count ?? 1), 1, 999)
   const today = startOfDay(context.now)
-  if (isFuture(today, context)) return repeatEvery(rule, interval, today)
-  if (rule === 'monthly') return repeatEvery(rule, interval, addMonths(today, interval))
-  return repeatEvery(rule, interval, addDays(today, interval * (rule === 'weekly' ? 7 : 1)))
+  if (isFuture(today, context)) return every(rule, interval, today)
+  if (rule === 'monthly') return every(rule, interval, addMonths(today, interval))
+  return every(rule, interval, addDays(today, interval * (rule === 'weekly' ? 7 : 1)))
 }
 
-function repeatEvery(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
+function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
   return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
 }
 
@@ -66,18 +66,18 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号](?!的)/g,
     priority: 3,
-    read: ([, month, day], context) => repeatEvery('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
+    read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
   {
     pattern: /每年\s*(\d{1,2})月(?!\s*\d)/g,
     priority: 4,
     isValidEnd: chineseEnding,
-    read: ([, month], context) => repeatEvery('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
+    read: ([, month], context) => every('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
   },
   {
     pattern: /每月第\s*(\d{1,2})\s*天(?!的)|每个?月\s*(\d{1,2})\s*[日号](?!的)/g,
     priority: 5,
-    read: ([, nth, day], context) => repeatEvery('monthly', 1, onMonthDay(Number(nth ?? day), context)),
+    read: ([, nth, day], context) => every('monthly', 1, onMonthDay(Number(nth ?? day), context)),
   },
   { pattern: /每月最后\s*[1一]?天/g, priority: 5, read: (_, context) => onMonthEnd(context) },
   ...intervals,
@@ -109,7 +109,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
     isValidEnd: englishEnding,
     read([, first = '', more = ''], context) {
       const others = [...more.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name))
-      if (others.length === 0) return repeatEvery('weekly', 1, upcomingWeekday(weekdayOf(first), context))
+      if (others.length === 0) return every('weekly', 1, comingWeekday(weekdayOf(first), context))
       return onWeekdays([...new Set([weekdayOf(first), ...others])].sort(), context)
     },
   },
@@ -117,19 +117,18 @@ export const repeatRules: readonly RepeatMatcher[] = [
     pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
     priority: 10,
     isValidEnd: chineseEnding,
-    read: ([, character = ''], context) =>
-      repeatEvery('weekly', 1, upcomingWeekday(chineseWeekday(character), context)),
+    read: ([, character = ''], context) => every('weekly', 1, comingWeekday(chineseWeekday(character), context)),
   },
   {
     pattern: /每周(?![末一二三四五六日天两几])/g,
     priority: 10,
     isValidEnd: chineseEnding,
-    read: (_, context) => repeatEvery('weekly', 1, upcomingWeekday(1, context)),
+    read: (_, context) => every('weekly', 1, comingWeekday(1, context)),
   },
   {
     pattern: /\bweekly\b|\bevery\s+week\b/gi,
     priority: 10,
-    read: (_, context) => repeatEvery('weekly', 1, upcomingWeekday(1, context)),
+    read: (_, context) => every('weekly', 1, comingWeekday(1, context)),
   },
 ]
 
