@@ -182,7 +182,7 @@ export async function prepareWindows(context: BrowserContext): Promise<void> {
   await context.addInitScript(() => {
     const whenIdle = window.requestIdleCallback
     window.requestIdleCallback = (work, options) => {
-      // Only `useLoadingAhead` uses this timeout.
+      // Only `usePreloading` uses this timeout.
       if (options?.timeout !== 10_000) return whenIdle(work, options)
       Object.assign(window, { fetchAhead: work })
       return 0

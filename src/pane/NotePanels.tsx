@@ -18,7 +18,7 @@ const panels: Record<PanelName, LazyComponent<NotePanelProps>> = {
 
 /**
  * Renders the panel that `openNotePanel` has requested for this note. A panel that lets the server replace the note's
- * text calls `controller.bringToServer()` before the request, and `controller.showRewritten()` with the response.
+ * text calls `controller.saveAllToServer()` before the request, and `controller.showReplacedText()` with the response.
  */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
   const [openPanelName, setOpenPanelName] = useState<PanelName | null>(null)

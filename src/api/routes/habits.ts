@@ -5,7 +5,7 @@ import { type UpdateMergeBase, withBase } from '../updateBody'
 /*
  * To add a field to habits, also change `server/data/migrations.ts`, `server/routes/habits.ts` (`fields`, POST, PUT)
  * and `buildLocalHabit` in `src/tasks/offline/changes.ts`. A text that users edit also needs a write stamp
- * (`withSteps`, `withoutMergeMetadata`) and is listed if the server refuses it (`listRefused`); `habitNoteDrafts.ts` is
+ * (`withWriteStamps`, `withoutMergeMetadata`) and is listed if the server refuses it (`listRefused`); `habitNoteDrafts.ts` is
  * an example for drafts.
  */
 

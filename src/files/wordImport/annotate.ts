@@ -38,7 +38,7 @@ const formulaPattern = /<m:oMathPara\b[^>]*>.*?<\/m:oMathPara>|<m:oMath\b[^>]*>.
 const symbolFormattingPattern =
   /<w:rPr\b[^>]*\/>|<w:rPr\b[^>]*>.*?<\/w:rPr>|<m:ctrlPr\b[^>]*\/>|<m:ctrlPr\b[^>]*>.*?<\/m:ctrlPr>/gs
 
-/** Replaces formulas with bookmarks that `readFormulas` converts. */
+/** Replaces formulas with bookmarks that `restoreFormulas` converts. */
 export const markFormulas = (documentXml: string): string =>
   documentXml.replace(formulaPattern, (xml) => createBookmark(formulaPrefix + xml.replace(symbolFormattingPattern, '')))
 
