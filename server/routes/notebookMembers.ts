@@ -322,7 +322,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const direct = rows.map(({ permission, isAway, ...row }) => ({
       ...row,
       permission: permissionOf(permission),
-      // Rules that deny access stay in force for users who are away.
+      // Overrides are suspended while their user has left, except those that deny access.
       ...(isAway && permission !== 'none' && { isAway }),
     }))
     const findOverrideOn = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()

@@ -32,7 +32,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const importContext = { services, library, attachments: createAttachments(services) }
   const jobs = createCloudJobs(importContext)
   const takeUploadSlot = createClientSemaphore(2)
-  /** Number of open status requests per account. */
+  /** Number of open event streams per account. */
   const openStreams = new Map<string, number>()
   app.addHook('onClose', async () => jobs.stop())
 

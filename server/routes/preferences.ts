@@ -65,7 +65,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     return readBootstrap()
   })
 
-  /** The latest value of each key counts. A migration of a device's old state only sets keys that no other has set. */
+  /** The latest value of each key counts. `_migration`: old settings of a device, which never replace stored ones. */
   app.put('/user-preferences', (request) => {
     const user = auth.requireUser(request)
     const { id } = user

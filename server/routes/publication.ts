@@ -137,11 +137,11 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const isAlreadySet = isRetry && before?.secretHash === earlierHash
       const secretHash = isAlreadySet ? undefined : newHash
       const wasOpen = before !== undefined && publications.isLive(before)
-      // `null`: the form showed no open publication. It opens one with its values, unless somebody else has done so.
+      // A token of `null`: the form showed no live publication, and starts one unless another user did so meanwhile.
       if (sent.token !== null) refuseOutdatedForm(sent, wasOpen ? before.token : undefined)
       if (wasOpen) {
         const current = { ...before, passwordMark: passwordFingerprint(before.secretHash) }
-        // Without an open publication in the form, all of its values are chosen.
+        // The form showed no live publication, so all of its values count as changes.
         const [changedFields, base] =
           sent.token === null ? [mergeChange({ ...sent, base: undefined }), emptyAccessFields] : [changes, sent.base]
         refuseAccessConflict(isAlreadySet ? { ...changedFields, secret: undefined } : changedFields, {
@@ -426,7 +426,7 @@ function sortFolders(folders: readonly Folder[], rootId: string): PublicNotebook
   return ordered
 }
 
-/** Ignores a secret that was typed for another access mode than the one now chosen. */
+/** The changed fields. A new secret comes with its access mode, and is dropped if that mode needs none. */
 function readChanges(sent: Input): Input {
   const changes = mergeChange(sent)
   const accessMode = sent.accessMode as PublicationMode | undefined

@@ -70,7 +70,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     }
   }
 
-  /** The space to search: the given one, or that of the note in which the user inserts a link. */
+  /** The requested space, or that of the note in which a link is inserted. Foreign: only parts of it are shared. */
   function searchSpaceOf(
     user: SignedInUser,
     { workspaceId, noteId }: SearchQuery,

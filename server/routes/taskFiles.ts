@@ -52,7 +52,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** Deletes an image, only for its uploader and only while nothing uses it. */
+  /** Deletes an image for its uploader, unless a note or more than one task uses it. */
   app.delete<IdParams>('/task-attachments/:id', async (request) => {
     const user = auth.requireUser(request)
     const { id } = request.params
