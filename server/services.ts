@@ -41,7 +41,7 @@ export type RouteFamily = (app: FastifyInstance, services: Services) => void
 
 /** Shown on the sign-in page until the first sign-in. */
 export const defaultAdminPassword = 'tulip586'
+/** Options of routes: for access tokens with this scope, or for visitors without a session. */
 export const forReading = { config: { scope: 'notes:read' } } as const
 export const forWriting = { config: { scope: 'notes:write' } } as const
-/** Options of routes that need no sign-in. */
 export const forVisitors = { config: { open: true } } as const

@@ -3,9 +3,9 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { HttpError } from '../httpError'
 
 interface Account {
-  /** Milliseconds of CPU time used recently. Decreases while the account is idle. */
+  /** Milliseconds of CPU time used recently. Decreases while the client is idle. */
   cpuTime: number
-  /** Average duration of the account's recent tasks, in milliseconds. Short ones go first. */
+  /** Average duration of the client's recent tasks, in milliseconds. Short ones go first. */
   averageDuration: number
   /** When `cpuTime` was last updated. */
   updatedAt: number
@@ -15,18 +15,18 @@ interface Account {
 
 export type Scheduler = ReturnType<typeof createScheduler>
 
-/** Milliseconds of CPU time that an account may use without a pause. */
+/** Milliseconds of CPU time that a client may use without a pause. */
 const maxCpuTime = 100
-/** Assumed duration of a new account's first task, in milliseconds. */
+/** Assumed duration of a new client's first task, in milliseconds. */
 const defaultDuration = 50
-/** Milliseconds of work in one iteration of the event loop, for all accounts together. */
+/** Milliseconds of work in one iteration of the event loop, for all clients together. */
 const maxWorkPerIteration = 200
-/** Each idle millisecond offsets three of work, so an account gets at most 75% of the CPU while others need it. */
+/** Each idle millisecond offsets three of work, so a client gets at most 75% of the CPU while others need it. */
 const recoveryRate = 3
 const maxDelay = 500
 /** Milliseconds charged for each request beside its own work, since thousands of small ones are expensive, too. */
 const requestCost = 1
-/** An account without requests for this long counts as idle, in milliseconds. */
+/** A client without requests for this long counts as idle, in milliseconds. */
 const idleTimeout = 2000
 export const maxWaiting = 1000
 const portionSize = 100
@@ -38,10 +38,10 @@ export const maxUntrackedSize = 64 * 2 ** 10
 const maxConnectionPause = 100
 export const currentClient = new AsyncLocalStorage<string>()
 
-/** Accounts that have used much CPU time pause between their tasks, so that others never wait for more than one. */
+/** Clients that have used much CPU time pause between their tasks, so that others never wait for more than one. */
 export function createScheduler() {
   const accounts = new Map<string, Account>()
-  /** Accounts whose next task may run now. */
+  /** Clients whose next task may run now. */
   const ready = new Set<Account>()
   let isScheduled = false
   /** Milliseconds of work in this iteration of the event loop. */
@@ -90,7 +90,7 @@ export function createScheduler() {
     return false
   }
 
-  /** Runs `task` now, or queues it and returns false. Tasks of one account keep their order. */
+  /** Runs `task` now, or queues it and returns false. Tasks of one client keep their order. */
   function runOrQueue(key: string, task: () => void): boolean {
     const account = getAccount(key)
     updateUsage(account)
@@ -103,7 +103,7 @@ export function createScheduler() {
     return false
   }
 
-  /** Runs one task of longer work when it is the account's turn, and resolves with its result. */
+  /** Runs one step of longer work when the client may continue, and resolves with its result. */
   function runTask<T>(key: string, task: () => T): Promise<T> {
     return new Promise((resolve, reject) => {
       runOrQueue(key, () => {
@@ -116,7 +116,7 @@ export function createScheduler() {
     })
   }
 
-  /** Processes a list in portions, each in its own turn. `weigh`: the length of an item, where texts are read. */
+  /** Processes a list in portions, each as a task. `weigh`: the length of an item, where texts are read. */
   async function runInPortions<T>(
     key: string,
     items: readonly T[],
@@ -137,7 +137,7 @@ export function createScheduler() {
     }
   }
 
-  /** Queues the next task of running work before all other tasks of the account. */
+  /** Queues the next task of running work before all other tasks of the client. */
   function runNext(account: Account, task: () => void): void {
     account.waiting.unshift(task)
     schedule(account)
@@ -166,7 +166,7 @@ export function createScheduler() {
     })
   }
 
-  /** Runs the next task of the account with the least recent CPU time and the shortest tasks. */
+  /** Runs the next task of the client with the least recent CPU time and the shortest tasks. */
   function runBestTask(): void {
     let account: Account | undefined
     const weigh = ({ cpuTime, averageDuration }: Account) => cpuTime + averageDuration
@@ -209,7 +209,7 @@ export function createScheduler() {
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
       const handle = () => currentClient.run(key, done)
-      // A JSON body had its turn when it was parsed. Parsing a large one has used much of it already.
+      // Requests with a JSON body were queued for its parsing already. Large ones go on before the client's other tasks.
       if (!isJson(request) || request.body === undefined) runOrQueue(key, handle)
       else if (sizeOf(request) > maxUntrackedSize) runNext(getAccount(key), handle)
       else runNow(getAccount(key), handle)
