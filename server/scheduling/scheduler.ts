@@ -209,7 +209,7 @@ export function createScheduler() {
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
       const handle = () => currentClient.run(key, done)
-      // Requests with a JSON body were queued for its parsing already. Large ones go on before the client's other tasks.
+      // Requests with a JSON body were queued for its parsing already. Large ones go before the client's other tasks.
       if (!isJson(request) || request.body === undefined) runOrQueue(key, handle)
       else if (sizeOf(request) > maxUntrackedSize) runNext(getAccount(key), handle)
       else runNow(getAccount(key), handle)

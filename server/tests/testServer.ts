@@ -21,7 +21,7 @@ interface Options {
 
 export interface TestClient {
   token: string
-  /** Sends and receives JSON. Errors are returned as answers. */
+  /** Sends a JSON request. Errors are returned as answers, not thrown. */
   ask<T = Record<string, unknown>>(path: string, options?: Options): Promise<Answer<T>>
   fetch(path: string, init?: RequestInit): Promise<Response>
   /** Opens a realtime connection and waits for its first message. */

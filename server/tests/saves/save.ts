@@ -19,7 +19,7 @@ export interface Save {
   setUp(people: { ann: TestClient; ben: TestClient; admin: TestClient; server: TestServer }): Promise<TwoForms>
 }
 
-/** A list of three items, of which two people move one to the front and one to the end. */
+/** A list of four items: one user moves an item to the front, the other moves one to the end. */
 export function listOrder(
   clientFunction: string,
   path: string,
