@@ -11,8 +11,8 @@ interface NamedEvent {
 const keepAliveInterval = 15_000
 
 /**
- * Streams an answer. An error before the first text is answered with its status; a later one is sent as an
- * `error` event if the client supports it, or closes the connection. The work ends when the client disconnects.
+ * Streams an answer. Errors before the first text or keep-alive message set the HTTP status. Later ones are sent as an
+ * `error` event if the client supports it, or close the connection. The work ends when the client disconnects.
  */
 export async function streamAnswer(
   request: FastifyRequest,
@@ -30,7 +30,7 @@ export async function streamAnswer(
   try {
     await Promise.race([first, new Promise((resolve) => setTimeout(resolve, keepAliveInterval).unref())])
   } catch (error) {
-    // The client has disconnected, so this isn't an error.
+    // Not a server error if the client has disconnected.
     throw abortController.signal.aborted ? invalid('The request was cut off.', '请求已中断') : error
   }
 

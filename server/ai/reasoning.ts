@@ -17,7 +17,7 @@ export async function* withoutReasoning(pieces: AsyncIterable<string>): AsyncGen
     buffered = ''
     yield rest
   }
-  // A block without an end may contain the answer, and a single "<" is text.
+  // Unclosed reasoning may contain the answer after a marker, and a single "<" is text.
   if (!isAnswer && buffered.trim()) yield openingTag.test(buffered) ? textAfterMarker(buffered) : buffered
 }
 

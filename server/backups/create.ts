@@ -97,7 +97,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     const storedFiles = listReferencedFiles(dbCopy)
     for (const [index, { id }] of storedFiles.entries()) {
       const path = await files.localPath(id)
-      // Not compressed, since most are pictures.
+      // Stored without compression, since most are pictures.
       if (path && existsSync(path)) yield { name: `files/${files.relativePath(id)}`, path, isCompressed: true }
       else missing.push(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: storedFiles.length, message: '' })

@@ -158,10 +158,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /**
-   * Prepares and commits the restore, which the next start of the server carries out. Returns the job's result. This is
-   * also stored, in case the server is killed before the client has fetched it.
-   */
+  /** Prepares the restore for the next start of the server. Returns the job's result, which survives the restart. */
   async function prepare<T extends object>(
     filename: string,
     { onProgress, buildResult, ...jobInfo }: RestoreRequest<T>,
@@ -226,6 +223,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
+  /** Migrates the restored database, and adds what it takes over from the current one (`restoreStatements`). */
   function adapt(path: string, { key, isFromOtherServer }: CheckedBackup, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {

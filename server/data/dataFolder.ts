@@ -49,6 +49,7 @@ export function ensureTempFolder(dataFolder: string): void {
   }
 }
 
+/** A restore or reset prepares its files in the folder `change`. The next start of the server puts them in place. */
 export const nextDatabasePath = (dataFolder: string) => join(swapFolder(dataFolder), 'sorna-note.db')
 
 const swapFolder = (dataFolder: string) => join(dataFolder, 'change')
@@ -83,7 +84,6 @@ export interface DatabaseSwapResult {
   result: object
 }
 
-/** Makes the swap final: if the server is killed from here on, its next start completes it. */
 export function commitDatabaseSwap(dataFolder: string, swap: DatabaseSwap): void {
   const path = join(swapFolder(dataFolder), 'change.json')
   writeFileSync(`${path}.part`, JSON.stringify(swap), { flush: true })

@@ -87,7 +87,7 @@ export function manageDiskReserve(app: FastifyInstance, db: Database, folder: st
   app.addHook('preHandler', async (request, reply) => {
     if (!canUseReserve(request)) {
       if (requestsUsingReserve === 0 || request.method === 'GET' || freeBytes(folder) >= targetSize) return
-      // Other writes would use up the reserve while it is lent.
+      // Other writes would fill the space that was released for a deletion.
       throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
     }
     const isFull = freeBytes(folder) < maxReserveSize

@@ -1112,7 +1112,7 @@ const writingSteps = `
   CREATE INDEX writing_steps_by_time ON writing_steps(takenAt);
 `
 
-/** Responses of idempotent requests, encrypted with keys that only the clients have. */
+/** Responses of idempotent requests, encrypted with keys that only the clients have. `mark`: hash of the request. */
 const keptAnswers = `
   CREATE TABLE kept_answers (
     who TEXT NOT NULL,

@@ -4,9 +4,9 @@ import { endedPublication } from '../rights/publications'
 import { endedLink } from '../rights/shareLinks'
 import type { Database, NodeKey, Space } from '../types'
 
-/** Parameters of the SQL steps. Each event sets only its own two; the others are ''. */
+/** Parameters of the SQL steps. Those of the other event are ''. */
 interface StepParameters {
-  /** The deleted workspace, and its owner, who receives its content. */
+  /** The deleted workspace, and its owner, who receives its content and is also the `receiver`. */
   workspace: string
   owner: string
   /** The deleted account, and the account that receives its data. */

@@ -136,7 +136,7 @@ export function createAttachments(services: Services) {
       return isValid && access.fileRight({ id: user }, id) === 'download' ? 'download' : 'none'
     }
     const { exp = '' } = signature
-    // Only these scopes sign `user`. Guests' URLs may contain one that pages copied from the URL in the note.
+    // Only these scopes sign `user`. In guests' URLs it means nothing: pages copy it from the URL in the note.
     const grantee = scope === 'note' || scope === 'view' ? user : ''
     if (!areEqual(sig, signatureOf(id, exp, scope ?? '', grantee))) return undefined
     const right = isShareScope(scope)

@@ -3,13 +3,12 @@ import { HttpError } from '../httpError'
 import { convertText } from '../scheduling/contentWorker'
 import { createWorkQueue } from '../scheduling/workQueue'
 
-/* Extracts the text of documents: for search, for notes that are created from them, and for AI models. */
+/* Reads documents for search, new notes and AI models. In a worker thread, since documents may be malicious. */
 
 type Kind = 'docx' | 'doc' | 'pdf' | 'html' | 'csv' | 'tsv' | 'txt' | 'md' | 'json'
 
 /** Milliseconds. A thousand pages take a few seconds. Other documents wait meanwhile. */
 const readTimeout = 20_000
-/** Documents may be malicious, so they are only read in a worker thread. */
 const readInWorker = createWorkQueue<{ kind: Kind; path: string }>(
   new URL('./documentTextStart.mjs', import.meta.url),
   readTimeout,
@@ -31,6 +30,7 @@ const kinds: Readonly<Record<string, Kind>> = {
 
 export const documentExtensions: readonly string[] = Object.keys(kinds)
 
+/** The document as Markdown without pictures. */
 export async function readDocumentText(path: string, filename: string): Promise<string> {
   return (await readDocumentMarkdown(path, filename)).replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '')
 }

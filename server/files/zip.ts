@@ -8,7 +8,7 @@ import { createArchiveNameDecoder, isMacMetadataFile } from '@/lib/archiveNames'
 import { HttpError } from '../httpError'
 import { parseJson } from '../requests/json'
 
-/** Streams are opened when the entry is written. `isCompressed`: by default, the file extension decides. */
+/** Streams are opened when the entry is written. `isCompressed`: stored as it is; by default, the extension decides. */
 export type ZipPart = { name: string; time?: Date; isCompressed?: boolean } & (
   | { bytes: Buffer | string }
   | { path: string }

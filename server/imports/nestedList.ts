@@ -1,5 +1,4 @@
 export interface ListItem {
-  /** 1 is the outermost level. */
   level: number
   kind: 'bullet' | 'order' | 'task'
   html: string
@@ -7,6 +6,7 @@ export interface ListItem {
   start?: number
 }
 
+/** Renders items as nested HTML lists by their `level`, of which 1 is the outermost. */
 export function renderList(items: readonly ListItem[]): string {
   const [first] = items
   if (!first) return ''

@@ -8,11 +8,11 @@ import { latestTurns, questionMessages } from '../prompts'
 import { isTooLong, type Provider } from '../provider'
 import { type Evidence, type FittedSource, fitEvidence } from './evidence'
 
-/** Tokens. */
+/** Both limits in tokens. */
 const evidenceBudget = 6000
-/** Tokens. */
 const historyBudget = 2000
 
+/** Read `references` and `diagnostics` once `answer` has begun, since it may shorten the evidence. */
 export function answerQuestion(
   askModel: Provider['askModel'],
   request: FastifyRequest,

@@ -156,7 +156,7 @@ export function createEvidence(services: Services) {
       ...(byWords.length + found.size > 0 ? [localize(methodNames.fullText)] : []),
       ...(near.length > 0 ? [localize(methodNames.vectors)] : []),
     ]
-    // Without any match, unrelated notes aren't useful.
+    // A specific question without a match gets no unrelated notes.
     if (best.length === 0 && nearest && !questionWords.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
@@ -190,7 +190,7 @@ export function createEvidence(services: Services) {
       .prepare(`SELECT notes.id FROM ${bestMatches(4)} WHERE ${where} ORDER BY rank, number DESC LIMIT ${maxFound}`)
       .pluck()
     const found = find.all(expression, maxFound * 8, ...values) as string[]
-    // The best matches overall may be outside of the scope.
+    // Too few of the best matches are within the scope, so all matches are searched.
     return found.length === maxFound ? found : (find.all(expression, -1, ...values) as string[])
   }
 
@@ -201,7 +201,7 @@ export function createEvidence(services: Services) {
       .all(...values) as string[]
   }
 
-  /** Replaces links with the titles of their notes, if the user may read them. */
+  /** Returns a function that replaces link placeholders by the titles of notes that the user may read. */
   function createTitleReplacer(request: FastifyRequest, user: SignedInUser): (text: string) => string {
     const titleOf = titlesFor(services, user, access.lockedFoldersFor(request, user), linkLabel(request))
     return (text) => fillPlaceholders(text, titleOf)

@@ -5,7 +5,7 @@ import type { Database } from '../../types'
 export interface Word {
   text: string
   phrase: string
-  /** Upper limit of the number of notes containing it. */
+  /** Estimated number of notes and attachments containing it. */
   noteCount: number
 }
 

@@ -18,7 +18,7 @@ import { getMaxRelatedDistance, measureUnrelatedDistance, unrelatedTexts } from 
 import { type Piece, splitIntoPieces } from './pieces'
 import { type Model, openVectorStore } from './store'
 
-/* Updates the vectors in a thread. It finds outdated ones by note version, so saving notes needs no extra work. */
+/* Updates the vectors in a worker thread. Finds outdated ones by note version, so saving notes needs no extra work. */
 
 interface IndexingState {
   isBusy: boolean
@@ -30,13 +30,14 @@ interface IndexingState {
 
 const { folder } = workerData as { folder: string }
 const store = openVectorStore(folder)
+/** The tables of the index, which `store.ts` describes, and those of the notes. */
 const { db } = store
 const secrets = createSecrets(folder)
 const access = createAccess(db, secrets)
 const configuration = createConfiguration(db, secrets)
 const closing = new AbortController()
 const checkInterval = 2000
-/** Notes are indexed after they were unchanged for this time in milliseconds. */
+/** Milliseconds that a note has to be unchanged before it is indexed. Notes dated in the future don't wait. */
 const quietPeriod = 60_000
 const indexInterval = 15_000
 /** Maximum number of texts per request for some providers. */
@@ -47,7 +48,7 @@ const maxDelay = 10 * 60_000
 const maxQuestionLength = 10_000
 const maxNear = 24
 const stateByModel = new Map<number, IndexingState>()
-/** Includes the date, because after restoring a backup, a different text may get the same version number. */
+/** SQL. Includes the date, because after restoring a backup, a different text may get the same version number. */
 const version = "notes.version || ' ' || notes.updatedAt"
 
 const missingCondition = `known.version IS NOT ${version}`
@@ -88,7 +89,6 @@ function removeDeletedNotes(): void {
   if (changes > 0) removeUnusedModels()
 }
 
-/** Removes models that nobody uses any more. */
 function removeUnusedModels(): void {
   const unused = db.prepare('SELECT id FROM models WHERE id NOT IN (SELECT modelId FROM followed)').pluck().all()
   for (const modelId of unused as number[]) store.forgetModel(modelId)
@@ -239,7 +239,7 @@ async function embedPlans(current: EmbeddingContext, plans: readonly Plan[]): Pr
     }
   } catch (error) {
     if (!isTextRejection(error)) throw error
-    // Sends the texts one by one to find the rejected one.
+    // Sends the notes one by one to find the rejected one.
     if (plans.length > 1) for (const plan of plans) await embedPlans(current, [plan])
     else if (plans[0]) recordRejection(model.id, plans[0].note, error.text)
     return

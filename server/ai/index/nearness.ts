@@ -14,7 +14,7 @@ export const unrelatedTexts: readonly string[] = [
   '地衣在岩石北侧每年只生长几毫米。',
 ]
 
-/** Ignores the nearest comparison text, because the question may happen to be about its subject. */
+/** The distance to the second nearest text, because the question may happen to be about the subject of the nearest. */
 export function measureUnrelatedDistance(question: readonly number[], others: readonly (readonly number[])[]): number {
   const distances = others.map((other) => cosineDistance(question, other)).sort((a, b) => a - b)
   return distances[1] ?? 1

@@ -106,7 +106,7 @@ export function openVectorStore(folder: string) {
     return new Set(readHashes.all(modelId, noteId) as string[])
   }
 
-  /** Stores the pieces of a note, and `vectors` for the new ones. Deferred, so as not to lock the attached database. */
+  /** Stores a note's pieces, and `vectors` of the new ones. An immediate transaction would also lock the notes. */
   const storePieces = db.transaction(
     (
       model: Model,

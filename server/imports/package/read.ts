@@ -191,7 +191,7 @@ export async function openPackage(
   }
 }
 
-/** Tells an incomplete ZIP archive, whose directory at the end is missing, from other files. */
+/** Also true for an incomplete ZIP archive, whose directory at the end is missing. */
 async function startsLikeArchive(path: string): Promise<boolean> {
   const file = await open(path)
   try {
