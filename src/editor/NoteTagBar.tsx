@@ -20,7 +20,7 @@ import './texts'
 interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
-  /** The note belongs to another space than the open one, and uses the tags of that space. */
+  /** The note belongs to another space than the open one, and uses the tags of its own. */
   isInOtherSpace?: boolean
   /** false: the tags are shown read-only. */
   editable?: boolean
@@ -94,7 +94,7 @@ export function NoteTagBar({
     }
   }
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keyboard by itself
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field inside handles the keys
     <fieldset
       disabled={!editable || areNotesOff}
       onClick={() => input.current?.focus({ preventScroll: true })}

@@ -16,7 +16,7 @@ import { reuseCutId } from './cutLines'
 
 const typesWithId = new Set(blockIdTypes)
 
-/** A line in front of which text was typed. If Enter then splits the two, the original text keeps its id. */
+/** The line at whose start text is typed. If Enter then splits that text off, the original text keeps its id. */
 interface TrackedLine {
   id: string
   textContent: string

@@ -18,7 +18,7 @@ export const isReplacement = (step: unknown) => step instanceof ReplaceStep || s
 export class CollaborativeUndoStep extends Step {
   constructor(
     protected parts: readonly Replacement[],
-    protected readonly restoredLineIds: ReadonlySet<unknown>,
+    protected readonly restoredLineIds: ReadonlySet<unknown>, // lines that the undo restores as a whole
   ) {
     super()
   }

@@ -18,7 +18,7 @@ interface CopiedFile {
   name: string
   /** The image data, or a public address of the file; empty if the clipboard has neither. */
   copyUrl: string
-  /** The file was shown at another address of this server, or on another server, where it stays. */
+  /** The pasted content can show the file without a copy: it is embedded, or has a public address elsewhere. */
   isExternal: boolean
   /** Displayed width in pixels. */
   width: number | null

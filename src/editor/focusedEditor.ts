@@ -42,7 +42,7 @@ export function isEditCommandTarget(editor: object): boolean {
   return lastFocused ? lastFocused === editor : mounted.size === 1 && mounted.has(editor)
 }
 
-/** The same for commands that don't change the text: if none was focused yet, the first editor is the target. */
+/** The same for opening the search, but if none was focused yet, the first of several editors is the target. */
 export const isSearchCommandTarget = (editor: object) => (lastFocused ?? mounted.keys().next().value) === editor
 
 export const findMountedEditor = (editor: object) => mounted.get(editor)
@@ -54,7 +54,7 @@ export const getMountedEditors = () => [...mounted.values()]
 /** Called when editors mount or unmount and after each change of a text. Listeners run on every key: keep them fast. */
 export const subscribeEditors = listeners.add
 
-/** Editors call this after each change of their text. */
+/** Call after each change of the text that an editor shows. */
 export function notifyEditorChanged(): void {
   listeners.notify()
 }

@@ -6,8 +6,7 @@ export interface DocumentRange {
 }
 
 interface InsertedRange extends DocumentRange {
-  /** Index of the step map that inserted it. */
-  index: number
+  index: number // of the step map that inserted it
 }
 
 /** Cached by the list of step maps: undo maps many steps through the same list, and only appends to it. */
@@ -19,6 +18,7 @@ export function findLaterInsertions(mapping: Mappable): readonly DocumentRange[]
   const { maps, from } = mapping
   const cached = insertionCache.get(maps) ?? { insertions: findInsertions(mapping), mapCount: maps.length }
   const newMaps = new Mapping(maps, undefined, cached.mapCount)
+  // The map before `from` belongs to the undone step itself: its insertion is the user's own.
   const ranges = cached.insertions.flatMap((each) => (each.index === from - 1 ? [] : mapRange(each, newMaps)))
   insertionCache.set(maps, { insertions: ranges, mapCount: maps.length })
   return ranges.filter(({ index }) => index >= from)

@@ -14,7 +14,7 @@ export interface DetectedTarget {
 const emptyAddress = 'https://'
 
 export function detectPhoneOrUrl(text: string, isTouch = isTouchDevice()): DetectedTarget | null {
-  const phone = isTouch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
+  const phone = isTouch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0] // a Chinese mobile number
   if (phone) return { type: 'phone', value: phone, href: `tel:${phone}` }
   const match = /\b(?:https?:\/\/|www\.)[^\s<>"'`，。！？；：（）【】]*/i.exec(text)?.[0]
   const url = match?.replace(/[.,!?;:]+$/, '')

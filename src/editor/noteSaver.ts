@@ -66,7 +66,6 @@ interface PendingUpdate {
 export class NoteSaver {
   private host: SaverHost | null = null
   private isAttached = false
-  /** The server's last known text and its version. */
   private serverText: { version: number; content: string } | null = null
   private note: Note | null = null
   private queued: PendingUpdate | null = null
@@ -99,7 +98,7 @@ export class NoteSaver {
   onNoteShown(note: Note): void {
     const { version, content } = note
     this.note = note
-    // In collaborative editing, the page is always ahead of the stored version.
+    // In collaborative editing, the text is always ahead of the stored version.
     if (isEditedInDocument(this.noteId)) this.serverText = null
     else if (this.serverText?.version !== version) this.serverText = { version, content }
   }
@@ -113,6 +112,7 @@ export class NoteSaver {
     })
   }
 
+  /** Hands the unconfirmed text over to the pane, which then saves it: see `takeUnsentText`. */
   takeText(): UnsentText | null {
     const unsaved = [this.inFlight, this.queued].filter((text) => text !== null)
     const update = Object.assign({}, ...unsaved.map(({ update }) => update)) as EditorUpdate

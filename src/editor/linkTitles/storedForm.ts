@@ -5,7 +5,7 @@ import { Fragment, type Node } from '@tiptap/pm/model'
 const storedNodes = new WeakMap<Node, readonly Node[]>()
 const storedForms = new WeakMap<Node, Node>()
 
-/** Records that `title` is displayed instead of the stored nodes `original` (several if, for example, a part is bold). */
+/** Records that the text node `title` is displayed instead of the stored ones. Returns `title`. */
 export function recordStoredNodes(title: Node, original: readonly Node[]): Node {
   storedNodes.set(title, original.flatMap(getStoredNodes))
   return title

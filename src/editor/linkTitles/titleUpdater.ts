@@ -6,7 +6,7 @@ import { afterComposition } from '@/lib/afterComposition'
 import { applyTitles, findAutoTitleLinks } from './findAutoTitleLinks'
 
 export interface TitleSource {
-  find(noteId: string): string | undefined
+  find(noteId: string): string | undefined // on this device
   /** Current titles from the server, by link. Notes that the user can't read are omitted. */
   read(links: readonly string[]): Promise<ReadonlyMap<string, string>>
 }

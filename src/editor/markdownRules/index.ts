@@ -3,5 +3,5 @@ import { linkMarkdownRule } from './linkRule'
 import { punctuatedLinks } from './punctuatedLinks'
 import { taskListMarkdownRule } from './taskListRule'
 
-/** Converts typed Markdown. `~~strike~~` and `==highlight==` are handled by Tiptap's own marks. */
+/** Typed Markdown and pasted addresses. Tiptap's own marks handle `~~strike~~` and `==highlight==`. */
 export const markdownRules = [linkMarkdownRule, punctuatedLinks, taskListMarkdownRule, bilibiliVideoPaste]

@@ -21,7 +21,7 @@ import '../texts'
 
 type CreateFileContent = (schema: Schema) => Node | Slice | undefined
 
-/** Uploads the file. Rejects if the server refuses it; `uploadFailureText` gives the message for the user. */
+/** Uploads the file, and returns a function that creates its content. See `uploadFailureText` for rejections. */
 export async function uploadAsContent(noteId: string, original: File, source: string): Promise<CreateFileContent> {
   const file = withPictureType(original)
   if (isVideoFile(file)) {
@@ -42,7 +42,7 @@ function imageContent(src: string): CreateFileContent {
   return ({ nodes }) => nodes.image?.create({ src })
 }
 
-/** Adds a file to a note that is no longer open: after the intended block or at the end. Returns the block's new id. */
+/** Adds a file to a note that was closed, after the preceding block or at the end. Returns the new block's id. */
 export async function appendToClosedNote(
   noteId: string,
   schema: Schema,

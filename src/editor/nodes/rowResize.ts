@@ -16,7 +16,7 @@ interface Drag {
   startY: number
   startHeight: number
   top: number
-  /** The row's height before the drag, restored by one undo. */
+  /** The node's height before the drag, restored by one undo; null if it had none. */
   heightBefore: number | null
 }
 

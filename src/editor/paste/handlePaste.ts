@@ -196,7 +196,7 @@ function reportFailedImages({ notices }: EditorSession, { imageStats, isWordSour
 /** Offers to convert pasted Markdown, which is inserted as plain text. Edits made in it until then are included. */
 function offerConversion(session: EditorSession, view: EditorView, text: string, start: number): void {
   const { anchors, notices } = session
-  // Blank lines at the end aren't converted: the user continues typing there.
+  // Blank lines at the end, each a paragraph of size 2, aren't converted: the user continues typing there.
   const blankLines = /(?<![\r\n])[\r\n]+$/.exec(text)?.[0].match(/\r\n?|\n/g)?.length ?? 0
   const anchor = anchors.create(start, view.state.selection.to - 2 * blankLines)
   notices.confirm(t('tiptap.markdownDetected'), t('tiptap.markdownConvertNow'), () => {

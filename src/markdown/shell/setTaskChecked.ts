@@ -14,7 +14,7 @@ export async function setTaskChecked(view: EditorView, { previewText, index, che
   const { findMarkdownTasks } = await import('../preview/tasks')
   const task = findMarkdownTasks(previewText)[index]
   if (!task || view.state.readOnly) return
-  // The added line breaks make the last line comparable with others.
+  // Lines are compared including their line breaks, so the last one needs one, too.
   const [before, now] = [`${previewText}\n`, `${view.state.doc}\n`]
   const changes = ChangeSet.of(textChanges(before, now), before.length)
   const checkPos = changes.mapPos(task.checkPos, 1, MapMode.TrackAfter)

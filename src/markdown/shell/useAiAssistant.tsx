@@ -28,7 +28,7 @@ export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors):
   const [assistantState, setAssistantState] = useState<AssistantState | null>(null)
   /** Titles of linked notes, which are added to the text for the model. */
   const [linkTitles, setTitles] = useState<ReadonlyMap<string, string>>(new Map())
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the selected place is only valid in its own editor
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the anchor is only valid in its own editor
   useEffect(() => () => setAssistantState(null), [view])
 
   const open = () => {

@@ -38,7 +38,7 @@ export interface TextSource {
 /** Ignores shortcuts of the application. Otherwise, the one for the tree would also delete a line. */
 const applicationKeys = Prec.highest(EditorView.domEventHandlers({ keydown: isApplicationKey }))
 
-/** The component supports Ctrl+Shift+Z only on some systems. */
+/** CodeMirror binds Ctrl+Shift+Z only on some systems. */
 const redoKey = { key: 'Mod-Shift-z', run: redo, preventDefault: true }
 
 /** Without the commands for comments, which would hide text. */
@@ -115,7 +115,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
   const { parent, source, editable, isDark, extensions, presentation = defaults, label = options.placeholder } = options
   const view = new EditorView({
     parent,
-    // Splitting here is three times faster, because the component would check for other line endings.
+    // Splitting here is three times faster, because CodeMirror would check for other line endings.
     doc: Text.of(source.text.split('\n')),
     extensions: [
       applicationKeys,

@@ -25,7 +25,7 @@ const maxCounted = 1000
 
 const isVisibleMatch: SearchQuery['test'] = (_match, state, from, to) => isVisible(state, from, to)
 
-/** Adds the filter for hidden text to queries that the component creates from the selection. */
+/** Adds the filter for hidden text to queries that CodeMirror creates from the selection. */
 const skipHiddenText = EditorState.transactionExtender.of(({ effects }) => {
   const query = effects.findLast((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined
   if (!query || query.test === isVisibleMatch) return null
@@ -93,7 +93,7 @@ function createPanel(view: EditorView): Panel {
   function onFindInput(event: Event): void {
     const query = createQuery(findField.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
-    // Doesn't search for unfinished compositions.
+    // Doesn't search for the unfinished text of an input method.
     if (query.valid && !(event as InputEvent).isComposing) selectFirstMatch(view, query)
   }
 

@@ -33,7 +33,7 @@ const markCommands: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> =
   code: toggleInlineCode,
 }
 
-/** Handles formatting events. With two editors, the one focused last responds. `showSource` leaves the preview. */
+/** Registers the editor, and handles format and search events. `showSource` replaces the preview with the source. */
 export function useFormatEvents(
   view: EditorView | null,
   noteId: string,

@@ -49,9 +49,8 @@ const keepSurrogatePairs = EditorState.transactionFilter.of((transaction) => {
 })
 
 /**
- * Connects the editor to a shared text and merges both. `base` is the text with which the editor was opened, and `lastSaved`
- * the last one that it has saved; text typed since is added to the shared text. `previousHistory` is the undo history of the
- * previous editor.
+ * Connects the editor to a shared text, and adds text typed since `base`, the last stored text that the editor has
+ * received. `lastSaved`: what it has saved since. `previousHistory`: the undo history of the previous editor.
  */
 export function bindSharedText(
   view: EditorView,

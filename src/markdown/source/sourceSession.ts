@@ -13,7 +13,7 @@ import { openTextAnalyzer, type TextAnalyzer } from './textAnalyzer'
 
 type BindSharedText = typeof import('./sharedText').bindSharedText
 
-/** Access to the current inputs of the component. */
+/** Current inputs and callbacks of the editor component. */
 export interface SourceSessionHost {
   getNote(): Note
   titleField: TitleDraftField
@@ -41,7 +41,7 @@ export interface SessionOptions {
 
 const saveDelay = 500
 const settleDelay = 200
-/** Milliseconds after opening in which text isn't saved directly, because a shared document may be joined. */
+/** Milliseconds after opening in which saving waits: collaborative editing may begin, and then saves the text. */
 const joinTimeout = 2000
 /** Marks changes from the stored note, which aren't saved again. */
 const fromNote = Annotation.define<boolean>()

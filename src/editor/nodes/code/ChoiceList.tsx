@@ -83,7 +83,7 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
         className="code-block-popup-list"
       >
         {matches.map(({ id, label: text }, index) => (
-          // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
+          // biome-ignore lint/a11y/useKeyWithClickEvents: the list handles the keys
           <div
             key={id}
             id={`${listId}-${index}`}

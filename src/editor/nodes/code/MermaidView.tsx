@@ -93,8 +93,8 @@ export function MermaidView({ source }: { source: string }) {
     [Expand, 'diagram.enlarge', () => setZoomed(true)],
   ]
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
-    // biome-ignore lint/a11y/useKeyWithClickEvents: keys click links, too
+    // biome-ignore lint/a11y/noStaticElementInteractions: only links in the diagram react to clicks
+    // biome-ignore lint/a11y/useKeyWithClickEvents: browsers turn Enter on a link into a click
     <div onClick={openLinkInNewTab} className="ui-host mermaid-view">
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
       <div dangerouslySetInnerHTML={{ __html: svg }} className="mermaid-view-svg" />

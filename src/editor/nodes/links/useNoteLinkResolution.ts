@@ -16,7 +16,7 @@ export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
   const [state, setState] = useState<NoteLinkResolutionState>({ ...emptyState, isLoading: href !== '' })
   const [reloadCount, setReloadCount] = useState(0)
   useEffect(() => on('sorna:knowledge-tree-password-session-changed', () => setReloadCount((count) => count + 1)), [])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `reloadCount` asks again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `reloadCount` repeats the request
   useEffect(() => {
     if (!href) {
       setState(emptyState)
