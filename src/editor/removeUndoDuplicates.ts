@@ -48,6 +48,7 @@ export function recordDeleted({ unsentLines, remoteIds }: UndoMemory, transactio
   }
 }
 
+/** Text blocks with an id that are completely within the range. */
 export function linesWithin(document: Node, from: number, to: number): PositionedNode[] {
   const lines: PositionedNode[] = []
   if (to - from < 2) return lines
@@ -62,7 +63,7 @@ export function linesWithin(document: Node, from: number, to: number): Positione
 const isWithin = ({ node, position }: PositionedNode, from: number, to: number) =>
   position >= from && position + node.nodeSize - 1 <= to
 
-/** A block that was restored by undo although it still existed. */
+/** A block that undo has inserted again (`undone`) although it still existed. */
 interface Duplicate {
   undone: PositionedNode
   /** The existing block; null if the undo has removed it. */
@@ -150,8 +151,6 @@ function removeCopies(
   }
   return tr.setMeta('addToHistory', false)
 }
-
-// ---- blocks of a document ----
 
 const idOf = (node: Node): string | null => node.attrs.blockId ?? null
 

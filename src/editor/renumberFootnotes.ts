@@ -3,7 +3,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { type FootnotePositions, findRenumbered, renameFootnotes } from '@/content/mergeFootnotes'
 import { type FootnoteIds, findConflictingNumbers } from '@/content/passageFootnotes'
 
-/** Renumbers a new footnote if another user has used the same number. Its edit box stays open. */
+/** Gives footnotes that were renumbered in `next` their new number. Open edit boxes stay open. */
 export function renumberFootnotes(transaction: Transaction, next: Node): void {
   const { doc } = transaction
   const footnotes = readFootnotes(doc)

@@ -6,7 +6,6 @@ export interface TitleDraftField {
   /** null while no field is shown. */
   read(): string | null
   write(title: string): void
-  /** An IME composition is active: the text is unfinished. */
   isComposing(): boolean
 }
 
@@ -98,6 +97,7 @@ export class TitleDraft {
     return (!this.field.isComposing() && this.field.read()) || this.noteTitle
   }
 
+  /** Returns the title to send with the text. It becomes the merge base of later edits. */
   takeUpdate(): Pick<EditorUpdate, 'title' | '_baseTitle'> {
     const { text } = this
     const base = this.getMergeBase(text)

@@ -7,7 +7,7 @@ const spreadsheet = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-
 /** LibreOffice uses the same generator tag for tables and texts. */
 const libreOffice = /<meta name="generator" content="LibreOffice/i
 
-/** Whether copied HTML has structure. `content`: its supported part; `text`: the plain text of the clipboard. */
+/** Whether copied HTML has structure. `content`: the parsed `html`; `text`: the clipboard's plain text. */
 export function hasStructure(content: HTMLElement, html: string, text: string): boolean {
   const isSheet =
     spreadsheet.test(html) || ((text.includes('\t') || libreOffice.test(html)) && content.querySelector('table'))

@@ -80,7 +80,7 @@ function getNewAttributes({ type, attrs }: Node, moved: ReadonlyMap<string, File
   }
 }
 
-/** Finds the new address of a copied file. An original that is readable is changed only if its address is signed. */
+/** Finds the file's new address. If the user can read the original, only signed addresses change: they expire. */
 function findMoved(moved: ReadonlyMap<string, FileTransfer>, address: unknown): FileTransfer | undefined {
   const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? address) : undefined
   return file?.newAttachment || /[?&]sig=/.test(String(address)) ? file : undefined

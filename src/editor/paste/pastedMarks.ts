@@ -31,7 +31,7 @@ export function addTypedMarks(transaction: Transaction, { from, to }: Selection)
   }
 }
 
-/** An address pasted over selected text turns it into a link; another address is replaced. */
+/** Links the selected text to a pasted address. Returns false to paste normally, as over another address. */
 export function linkSelectedText(view: EditorView, text: string): boolean {
   const { doc, selection, schema, tr } = view.state
   const isAddress = (text: string) => detectPhoneOrUrl(text, false)?.value === text.trim()

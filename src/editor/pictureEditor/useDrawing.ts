@@ -23,7 +23,7 @@ export interface DrawingStyle {
 }
 
 interface DrawingOptions {
-  /** The element that contains the image, with the same displayed size. */
+  /** The area around the image, which is centred in it. */
   stage: RefObject<HTMLElement | null>
   overlay: RefObject<HTMLCanvasElement | null>
   getCanvas(): HTMLCanvasElement | null

@@ -8,7 +8,7 @@ interface TextReplacement {
   content: Fragment
 }
 
-/** Replaces many texts in one step: one for each would copy the list of blocks every time, seconds for thousands. */
+/** Replaces many texts in one step. Thousands of steps would take seconds: each copies the list of blocks. */
 export class ReplaceTextsStep extends Step {
   /** `replacements`: in document order. */
   constructor(private readonly replacements: readonly TextReplacement[]) {

@@ -97,7 +97,7 @@ function computeSearchState(document: Node, state: SearchReplaceState): SearchRe
   })
 }
 
-/** Clamps the active index: if there are matches, one is active. */
+/** Unlike `clampIndex`, returns -1 only if there are no matches. */
 const clampActiveIndex = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
 
 /** Searches only changed blocks again; the other matches are mapped to their new positions. */

@@ -34,7 +34,7 @@ export function placePictureBubble(rect: Box, view = { width: window.innerWidth,
   }
 }
 
-/** Covers no row: above or below the table, the reverse after a touch; else at the edge farther from the cell. */
+/** Above the table, else below it; after a touch, below first. Without space, at the edge farther from the cell. */
 export function placeTableTools(
   cell: Box,
   table: Pick<Box, 'top' | 'bottom'>,

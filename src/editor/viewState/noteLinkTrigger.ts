@@ -32,7 +32,7 @@ function queryAtCaret(editor: Editor): NoteLinkQuery | null {
   return findNoteLinkQuery(parent.textBetween(0, parentOffset, undefined, '\ufffc'), $to.pos, $to.start())
 }
 
-/** Maps the position of the `[[` through changes above it. */
+/** Maps the position of the `[[` through changes before it. */
 export function mapNoteLinkTrigger(transactions: readonly Transaction[], session: EditorSession): void {
   const { editor, noteLinkPicker } = session
   const { open, triggerFrom } = noteLinkPicker.get()

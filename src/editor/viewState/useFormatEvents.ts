@@ -12,7 +12,7 @@ import { isEditorWritable } from '../isEditorWritable'
 
 const reportDelay = 100
 
-/** Handles the application's format commands, and reports the formats at the caret to the desktop app's menu. */
+/** Registers the editor for the application's commands, and reports its formats to the desktop app's menu. */
 export function useFormatEvents(editor: Editor | null, session: EditorSession, title: TitleHandle): void {
   useEffect(() => {
     if (!editor) return

@@ -270,7 +270,7 @@ export class WindowedNote {
     scrollTo(localPos)
   }
 
-  /** Scrolls to a heading. If its section has no editor, returns its id: the caller scrolls there, then the editor. */
+  /** Scrolls to a heading. Returns the section's id if its editor isn't mounted yet: the caller scrolls there first. */
   goToHeading(headingIndex: number): string | null {
     const target = this.outline.findHeading(headingIndex)
     if (!target) return null

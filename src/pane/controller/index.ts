@@ -54,7 +54,7 @@ export { settleAll } from './leave'
 
 /**
  * The state and actions of a note pane. A controller serves one note in one editor kind: the host remounts the pane
- * when either changes. `place` reads the note from the store and writes it back. Each note has a single session,
+ * when either changes. A `NotePane` reads the note from the store and writes it back. Each note has a single session,
  * whichever pane shows it, so unsaved text stays with the note when it moves to another pane.
  *
  * Mount the editor with `ref={editorRef}`, `note`, `editable={isEditable}`, `onUpdate={handleUpdate}`,

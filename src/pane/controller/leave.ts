@@ -62,7 +62,7 @@ export function watchPageLeave(): void {
   })
 }
 
-/** The editor merges what was typed since. Does nothing with unsaved text: its own save merges the newer version. */
+/** Shows text added on the server, merged with what was typed since. Unsaved text is merged by its own save. */
 function mergeAddition(note: Note, askedAt: number): void {
   const session = allSessions().find(({ noteId }) => noteId === note.id)
   if (!session || session.unsaved || isTextQueued(note.id) || !isNewerNoteVersion(session.note, note)) return

@@ -173,7 +173,7 @@ function handleSaved(session: NoteSession, { updateCount, generation, sentAt, bo
   reportSyncStatus(session, 'saved')
 }
 
-/** Tells the rich-text editor which text was saved, so that it doesn't treat its own text as a remote change. */
+/** Reports the saved text to the rich-text editor, which would otherwise treat it as a remote change. */
 function acknowledge(session: NoteSession, sentText: NoteText, saved: Note, saveGeneration: number | undefined) {
   // Serializing a long note is slow, and needed only if the server stored a different text.
   const isStoredUnchanged = saved.content === sentText.content
