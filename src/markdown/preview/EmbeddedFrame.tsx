@@ -25,7 +25,7 @@ export function parseFrameUrl(src: string): URL | null {
 
 /**
  * Pages of our own origin or server must not act as the user: with scripts, they get an opaque origin. To fill in a
- * password, a page keeps its origin but can't run scripts. Only our own guest pages may have both.
+ * password, a page keeps its origin but can't run scripts. Only our guest pages and foreign pages may have both.
  */
 export function frameSandbox({ origin, pathname }: URL, hasPassword = false): string {
   const server = getServerUrl()

@@ -13,7 +13,7 @@ interface TypedLinkPickerProps {
   onClose(): void
 }
 
-/** Shows notes for a typed `[[` and replaces it with the chosen link. */
+/** Shows notes for a typed `[[` and replaces it with the chosen link, even if the user has typed on since. */
 export function TypedLinkPicker({ view, link, note, onClose }: TypedLinkPickerProps) {
   return (
     <NoteLinkPicker
