@@ -67,7 +67,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
       className={clsx(display ? 'math-view-block' : 'math-view-inline', selected && 'math-selected')}
       // Copied with the formula, whose rendered text alone would lose fractions and exponents.
       data-latex={source.trim()}
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter's own output; it escapes the source and refuses what needs trust
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter escapes its source
       dangerouslySetInnerHTML={{ __html: rendered.html }}
     />
   )
