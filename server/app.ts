@@ -230,7 +230,7 @@ export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<S
   const clientKeys = new WeakMap<FastifyRequest, string>()
 
   /**
-   * The key by which limits and the scheduler count requests: the account, or the network of visitors without a session.
+   * The key by which limits and the scheduler count requests: the account, or else the network of the visitor.
    * Signing in counts separately, so that guests of share links can't block it.
    */
   function clientKeyOf(request: FastifyRequest): string {
@@ -244,7 +244,7 @@ export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<S
   installErrorHandler(app)
   refuseForeignPreflights(app, '/api/auth/register', noForeignAccounts)
   await app.register(cors, {
-    // The desktop and Android shells load their pages from other origins, also "null". The only cookie isn't accepted there.
+    // The desktop and Android shells load pages from other origins, also "null". The only cookie isn't accepted there.
     origin: true,
     credentials: true,
     methods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],

@@ -10,8 +10,8 @@ import type { Configuration, Endpoint } from './configuration'
 import { withoutReasoning } from './reasoning'
 
 /*
- * Client for OpenAI-compatible APIs. Routes call `askModel` with messages from `prompts.ts`; the notes for a question are
- * selected by `findEvidence` (`evidence/`). Tests use `startTestProvider`.
+ * Client for OpenAI-compatible APIs. Routes call `askModel` with messages from `prompts.ts`; the notes for a question
+ * are selected by `findEvidence` (`evidence/`). Tests use `startTestProvider`.
  */
 
 export interface ModelMessage {
@@ -113,7 +113,7 @@ export async function* streamChat(
   }
 }
 
-/** Lists the models of a provider. Embedding models are recognized by their names, because the API doesn't mark them. */
+/** Lists the models of a provider. Embedding models are recognized by their names, since the API doesn't mark them. */
 export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Promise<AiModel[]> {
   const response = await send(endpoint, '/models', undefined, withTimeout(listTimeout, signal))
   const { data } = await readJson(response, endpoint)

@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 /**
- * Writes a consistent copy of the running database to one file, without sessions: full backups also contain the server's
- * key, so sessions would allow anyone with the backup to sign in.
+ * Writes a consistent copy of the running database to one file, without sessions: full backups also contain the
+ * server's key, so sessions would allow anyone with the backup to sign in.
  */
 export function copyDatabase(dataFolder: string, to: string): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -8,8 +8,8 @@ export interface Inspection {
 }
 
 /**
- * Reads the structure of a database file, in a worker thread. `isCopy`: the file may be modified. `isThorough`: also checks
- * its integrity, and counts the rows of all tables. Rejects if it isn't a sorna-note database.
+ * Reads the structure of a database file, in a worker thread. `isCopy`: the file may be modified. `isThorough`: also
+ * checks its integrity, and counts the rows of all tables. Rejects if it isn't a sorna-note database.
  */
 export function inspectDatabase(
   path: string,

@@ -30,9 +30,9 @@ const minute = 60_000
 const hour = 60 * minute
 
 /**
- * Makes automatic backups. Checks every minute whether one is due, since timers longer than 24 days fire immediately. The
- * interval counts from the last automatic backup, not from the start of the server. `sendBackup` sends a new backup through
- * the configured channels and returns the error, or null.
+ * Makes automatic backups. Checks every minute whether one is due, since timers longer than 24 days fire immediately.
+ * The interval counts from the last automatic backup, not from the start of the server. `sendBackup` sends a new backup
+ * through the configured channels and returns the error, or null.
  */
 export function createSchedule(
   { db }: Services,
@@ -119,7 +119,7 @@ function dueTimeOn(day: Date, dailyAt: string): Date {
   return due
 }
 
-/** Within ten minutes after today's time, if there was no backup since. A server that starts later waits for tomorrow. */
+/** Up to ten minutes after today's time, if there was no backup since. A server that starts later waits a day. */
 function isDailyDue(dailyAt: string, now: Date, lastAt: number): boolean {
   const due = dueTimeOn(now, dailyAt)
   const delay = now.getTime() - due.getTime()

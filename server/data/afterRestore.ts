@@ -1,4 +1,4 @@
-/** Counters that clients compare. After a restore they continue above the old values; otherwise clients ignore the rows. */
+/** Counters that clients compare. They continue above the replaced values, or clients would ignore restored rows. */
 export const clientVersionColumns: readonly (readonly [table: string, key: string, column: string])[] = [
   ['notes', 'id', 'version'],
   ['mindmaps', 'id', 'version'],
@@ -22,8 +22,8 @@ const backupSettings = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'w
 
 /**
  * The SQL that adapts a restored database (`main`) to this server, with the replaced one attached as `old`. All other
- * tables stay as in the backup. Foreign keys don't cascade here: delete referring rows first, or later backups fail their
- * integrity check.
+ * tables stay as in the backup. Foreign keys don't cascade here: delete referring rows first, or later backups fail
+ * their integrity check.
  */
 export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: boolean }): readonly string[] {
   return [

@@ -91,8 +91,8 @@ export function commitDatabaseSwap(dataFolder: string, swap: DatabaseSwap): void
 }
 
 /**
- * Call before the database is opened. Completes a committed swap, also one that was interrupted, and discards any other.
- * The data folder then has either the complete old data or the complete new ones. Returns the result of the job.
+ * Call before the database is opened. Completes a committed swap, also one that was interrupted, and discards any
+ * other. The data folder then has either the complete old data or the complete new ones. Returns the result of the job.
  */
 export function finishDatabaseSwap(dataFolder: string): DatabaseSwapResult | undefined {
   // Temporary copies of backups that a killed server was checking or exporting.

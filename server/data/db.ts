@@ -27,7 +27,7 @@ export function openDatabase(folder: string): Database {
   return db
 }
 
-/** Moves the write-ahead log into the database. Doesn't wait for other connections, such as a backup that is running. */
+/** Moves the write-ahead log into the database. Doesn't wait for other connections, such as a running backup. */
 export function checkpointWal(db: Database): void {
   db.pragma('busy_timeout = 0')
   try {
@@ -56,7 +56,7 @@ export function createTransaction(db: Database): Transaction {
   }
 }
 
-/** Runs `callback` after the current transaction is committed, and never if it fails. Without a transaction, runs it now. */
+/** Runs `callback` once the current transaction is committed, never if it fails. Without a transaction, runs it now. */
 export function afterCommit(db: Database, callback: () => void): void {
   const callbacks = pendingCallbacks.get(db)
   if (db.inTransaction && callbacks) callbacks.push(callback)

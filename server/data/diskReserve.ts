@@ -105,9 +105,9 @@ export function manageDiskReserve(app: FastifyInstance, db: Database, folder: st
 }
 
 /**
- * Deletes texts in portions, each in a transaction of its own. Deleting, also into the trash, writes about as much as the
- * texts contain: a full disk has no space for all of it in one transaction, and other users would have to wait. `work` has
- * to check whether each text still has to be deleted, since others may change it between the portions.
+ * Deletes texts in portions, each in a transaction of its own. Deleting, also into the trash, writes about as much as
+ * the texts contain: a full disk has no space for all of it in one transaction, and other users would have to wait.
+ * `work` has to check whether each text still has to be deleted, since others may change it between the portions.
  */
 export async function deleteTexts<T extends { size: number }>(
   { db, transaction, scheduler, settings }: DeletionServices,

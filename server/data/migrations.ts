@@ -129,7 +129,7 @@ const notes = `
   CREATE INDEX note_tags_by_tag ON note_tags(tagId);
 `
 
-/** Files are kept when their note is deleted. `note_files`: the notes that refer to a file, wherever it was uploaded. */
+/** Files outlast their note. `note_files`: the notes that refer to a file, wherever it was uploaded. */
 const attachments = `
   CREATE TABLE attachments (
     id TEXT PRIMARY KEY,
@@ -555,8 +555,8 @@ const workspaces = `
 `
 
 /**
- * The history of notes. Files that a version shows stay in use. `isNamed`: a text has referred to this file at least once;
- * from then on, only references decide who may read it. Files uploaded before this migration count as named.
+ * The history of notes. Files that a version shows stay in use. `isNamed`: a text has referred to this file at least
+ * once; from then on, only references decide who may read it. Files uploaded before this migration count as named.
  */
 const noteVersions = `
   CREATE TABLE note_versions (
@@ -790,8 +790,8 @@ const assistantTables = `
 `
 
 /**
- * Invitations to folders, and public folders. `userId`: their creator; they end when the creator loses the right to share.
- * `seal` is part of all signatures for guests of a publication: changing it invalidates them.
+ * Invitations to folders, and public folders. `userId`: their creator; they end when the creator loses the right to
+ * share. `seal` is part of all signatures for guests of a publication: changing it invalidates them.
  */
 const notebookSharing = `
   CREATE TABLE notebook_invitations (
@@ -971,10 +971,10 @@ const cloudJobs = `
 `
 
 /**
- * Change log of notes, for offline copies: the latest change of each note in a space. `space`: the workspace, or the owner
- * of a personal space. Notes that are deleted or moved away keep their row, which then reports the deletion. Written by
- * triggers, so that no change is missed. `offline_copies`: the position of each device in the log. `forgotten_changes`:
- * the position up to which deletions were pruned, since all devices know them.
+ * Change log of notes, for offline copies: the latest change of each note in a space. `space`: the workspace, or the
+ * owner of a personal space. Notes that are deleted or moved away keep their row, which then reports the deletion.
+ * Written by triggers, so that no change is missed. `offline_copies`: the position of each device in the log.
+ * `forgotten_changes`: the position up to which deletions were pruned, since all devices know them.
  */
 const noteChanges = `
   CREATE TABLE note_changes (
@@ -1152,8 +1152,8 @@ const lastSent = `
 `
 
 /**
- * Grants on single nodes are kept when a member leaves a workspace: deleted restrictions would be lifted when they return.
- * `isAway`: the grant has no effect until then. `invitation_limits`: the most that older invitations can give this user.
+ * Grants on single nodes outlast a membership, so that restrictions apply again when the member returns.
+ * `isAway`: without effect until then. `invitation_limits`: the most that older invitations can give this user.
  */
 const returningMembers = `
   ALTER TABLE node_grants ADD COLUMN isAway INTEGER NOT NULL DEFAULT 0;

@@ -74,7 +74,7 @@ const maxStoredArchives = 5
 const maxJsonValues = 100_000
 /** Bytes per note. */
 const maxNoteSize = 2 ** 28
-/** Bytes of incomplete notes in memory, for all users together. Notes below `minLimitedSize` bytes are always accepted. */
+/** Bytes of incomplete notes in memory, for all users. Notes below `minLimitedSize` bytes are always accepted. */
 const maxIncompleteSize = 2 ** 28
 const minLimitedSize = 2 ** 23
 /** Bytes of the request besides its notes. */

@@ -195,7 +195,7 @@ export function createPackages({ settings, db, access, files, documents, schedul
     return { manifest, exportedFiles, missing: describeMissingFiles(snapshot, exportedFiles, noteIds) }
   }
 
-  /** The tags of the exported notes. Exports of a whole space also contain unused tags, unless an access token is used. */
+  /** The tags of the exported notes. Without an access token, exports of a whole space also contain unused tags. */
   function readTags(
     snapshot: Database,
     { user, space, notebook }: PackageRequest,

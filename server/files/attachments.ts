@@ -127,7 +127,7 @@ export function createAttachments(services: Services) {
     return signatureOf(id, user, 'direct', String(findReceivers.get(id) || ''))
   }
 
-  /** The right that a signed URL gives. undefined: the request has no valid signature. Throws if the URL has expired. */
+  /** The right that a signed URL gives. undefined: there is no valid signature. Throws if the URL has expired. */
   function rightOfSignature(id: string, signature: Signature): 'none' | 'view' | 'download' | undefined {
     const { scope, user = '', sig = '' } = signature
     if (scope === 'direct') {
@@ -153,8 +153,8 @@ export function createAttachments(services: Services) {
 
   /**
    * Receives a multipart form with one file. `locate` is called with the other fields once the upload is complete, in
-   * the transaction that stores the record. It checks the user's rights and returns where the file belongs. If it throws,
-   * the file is deleted.
+   * the transaction that stores the record. It checks the user's rights and returns where the file belongs. If it
+   * throws, the file is deleted.
    */
   async function receive(
     request: FastifyRequest,
@@ -193,7 +193,7 @@ export function createAttachments(services: Services) {
     }
   }
 
-  /** Writes content from the server itself to the disk. Call `storeRecord` afterwards to store its record, or `deleteFile`. */
+  /** Writes content from the server itself to the disk. Call `storeRecord` or `deleteFile` afterwards. */
   async function receiveContent(
     content: Uint8Array | Readable,
     file: Pick<StoredFile, 'filename' | 'mimeType'> & Partial<Pick<StoredFile, 'id'>>,
@@ -266,7 +266,7 @@ export function createAttachments(services: Services) {
       // The content security policy allows scripts of this server, but uploads must never run as scripts.
       'Content-Type': thumbnail ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
       'Content-Disposition': contentDisposition(file.filename, isDownload),
-      // Downloads aren't cached, since the file may be renamed. Shared URLs are revalidated, since the share may have ended.
+      // Downloads aren't cached: the file may be renamed. Shared URLs are revalidated: the share may have ended.
       'Cache-Control': isDownload
         ? 'no-store'
         : isShared

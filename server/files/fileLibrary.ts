@@ -48,8 +48,8 @@ const allUses = `SELECT attachmentId, noteId FROM file_uses WHERE noteId IS NOT 
   UNION ALL SELECT id, noteId FROM attachments WHERE noteId IS NOT NULL AND isNamed = 0`
 
 /**
- * SQL condition for unused files: not uploaded in the library, not referred to by any text or history, and unused for the
- * grace period, in which a removal can be undone.
+ * SQL condition for unused files: not uploaded in the library, not referred to by any text or history, and unused for
+ * the grace period, in which a removal can be undone.
  */
 export function orphanCondition(graceHours: number): Condition {
   const timestampBefore = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
@@ -73,7 +73,7 @@ interface FileUse {
 }
 
 export function createFileLibrary({ db, access }: Services, { signedUrlsFor, directUrl }: Attachments) {
-  /** The user's own files, those of readable notes, and the workspace's. Files of notes in `locked` folders are left out. */
+  /** The user's own files, those of readable notes, and the workspace's. Leaves out those in `locked` folders. */
   function visibleInSpace(user: Principal, space: Resource, locked: ReadonlySet<string>): Condition {
     const notes = access.rowFilter(user, space, 'read', { locked })
     // Correlated, so that SQLite checks single files and doesn't list all notes first.
@@ -200,7 +200,7 @@ export function createFileLibrary({ db, access }: Services, { signedUrlsFor, dir
     return { otherUses, hasHiddenUses: Number(notes) + found.length > references.length + otherUses.length }
   }
 
-  /** Whether the user may rename and delete the file: its uploader with the right to write, or a manager of the space. */
+  /** Whether the user may rename and delete the file: its uploader with write access, or a manager of the space. */
   function mayChange(user: Principal, file: StoredFile): boolean {
     const note = file.noteId ? access.noteResource(file.noteId) : undefined
     const resource = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }

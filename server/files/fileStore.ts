@@ -146,7 +146,7 @@ export function createFileStore(dataFolder: string) {
     if (content) await (await receive(content)).commit(id)
   }
 
-  /** Deletes cached copies that weren't used for `age` milliseconds. `isInBucket`: whether the file is also in a bucket. */
+  /** Deletes local copies of files in a bucket that weren't used for `age` milliseconds. */
   async function deleteUnusedCopies(age: number, isInBucket: (id: string) => boolean): Promise<void> {
     // Only the folders of stored files have two characters: thumbnails and `incomingFolder` are skipped.
     for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {

@@ -3,7 +3,7 @@ import { createIncrementalReader } from '../scheduling/incrementalReader'
 import type { Access, Database, Principal, Space } from '../types'
 
 /**
- * The files of a text that was copied from a note, an old version or an archive. `referenced`: all files that the source
+ * The files of a text copied from a note, an old version or an archive. `referenced`: all files that the source
  * refers to. `shown`: those that it may show. The copy shows no others, since its author didn't add any reference.
  */
 export interface InheritedFiles {
@@ -166,7 +166,7 @@ export function findFilesShownIn(db: Database, { noteId, taskId }: TextSource): 
     .all({ noteId: noteId ?? null, taskId: taskId ?? null }) as string[]
 }
 
-/** Whether the reference was refused. The file's owner still sees it in the text, but exports and copies leave it out. */
+/** Whether the reference was refused. The file's owner still sees it there, but exports and copies leave it out. */
 export function isFileRefused(db: Database, column: ResourceColumn, resourceId: string, id: string): boolean {
   const has = (table: string) =>
     !!db.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ? AND attachmentId = ?`).get(resourceId, id)

@@ -23,7 +23,7 @@ const requestTimeout = 18_000
 /** Milliseconds without data. Large files may take longer in all. */
 const socketTimeout = 120_000
 
-/** Client for one bucket of an S3-compatible storage. All functions throw an `HttpError` that explains the storage's error. */
+/** Client for a bucket of an S3-compatible storage. Its functions throw an `HttpError` that explains the failure. */
 export async function openObjectStorage(settings: StorageSettings) {
   const { hostname, protocol } = new URL(settings.endpoint)
   if (!/^https?:$/.test(protocol)) {

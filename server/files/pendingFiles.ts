@@ -5,9 +5,9 @@ import type { Database } from '../types'
 export type PendingFiles = ReturnType<typeof createPendingFiles>
 
 /**
- * For files that are written to the disk before their records are stored. Call `register` first, then write the files, then
- * call `confirm` in the transaction that stores the records, or `discard` after a failure. If the server stops in between,
- * its next start deletes the files.
+ * For files that are written to the disk before their records are stored. Call `register` first, then write the files,
+ * then call `confirm` in the transaction that stores the records, or `discard` after a failure. If the server stops in
+ * between, its next start deletes the files.
  */
 export function createPendingFiles({ db, files, transaction }: Pick<Services, 'db' | 'files' | 'transaction'>) {
   const insert = db.prepare('INSERT INTO arriving_files (id) VALUES (?)')

@@ -49,8 +49,8 @@ const utf8Name = 0x7075
 export const isCompressed = (filename: string) => compressedExtensions.test(filename)
 
 /**
- * Creates an archive of any size as a stream. Requests the parts one by one, so that they never have to be in memory or on
- * the disk all at once. If a part fails, the stream fails with its error.
+ * Creates an archive of any size as a stream. Requests the parts one by one, so that they never have to be in memory or
+ * on the disk all at once. If a part fails, the stream fails with its error.
  */
 export function zipStream(parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Readable {
   const archive = new ZipFile()

@@ -87,8 +87,8 @@ const runningImports = new Map<string, Promise<unknown>>()
 
 /**
  * Stores the notes of any import, in the order of the list: all of them or none. Creates missing folders, and converts
- * embedded pictures to files. Long lists are stored in several transactions, so that other requests can run. Notifies other
- * clients at the end.
+ * embedded pictures to files. Long lists are stored in several transactions, so that other requests can run. Notifies
+ * other clients at the end.
  */
 export async function storeImportedNotes(
   { services, library, attachments }: ImportContext,
@@ -256,8 +256,8 @@ function toResult(space: Resource, stored: readonly NoteHead[]): ImportBatchResu
 }
 
 /**
- * Idempotent: for clients that repeat a request after a lost response. Notes that this user has already stored under the
- * same id are skipped. Waits for the user's previous import.
+ * Idempotent: for clients that repeat a request after a lost response. Notes that this user has already stored under
+ * the same id are skipped. Waits for the user's previous import.
  */
 export function storeImportedNotesOnce(
   context: ImportContext,

@@ -360,7 +360,7 @@ export function createImageJobs(services: Services, library: Library) {
     if (job.failures.length < maxFailures) job.failures.push({ noteId, ...toFailure(error, options.localize) })
   }
 
-  /** The current state of a job. Jobs that a restart has interrupted count as failed, and so do their remaining notes. */
+  /** The current state of a job. A job that a restart has interrupted has failed, and so have its remaining notes. */
   function readJob({ job: text, selection }: StoredJob): ImageLocalizationJob {
     const job = parseStoredJson<ImageLocalizationJob>(text)
     const running = active.get(job.id)

@@ -3,8 +3,8 @@ export type Literal = string | number | boolean | null | Literal[] | { [name: st
 const maxDepth = 50
 
 /**
- * Parses the object literal that a script assigns to `name`, without running the script. Supports objects, arrays, strings
- * (also in the page's own function `JsDecode('…')`), numbers, booleans and null. All other expressions are read as null.
+ * Parses the object literal that a script assigns to `name`, without running the script. Supports objects, arrays,
+ * strings (also as `JsDecode('…')`), numbers, booleans and null. Other expressions are read as null.
  */
 export function readScriptObject(script: string, name: string): Record<string, Literal> | undefined {
   const start = script.indexOf(`${name} = {`)

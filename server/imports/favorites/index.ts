@@ -44,7 +44,7 @@ const toHtml = createWorkQueue<{ favorite: Favorite; places: ReadonlyMap<string,
   new URL('./writeStart.mjs', import.meta.url),
 )
 
-/** Imports an uploaded package, and deletes it. Each favorite becomes a note whose source is stored for later updates. */
+/** Imports an uploaded package, and deletes it. Records the source of each note, so that it can be updated later. */
 export function importFavorites(
   context: ImportContext,
   incoming: IncomingFile,

@@ -3,8 +3,8 @@ import { parseStoredJson } from '../../requests/json'
 import type { Database } from '../../types'
 
 /*
- * The undo log of an import. Undo reads it backwards, so the import has to write in this order: files, tags, folders and
- * notes from the top, members. Members thus lose access first, and folders are empty when they are deleted.
+ * The undo log of an import. Undo reads it backwards, so the import has to write in this order: files, tags, folders
+ * and notes from the top, members. Members thus lose access first, and folders are empty when they are deleted.
  */
 
 /** A record that an import created (`before` is null) or changed, with its state before and afterwards. */

@@ -196,9 +196,9 @@ interface ImportedResource {
 }
 
 /**
- * Plans the rights of mapped accounts. New nodes get the grants of the package. On existing nodes, rights are only added:
- * never for current members of the workspace, and never against a grant here, also not one on a folder above. The owner of
- * the source becomes an administrator.
+ * Plans the rights of mapped accounts. New nodes get the grants of the package. On existing nodes, rights are only
+ * added: never for current members of the workspace, and never against a grant here, also not one on a folder above.
+ * The owner of the source becomes an administrator.
  */
 export function planMembers(
   { db, access }: Library,

@@ -27,8 +27,8 @@ export interface ImportOptions {
 }
 
 /**
- * The action for a folder or note of the package. `keep`: the existing node stays unchanged, and becomes the parent of the
- * package's nodes below. `skip`: its folder here is locked or not writable, so all nodes below are skipped as well.
+ * The action for a folder or note of the package. `keep`: the existing node stays unchanged, and becomes the parent of
+ * the package's nodes below. `skip`: its folder here is locked or not writable, so all nodes below are skipped as well.
  */
 export interface Step {
   node: PackageNode

@@ -105,7 +105,7 @@ async function importFiles(
   }
 }
 
-/** Stores files and tags, in the first transaction. Returns `store` for each step, and `finish` for the last transaction. */
+/** Stores files and tags in the first transaction. Returns `store` for each step, and `finish` for the last one. */
 function prepareImport(
   { db: database, realtime }: Services,
   library: Library,

@@ -354,7 +354,7 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
     return `<a href="${escaped(target)}"${title && ` title="${escaped(title)}"`}>${html}</a>`
   }
 
-  /** An alias link, which keeps its text. Search and lists don't know the text of links that show their target's title. */
+  /** An alias link, which keeps its text. For links that show their target's title, search and lists know no text. */
   function renderReference(blockId: string, html: string): string {
     const href = context.findLink(blockId)
     return href ? `<a href="${href}" data-sorna-title-mode="alias" rel="${noteLinkRel('alias')}">${html}</a>` : html
