@@ -6,7 +6,7 @@ export interface FootnoteRenderer {
   definition(node: FootnoteDefinition, number: string): RootContent
 }
 
-/** Numbers a single block's footnotes. Definitions after `ownLength` characters only pass numbers, as in `[^a]: 3`. */
+/** Numbers a single block's footnotes. Definitions after `ownLength` characters only pass numbers, like `[^a]: 3`. */
 export function remarkStandaloneFootnotes({
   ownLength,
   look = defaultRenderer,
