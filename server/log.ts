@@ -16,7 +16,7 @@ export function addLogTimestamps(): void {
   }
 }
 
-/** Logs when the event loop was blocked for over a second, with the routes of the requests under way. No ids, no content. */
+/** Logs when the event loop was blocked for over a second, with the routes of the current requests, but no ids. */
 export function logEventLoopBlocks(app: FastifyInstance): void {
   const requestEnds = new Map<FastifyRequest, number>()
   let lastCheck = performance.now()

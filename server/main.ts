@@ -149,7 +149,7 @@ function describeStartError(error: NodeJS.ErrnoException): string {
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(error.code ?? '')) {
     return `The database in ${dataFolder} is damaged. Move all files there whose names begin with sorna-note.db elsewhere, start again, and restore the newest backup: settings, Data, System, Backup.`
   }
-  // Errors with a message for users are plain ones. All others are bugs, so their stack is printed.
+  // A plain `Error` has a message for users. All others are bugs, so their stack is printed.
   return error.constructor === Error && !error.code ? error.message : String(error.stack)
 }
 

@@ -51,8 +51,8 @@ const presenceDelay = 200
 const refusalDelay = 1000
 
 /**
- * The WebSocket connections of all open pages. Routes publish a change after its transaction. It is sent to every page whose
- * user may read the resource, including the author's own, which recognises itself by `actorConnectionId`.
+ * The WebSocket connections of all open pages. Routes publish a change after its transaction. Every page whose user may
+ * read the resource receives it, including the author's own, which recognizes itself by `actorConnectionId`.
  */
 export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, scheduler: Scheduler) {
   const connections = new Map<string, Connection>()

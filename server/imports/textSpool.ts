@@ -14,8 +14,8 @@ const overheadPerText = 500
 export type SpooledText<T> = () => Promise<T>
 
 /**
- * Buffers the texts of an import until they are stored: 4 million characters in memory, the rest in a temporary file, since
- * all texts together may exceed the memory. `add` returns a function that reads the text. Call `close` at the end.
+ * Buffers the texts of an import until they are stored: 4 million characters in memory, the rest in a temporary file.
+ * `add` returns a function that reads the text. Call `close` at the end.
  */
 export function createTextSpool<T extends object = ConvertedText>(dataFolder: string) {
   const path = join(dataFolder, 'work', textSpoolFolder, randomUUID())

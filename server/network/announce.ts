@@ -16,7 +16,7 @@ const maxNameLength = 63
 const maxTextLength = 200
 const withdrawTimeout = 500
 
-/** For clients in the local network. A failure is only logged. Returns the function that withdraws the announcement. */
+/** Announces the server in the local network (mDNS). Failures are only logged. Returns a function that withdraws it. */
 export function announceServer({ host, port, title }: AnnouncedServer): () => Promise<void> {
   let hasLogged = false
   function logFailure(error: unknown): void {

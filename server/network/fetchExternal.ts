@@ -41,7 +41,7 @@ const failures = {
   },
 }
 
-/** Guards against server-side request forgery: refuses private addresses in URL, redirects and DNS answers. */
+/** Downloads a file. Refuses private addresses in URL, redirects and DNS, against server-side request forgery. */
 export async function fetchExternal(
   address: string,
   { maxBytes, timeout, ...request }: ExternalRequest & { maxBytes: number; timeout: number },

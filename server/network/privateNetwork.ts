@@ -27,7 +27,7 @@ for (const [network, bits] of [
   nonPublicRanges.addSubnet(network, bits, 'ipv6')
 }
 
-/** Private networks in which users run their own services. All other addresses in `nonPublicRanges` are always refused. */
+/** Networks in which users run their own services. All other addresses in `nonPublicRanges` are always refused. */
 const lanRanges = new BlockList()
 lanRanges.addSubnet('10.0.0.0', 8, 'ipv4')
 lanRanges.addSubnet('100.64.0.0', 10, 'ipv4')

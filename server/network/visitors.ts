@@ -2,7 +2,7 @@ import { isIP, isIPv6 } from 'node:net'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { isPrivateAddress } from './privateNetwork'
 
-/** The key for rate limits: an IPv4 address, or the /64 network of an IPv6 address, which usually belongs to one client. */
+/** The key for rate limits: an IPv4 address, or the /64 network of an IPv6 address, which usually is one client. */
 export function networkOf(address: string): string {
   const [withoutZone = ''] = address.split('%')
   const embedded = /^::ffff:(\d+\.\d+\.\d+\.\d+)$/i.exec(withoutZone)?.[1]
@@ -38,8 +38,8 @@ export function isForeignWebPage(request: FastifyRequest): boolean {
 }
 
 /**
- * Refuses CORS preflights for `path` from foreign pages. Behind a proxy that rewrites the host, same-origin requests over plain
- * HTTP can't be recognized by their headers, but browsers only send preflights for foreign pages.
+ * Refuses CORS preflights for `path` from foreign pages. If a proxy rewrites the host, the headers of requests over
+ * plain HTTP don't show whether a page is foreign, but browsers send preflights only for foreign pages.
  */
 export function refuseForeignPreflights(app: FastifyInstance, path: string, refusal: () => Error): void {
   app.addHook('onRequest', async (request) => {
@@ -63,8 +63,8 @@ export function isNetwork(text: string): boolean {
 }
 
 /**
- * Warns once about a proxy that isn't listed in SORNA_TRUSTED_PROXIES: all clients behind it share one address, and so one
- * rate limit. Requests that a proxy on this machine sends for this machine are ignored.
+ * Warns once about a proxy that isn't listed in SORNA_TRUSTED_PROXIES: all clients behind it share one rate limit.
+ * Ignores requests that a proxy on this machine sends for this machine.
  */
 export function warnOfUnlistedProxy(app: FastifyInstance): void {
   let hasWarned = false

@@ -10,7 +10,6 @@ const maxChangesSize = 4 * 2 ** 20
 /** Bytes of a document per byte of text. Even after years of editing by many users, it is lower. */
 const usualOverhead = 4
 
-/** The shared text that the editors bind to. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
 
 /** Contains the version of the last restore, as `version`. Pages clear their undo history when it changes. */
@@ -127,8 +126,8 @@ export function createDocumentStore(db: Database) {
     /** The document is created again from the note's row when it is next opened. */
     drop: (noteId: string) => drop.run(noteId),
     /**
-     * null: the document contains the text of the note's row. A number: the row was saved without the document, which must
-     * take over its text; the number is the version of the last restore among those saves, or 0. undefined: no document.
+     * null: the document contains the text of the note's row. A number: the row was saved without the document, which
+     * must take over its text. It is the version of the last restore among these saves, or 0. undefined: no document.
      */
     lagOf: (noteId: string) => findLag.get(noteId) as number | null | undefined,
     /** Returns false if the note has no document. */
@@ -137,6 +136,7 @@ export function createDocumentStore(db: Database) {
     markAhead: (noteId: string, writerId: string) => setAhead.run(writerId, noteId),
     markSettled: (noteId: string) => setSettled.run(noteId),
     notesAhead: () => findAhead.all() as string[],
+    /** The last author of document text that the note's row doesn't have yet. undefined: the row has all of it. */
     writerAhead: (noteId: string) => findWriter.get(noteId) as string | undefined,
   }
 }

@@ -4,8 +4,8 @@ import { createWorkQueue, TookTooLongError } from '../scheduling/workQueue'
 import { originOf, textOf } from './documentStore'
 
 /*
- * A Yjs update of a few kilobytes can take minutes to apply, because each character searches its position among concurrent
- * insertions. Unless an update is certainly fast, it is therefore tried out in a worker thread first.
+ * A Yjs update of a few kilobytes can take minutes to apply, because each character searches its position among
+ * concurrent insertions. Unless an update is certainly fast, it is therefore tested in a worker thread first.
  */
 
 /** Milliseconds. */

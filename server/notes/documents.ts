@@ -68,7 +68,7 @@ export type NoteDocuments = ReturnType<typeof createNoteDocuments>
 const storeDelay = 50
 /** Minimum milliseconds between two updates of rows, with their search index and history, while users type. */
 const flushInterval = 2000
-/** After updating rows, the server waits for 20 times the duration of that, so that it takes at most 5 % of the time. */
+/** After updating rows, the server waits 20 times as long as that took: it uses at most 5 % of the time for it. */
 const pauseFactor = 20
 /** Bytes of one update. */
 const maxUpdateSize = 2 ** 20
@@ -200,9 +200,9 @@ export function createNoteDocuments({
   const isReady = ({ doc, noteId }: OpenDocument) => doc !== undefined || isFastToLoad(store.updatesOf(noteId))
 
   /**
-   * Tests in a worker thread how long the document takes to load. If it takes too long, it is deleted and created again from
-   * the note's row; also if it contains much hidden data and nobody uses it (`isUnused`). Pages with updates for the old
-   * document get the error `other_history`, and send their text instead.
+   * Tests in a worker thread how long the document takes to load. If that is too long, or if it is unused and contains
+   * much hidden data, it is deleted and created again from the note's row. Pages with updates for the old document get
+   * the error `other_history`, and send their text instead.
    */
   async function makeReady(opened: OpenDocument, isUnused = false): Promise<void> {
     const { noteId } = opened
@@ -455,7 +455,7 @@ export function createNoteDocuments({
     }, flushDelay)
   }
 
-  /** Called at most as often as rows are updated: pages then fetch the note, which would update its row again. */
+  /** Not called for each update: pages then fetch the note, which flushes its document. */
   function publishStored(noteId: string): void {
     const writerId = unpublished.get(noteId)
     const note = writerId === undefined ? undefined : findNote(db, noteId)
@@ -464,8 +464,8 @@ export function createNoteDocuments({
   }
 
   /**
-   * Writes newer document texts to the rows of their notes. Call before reading one row, or all (without `noteId`). If that
-   * fails, it is retried; until then, readers get the older text, and `mergeSavedText` refuses to save over it.
+   * Writes newer document texts to the rows of their notes. Call before reading one row, or all rows (no `noteId`).
+   * Failures are retried; until then, readers get the older text, and `mergeSavedText` refuses to save over it.
    */
   function flush(noteId?: string): void {
     const noteIds = noteId === undefined ? store.notesAhead() : [noteId]

@@ -20,7 +20,7 @@ import {
   subtree,
 } from './tree'
 
-/** Characters of an icon, and of all icons in a space. Imported ones are data URLs, and each folder list contains them. */
+/** Characters of an icon, and of all icons in a space. Imported ones are data URLs, which folder lists contain. */
 const maxIconSize = 400_000
 const maxIconsOfSpace = 16 * 2 ** 20
 /** Characters of all icons in a list of folders that others have shared. */

@@ -134,11 +134,11 @@ interface CreatedNote {
   id: string
   title: string
   version: number
-  /** Missing in old rows. */
+  /** The section in the source note. Missing in old rows. */
   place?: SectionRange
 }
 
-/** Restores the text of the source note and moves the new notes to the recycle bin. Refuses if any of them was changed. */
+/** Restores the source note's text and moves the new notes to the recycle bin. Refuses if any of them was changed. */
 export function undoSplit(
   library: Library,
   reader: SplitReader,

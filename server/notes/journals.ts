@@ -86,7 +86,7 @@ export function listJournals(db: Database, user: SignedInUser): ListedJournal[] 
     .all(user.id, user.id) as ListedJournal[]
 }
 
-/** Moves personal journals to the folders of their months. Records the folders that they leave, for `previewCleanup`. */
+/** Moves personal journals to the folders of their months. Records the folders they leave, for `previewCleanup`. */
 export function organizeJournals(db: Database, user: SignedInUser, localize: Localize) {
   const space = { userId: user.id, workspaceId: null }
   const countFolders = db.prepare('SELECT COUNT(*) FROM notebooks WHERE userId = ?').pluck()
@@ -117,8 +117,8 @@ export function organizeJournals(db: Database, user: SignedInUser, localize: Loc
 }
 
 /**
- * Lists empty journal folders, and empty folders that journals were moved out of. Folders are kept if they have a password,
- * are shared, or contain anything, including nodes in the recycle bin.
+ * Lists empty journal folders, and empty folders that journals were moved out of. Excludes folders with a password,
+ * shared ones, and those with nodes in the recycle bin.
  */
 export function previewCleanup(db: Database, user: SignedInUser) {
   const folders = db

@@ -70,8 +70,8 @@ export function createLibrary({ db, access: allAccess, realtime, transaction, do
   }
 
   /**
-   * Whether the move would give the user power over others: there are grants in the branch, or a moved folder contains nodes
-   * of other users. A folder's manager can publish it, or deny single users access.
+   * Whether the move would give the user power over others: the branch has grants, or it is a folder with nodes of
+   * other users. A folder's manager can publish it, or deny single users access.
    */
   function affectsOthers(user: SignedInUser, moved: NodeKey): boolean {
     const nodes = JSON.stringify(subtree(db, moved))
@@ -104,7 +104,7 @@ export function createLibrary({ db, access: allAccess, realtime, transaction, do
     return nodes
   }
 
-  /** The id that the client has chosen for a new note. Throws 409 if it exists, so that a retry creates no second note. */
+  /** The id that the client chose for a new note. Throws 409 if it exists, so that a retry creates no second note. */
   function newNoteId(input: Input): string | undefined {
     const id = idOf(input, 'id')
     if (!id || !findNote(db, id)) return id

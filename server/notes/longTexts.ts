@@ -48,8 +48,8 @@ export function parseLongTextThenSave<T>(
 }
 
 /**
- * Saving a text also stores its links, files and search terms in the same transaction. For a long text, finding them takes
- * seconds. This does it beforehand, in scheduled steps between other requests; `save` then uses the results.
+ * For long texts. `save` also stores links, files and search terms, in the same transaction, and finding them takes
+ * seconds. This finds them beforehand, in steps between other requests; `save` then uses the results.
  */
 export async function parseThenSave<T>(
   { db, scheduler }: Services,

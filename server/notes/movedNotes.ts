@@ -2,8 +2,8 @@ import { forbidden } from '../httpError'
 import type { Database } from '../types'
 
 /*
- * Moving a note to another space leaves the original in the recycle bin. It refuses further text, which nobody would find
- * there; pages with unsent changes save them as a new note. After it is restored, the note is editable again.
+ * Moving a note to another space leaves the original in the recycle bin. It refuses text that nobody would find there:
+ * pages save unsent changes as a new note. After it is restored, the note is editable again.
  */
 
 /** Call in the transaction that moves the original to the recycle bin. */

@@ -98,8 +98,8 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /**
-   * Sets a grant. Call inside a transaction. Replaces suspended overrides from before the user left. If they have less
-   * rights than before, old links don't restore them (see `changeRights`).
+   * Sets a grant. Call inside a transaction. Deletes the override that was suspended when the user left. If the user
+   * has fewer rights than before, old links don't restore them (see `changeRights`).
    */
   function setGrant(userId: string, shared: SharedNode, { kind, right, mayDownload = 1, mayReshare = 0 }: Grant): void {
     changeRights(userId, shared, () => {
@@ -191,8 +191,8 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /**
-   * Removes the members who joined through a link that is closed now. Other links still work for them. Keeps grants that
-   * give a user less than the folder above, since removing those would extend their rights. Returns the users to notify.
+   * Removes the members who joined through a link that is closed now. Other links still work for them. Keeps grants
+   * that give less than the folder above: removing those would extend the rights. Returns the users to notify.
    */
   function removeJoined(notebook: StoredNotebook, source: JoinSource): string[] {
     const grantFilter = "node = @node AND kind = 'member' AND userId = @userId"

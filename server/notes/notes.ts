@@ -30,7 +30,7 @@ import {
 } from './tree'
 import { type ChangeType, recordVersion } from './versions'
 
-/** A note's row. Responses add its tags and the user's rights (`Library.answer`). */
+/** A note's row. Responses add its tags and the user's rights (`toResponse`). */
 export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebookId' | 'workspaceId'>, Resource {
   /** The nearest folder above. null at the root. */
   notebookId: string | null
@@ -177,7 +177,7 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
   return stored
 }
 
-/** Refuses texts that are too long or complex to be parsed later. `before`: the current text, which may exceed the limit. */
+/** Refuses texts that are too long or complex to parse. `before`: the current text, which may exceed the limit. */
 function requireParsable({ title, content, contentFormat }: StoredNote, before?: string): void {
   if (!fitsNote(content, before)) throw textTooLong(title)
   if (contentFormat !== 'tiptap-json' || !exceedsJsonLimits(content)) return

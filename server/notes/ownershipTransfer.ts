@@ -7,8 +7,8 @@ import { serverTimestamp } from './time'
 import { moveNode, splitNodeKey, subtree } from './tree'
 
 /**
- * Call in the transaction that transfers these nodes to another owner. Ends all share links, invitations and publications.
- * Other users stay as visible members, but lose the rights to manage and reshare. Denials stay.
+ * Ends all share links, invitations and publications. Call in the transaction that transfers these nodes to another
+ * owner. Other users stay as visible members, but lose the rights to manage and reshare. Denials stay.
  */
 export function revokeSharesBeforeTransfer(db: Database, nodes: readonly NodeKey[], receiver: string): void {
   const parameters = {
@@ -56,8 +56,8 @@ function idsIn(table: 'notes' | 'notebooks', nodes: readonly NodeKey[]): string 
 }
 
 /**
- * Moves a folder to another user's personal space, with its descendants (also those in the recycle bin), tags and files. The
- * former owner becomes a member who may write. Call inside a transaction.
+ * Moves a folder to another user's personal space, with its descendants (even in the recycle bin), tags and files.
+ * The former owner becomes a member who may write. Call inside a transaction.
  */
 export function transferNotebookOwnership(db: Database, notebook: StoredNotebook, receiver: string): void {
   const owner = notebook.userId

@@ -117,7 +117,7 @@ export function restorePassages(db: Database, section: NoteText, to: NoteText, p
   }
 }
 
-/** Returns a function that maps anchors from a range of one text to a range of another. Both are equal, except for links. */
+/** Returns a function that maps anchors from a range of one text to a range of another, which only has other links. */
 function anchorMapper([before, fromRange]: [string, TextRange], [after, toRange]: [string, TextRange]) {
   const section = before.slice(fromRange.start, fromRange.end)
   const diff = diffTexts(section, after.slice(toRange.start, toRange.end))

@@ -143,8 +143,8 @@ export function bestMatches(weightOfTitle: number): string {
 }
 
 /**
- * Indexes notes that are missing in the search index after an import or a crash, and those that a migration has marked. Runs
- * in short transactions between other requests.
+ * Indexes notes that are missing in the search index after an import or a crash, and those marked by a migration.
+ * Runs in short transactions between other requests.
  */
 export async function indexPendingNotes(db: Database): Promise<void> {
   const missing = db

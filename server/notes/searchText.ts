@@ -3,15 +3,15 @@ import { foldAccents } from '@/lib/foldAccents'
 import { sliceText } from '@/lib/sliceText'
 
 /**
- * SQLite's tokenizer splits words at spaces, which Chinese and Japanese lack. So these characters are indexed one by one,
- * and a query searches for them as a phrase. Korean is treated alike.
+ * SQLite's tokenizer splits words at spaces, which Chinese and Japanese lack. So each character is indexed as a word,
+ * and a query searches for several as a phrase. Korean is treated alike.
  */
 const ideograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
 const ideographs = new RegExp(`${ideograph.source}{1,1000}`, 'gu')
 /**
- * Symbols that are indexed as separate words, since the tokenizer drops them: "C#" differs from "C", and users search for
- * emoji. Punctuation counts only within a word, as in "Node.js". Excluded are quotation marks, and symbols between spaces,
- * which usually are Markdown.
+ * Symbols that are indexed as separate words, since the tokenizer drops them: "C#" differs from "C", and users search
+ * for emoji. Punctuation counts only within a word, as in "Node.js". Excluded are quotation marks, and symbols between
+ * spaces, which usually are Markdown.
  */
 const symbols =
   /[$%]|(?<=\S)[+<=>^`|~#&*@/\\_-]|[+<=>^`|~#&*@/\\_-](?=\S)|[.,:;!?()[\]{}](?=[\dA-Za-z\u00c0-\uffff])|[\u00a2-\u00a9\u00ac-\u00b1\u2030-\u2bff]|[\ud83c-\ud83e][\udc00-\udfff]/g

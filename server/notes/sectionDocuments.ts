@@ -35,7 +35,7 @@ export function createSectionDocuments(db: Database) {
     return { generation: startGeneration({ id, content }, stored?.generation), sections }
   }
 
-  /** Deletes all documents. Generations start at the current time, so that they never repeat after a backup was restored. */
+  /** Deletes all documents. Generations start at the current time, so that none repeats after a backup was restored. */
   function startGeneration({ id, content }: Text, last = 0): number {
     const generation = Math.max(last + 1, Math.floor(Date.now() / 1000))
     dropStates.run(id)
@@ -61,7 +61,7 @@ export function createSectionDocuments(db: Database) {
     return isFastToLoad([...updates, update]) || (await tryChange(updates, update)) !== 'too_large'
   }
 
-  /** Returns the whole note's content after the update, and the section's document. null: the result would be invalid. */
+  /** Returns the whole note's content after the update, and the section's document. null: they would be invalid. */
   function applyUpdate(noteId: string, { sections }: SectionSet, section: NoteSection, update: Uint8Array) {
     const doc = read(noteId, section)
     try {

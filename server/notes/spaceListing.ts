@@ -188,7 +188,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const building = new Map<string, Promise<Buffer | null>>()
   const limitBuilds = createFairSemaphore(maxBuilds)
 
-  /** A cached listing isn't used if nodes were removed since, which new users must not see. null: rights changed. */
+  /** Rebuilds a cached listing from which nodes were removed: no other user may see them. null: rights changed. */
   function wholeListing(
     user: Principal,
     parts: readonly Space[],

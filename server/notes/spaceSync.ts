@@ -18,8 +18,8 @@ import { listTags } from './tags'
 import { spaceValue } from './tree'
 
 /*
- * Serves the offline copies that devices keep of a space (`src/offline/workspaceSync/`). Database triggers log each change
- * in `note_changes`. If responses show data of another table with a note, that table needs a trigger, too (`migrations.ts`).
+ * Serves the offline copies that devices keep of a space (`src/offline/workspaceSync/`). Database triggers log each
+ * change in `note_changes`. If notes are sent with data of another table, it needs a trigger, too (`migrations.ts`).
  */
 
 /** The user of an offline copy. `locked`: folders that they haven't unlocked. */
@@ -37,7 +37,7 @@ const maxAbsence = '-90 days'
 const maxFirstCopyAge = '-7 days'
 
 /**
- * A copy contains the readable notes of a space, except those in locked folders and in the recycle bin. Notes that leave
+ * A copy contains the readable notes of a space, except those in locked folders and the recycle bin. Notes that leave
  * this set are sent as deletions.
  */
 export function createSpaceSync(services: Services) {

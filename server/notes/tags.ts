@@ -39,7 +39,7 @@ interface NamedTag {
   color: string
 }
 
-/** Adds tags to a note. Reuses the space's tags with the same name, and returns the ids of the others, which it creates. */
+/** Adds tags to a note. Creates those that the space doesn't have under the same name, and returns their ids. */
 export function addTagsByName(db: Database, space: Space, noteId: string, tags: readonly NamedTag[]): string[] {
   return tags.flatMap((tag) => {
     const { id, isNew } = findOrMakeTag(db, space, tag)

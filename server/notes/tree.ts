@@ -199,7 +199,7 @@ function setParent(db: Database, keys: readonly NodeKey[], parent: NodeKey | nul
   if (folders.length > 0) logMovedFolders(db, folders)
 }
 
-/** Logs the content of moved folders as changed, since other users may have gained or lost access. Skips unshared spaces. */
+/** Logs the content of moved folders as changed: other users may have gained or lost access. Skips unshared spaces. */
 function logMovedFolders(db: Database, ids: readonly string[]): void {
   db.prepare(
     `WITH RECURSIVE inside(id) AS (

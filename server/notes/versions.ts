@@ -119,9 +119,8 @@ function preparedTextOf({ content, contentText }: VersionedNote): PreparedText {
 }
 
 /**
- * Starts a new version and stores the text so far. Call inside a transaction. For events without a new text, such as a
- * comment, and before edits whose old text must be kept: a `saveText` with the same type and summary then belongs to this
- * version.
+ * Starts a new version and stores the text so far. Call inside a transaction. For events without a new text (comments),
+ * and before edits whose old text must be kept: a `saveText` with the same type and summary then joins this version.
  */
 export function beginVersion(
   { db }: { db: Database },

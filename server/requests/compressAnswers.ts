@@ -48,7 +48,7 @@ export function compressAnswers(app: FastifyInstance): void {
   })
 }
 
-/** Serializes a list in parts. Joining one long string and encoding it would take longer than the serializing itself. */
+/** Serializes a list in parts. Joining one long string and encoding it would take longer than serializing it. */
 function serializeList(rows: readonly unknown[]): Buffer {
   const pieces: Buffer[] = []
   for (let start = 0; start < rows.length; start += maxRows) {

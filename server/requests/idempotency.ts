@@ -20,21 +20,20 @@ import { parseStoredJson } from './json'
 import { createFingerprintReader, type ResourceFingerprint } from './resourceFingerprints'
 
 /*
- * A response can get lost after the work was done; then the browser or the user sends the request again. Each POST carries
- * an idempotency key (`src/api/idempotencyKeys.ts`) and runs only once per key: a repeated request gets the stored response.
- * It runs again if the created resource was deleted or renamed since, or changed by the same user, who must have seen it
- * then. Errors and streams aren't stored. This wraps the handlers of all routes; their `config` can change the rules for a
- * POST.
+ * A response can get lost after the work was done; then the browser or the user sends the request again. Each POST
+ * carries an idempotency key (`src/api/idempotencyKeys.ts`) and runs only once per key: a repeated request gets the
+ * stored response. It runs again if the created resource was deleted or renamed since, or changed by the same user, who
+ * must have seen it then. Errors and streams aren't stored. A route's `config` can change these rules.
  */
 
 declare module 'fastify' {
   interface FastifyContextConfig {
     /**
-     * Runs a repeated POST again instead of sending the stored response. For routes that set a state (a role, a check-in),
-     * or that read or test what is there now.
+     * Runs a repeated POST again instead of sending the stored response. For routes that set a state (a role, a
+     * check-in), or that read or test the current one.
      */
     runsAgain?: true | ((request: FastifyRequest) => boolean)
-    /** For a POST that deletes or undoes something. Drops stored responses that are untrue then, as every DELETE does. */
+    /** For a POST that deletes or undoes something. Drops stored responses that it makes untrue, like every DELETE. */
     removes?: true
   }
 }
@@ -104,7 +103,7 @@ export function installIdempotency(
     DELETE FROM kept_answers WHERE who = @who AND json_array_length(made) = 1 AND mark IN
       (SELECT mark FROM kept_answer_things WHERE who = @who AND thing IN (SELECT value FROM json_each(@things)))`)
   const readFingerprints = createFingerprintReader(db)
-  /** Large responses, and those about background jobs, which end with the server. Their `answer` in the table is empty. */
+  /** Large responses, and those about jobs, which end with the server. Their `answer` in the table is empty. */
   const largeResponses = new Map<string, StoredResponse & { jobId?: string }>()
   const retainLarge = createResponseRetention(maxLargeResponses)
 
@@ -247,7 +246,7 @@ export function installIdempotency(
   })
 }
 
-/** Resolves when the work has ended, even if the client has left. For broken streams, whose handler never ends: on close. */
+/** Resolves when the handler has ended, even without the client. Those of broken streams never end: then on close. */
 const endOf = (working: Promise<unknown>, { raw }: FastifyReply) =>
   new Promise<void>((resolve) => {
     const end = () => resolve()

@@ -4,9 +4,8 @@ import { sliceText } from '@/lib/sliceText'
 import { invalid, isUuid } from '../httpError'
 
 /**
- * A request body with unvalidated fields. Read each with a function of this file:
- * `const title = textOf(inputOf(request.body), 'title')`. Wrong types throw 400, unknown fields are ignored, null counts as
- * missing.
+ * A request body with unvalidated fields. Read each with a function of this file: `textOf(input, 'title')`. Wrong types
+ * throw 400, unknown fields are ignored, null counts as missing.
  */
 export type Input = Record<string, unknown>
 
@@ -89,7 +88,7 @@ export function valuesOf(input: Input, name: string, max = maxListLength): unkno
 
 const noList = (name: string) => invalid(`The field "${name}" must be a list.`, `字段“${name}”必须是列表`)
 
-/** undefined for texts, since forms send empty ones. */
+/** undefined for strings, since forms send '' for an empty field. */
 export function numberOf(input: Input, name: string): number | undefined {
   const value = input[name]
   if (typeof value === 'object' && value !== null) {

@@ -1,6 +1,6 @@
 /**
- * Values in one JSON text from a client. Megabytes of "{}," would parse to millions of objects, which blocks the server and
- * exhausts its memory. The largest note that editors open has a fifth of this limit.
+ * Values in one JSON text from a client. Megabytes of "{}," would parse to millions of objects, which block the server
+ * and exhaust its memory. The largest note that editors open has a fifth of this limit.
  */
 const maxValues = 1_000_000
 const maxDepth = 2000

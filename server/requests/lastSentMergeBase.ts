@@ -10,8 +10,8 @@ const maxAge = 30 * 86_400_000
 /**
  * If the response to a save got lost, the client saves again: the same text with newer edits, but over the old `base`.
  * Merging that would duplicate what has already arrived, so this replaces `base` by the text that the same form
- * (`writer`) sent last. Forms change `writer` after taking over changes of others, since `base` may repeat then.
- * `names`: the merged fields. They are stored, so never pass secrets.
+ * sent last. `writer`: the form's id, perhaps with a counter that it raises after taking over changes of others, since
+ * `base` may repeat then. `names`: the merged fields. They are stored, so never pass secrets.
  */
 export function createLastSentMergeBase(db: Database) {
   const find = db.prepare('SELECT base, sent FROM last_sent WHERE userId = ? AND place = ? AND writer = ?')

@@ -4,9 +4,9 @@ import type { Principal, Resource } from '../types'
 import { type Input, inputOf, listOf, numberOf, textOf } from './input'
 
 /**
- * Sets the `sortOrder` of many rows of one table. `find` returns a resource, or throws to refuse the whole request. The page
- * sends its complete order, and in `base` the order that it had loaded, so that moves by others in the meantime are merged.
- * `isJoined`: the result is a merge that the page must load.
+ * Sets the `sortOrder` of many rows of one table. `find` returns a resource, or throws to refuse the whole request. The
+ * page sends its complete order, and in `base` the order that it had loaded, so that moves by others are merged.
+ * `isJoined`: the result is a merge that the page must load. `first`: the first resource, to notify others.
  */
 export async function reorder<Found extends Resource & { id: string }>(
   { db, transaction, scheduler }: Pick<Services, 'db' | 'transaction' | 'scheduler'>,

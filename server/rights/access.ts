@@ -30,7 +30,7 @@ export const rightOfRole: Readonly<Record<WorkspaceRole, Right>> = {
   viewer: 'read',
 }
 
-/** Grants of former workspace members are suspended until they return (`isAway`). Those that deny access stay in force. */
+/** Grants of former workspace members are suspended until they return (`isAway`), except those that deny access. */
 const activeGrants = `(SELECT userId, node, kind, right, mayDownload, mayReshare
   FROM node_grants WHERE isAway = 0 OR right = 'none')`
 /** The grants of one user. An override wins over another grant on the same node. */
@@ -124,8 +124,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /**
-   * Whether a folder above the node has a password. Share links, invitations and publications are suspended there, since
-   * their visitors can't enter one.
+   * Whether a folder above the node has a password. Share links, invitations and publications are suspended there,
+   * since their visitors can't enter it.
    */
   function isBehindPassword(node: NodeKey): boolean {
     const [, ...above] = pathOf(node)
@@ -154,7 +154,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return !grant || findSource.get(user.id, grant.node) !== 'publication'
   }
 
-  /** Rights of a publication's guests. None on nodes that are locked or in the recycle bin, and on their descendants. */
+  /** Rights of a publication's guests. None on nodes that are locked or trashed, nor on their descendants. */
   function limitByPublication(
     { right, mayDownload }: EffectiveRights,
     publication: PublicationLimits,
@@ -198,7 +198,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return hasRight(granted.right, maxRight) ? { ...granted, right: maxRight } : granted
   }
 
-  /** Returns a function for the token's right in a folder. It caches inherited entries, so that each folder is read once. */
+  /** Returns a function for the token's right in a folder. Caches inherited entries: each folder is read once. */
   function rightsOfToken(
     { notebooks }: TokenLimits,
     locked: ReadonlySet<string>,
@@ -254,7 +254,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     ])
   }
 
-  /** Locked folders that the user can't see, but in which something is shared with them: they need no password for that. */
+  /** Locked folders that the user can't see, but in which something is shared with them: this needs no password. */
   function invisibleLockedFolders(user: Principal): NodeKey[] {
     if (!hasGrants.get(user.id)) return []
     const folders = findPasswordsAbove.all(user.id) as (Space & { node: NodeKey })[]
@@ -370,7 +370,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return workspaceId === null ? userId === user.id : findRole.get(workspaceId, user.id) === 'owner'
   }
 
-  /** Returns a function for the user's rights on any node of the space. For whole trees: queries the database only once. */
+  /** Returns a function for the user's rights on any node of the space. It queries the database only once. */
   function rightsInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined {
     const spaceRights = effectiveRights(user, { ...space, node: null })
     if (isOwner(user, space) || !hasGrants.get(user.id)) return () => spaceRights
@@ -494,7 +494,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   return {
     ...rightsFor(),
-    /** The same functions for a module that workspaces can switch off. */
+    /** The same functions for a feature that workspaces can switch off. */
     forModule: rightsFor,
     isOwner,
     pathOf,
@@ -578,7 +578,7 @@ function decidedBy(chosen: string): string {
 
 function anyOf(conditions: readonly { where: string; values: string[] }[]): { where: string; values: string[] } {
   return {
-    // IIF hides the OR from the query planner, which would otherwise scan whole spaces before it applies other conditions.
+    // IIF hides the OR from the query planner, which would otherwise scan whole spaces before other conditions.
     where: `IIF(${conditions.map(({ where }) => `(${where})`).join(' OR ')}, 1, 0)`,
     values: conditions.flatMap(({ values }) => values),
   }

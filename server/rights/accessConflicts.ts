@@ -49,8 +49,8 @@ interface Removal {
 }
 
 /**
- * Removes a grant. Call inside a transaction. Throws if that would extend the user's rights, because a folder above gives
- * more, and the grant has changed since the page was loaded.
+ * Removes a grant. Call inside a transaction. Throws if that would extend the user's rights, because a folder above
+ * gives more, and the grant has changed since the page was loaded.
  */
 export function removeGrant({ remove, readRights, current, base }: Removal): void {
   const before = readRights()

@@ -111,7 +111,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     return user ? { ...user, connectionId: typeof connectionId === 'string' ? connectionId : null } : undefined
   }
 
-  /** Records networks from which the account is used. Password guesses from elsewhere don't block sign-ins from there. */
+  /** Records networks from which the account is used. Password guesses from elsewhere don't block sign-ins there. */
   function recordNetwork(userId: string, network: string): void {
     const key = `${userId} ${network}`
     if (knownNetworks.get(key)) return

@@ -19,8 +19,8 @@ const folderLinks = `
 
 /**
  * Prevents users from restoring withdrawn rights through invitations that they know. When a user leaves, is removed or
- * demoted, their remaining right is recorded for each link and code. From then on, these give that user no more; for others
- * they stay valid. New invitations aren't limited.
+ * demoted, their remaining right is recorded for each link and code, which then give that user no more. Other users and
+ * new invitations aren't limited.
  */
 export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'access'>) {
   const insertLimit = db.prepare(
@@ -68,7 +68,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     }
   }
 
-  /** Otherwise the user's links to notes that they can't read any more would work again when they get access again. */
+  /** Ends the user's own links to nodes that they can't read any more: with new access, these would work again. */
   function endOwnLinks(userId: string): void {
     for (const noteId of findShared.all(userId) as string[]) {
       const note = access.noteResource(noteId)
@@ -97,9 +97,8 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   }
 
   /**
-   * Invitations that the user may know, and could use with a new account: all codes of workspaces that they manage; in
-   * others, which show them no list, the codes that were in use when they joined. `workspaceId` null: in all their
-   * workspaces.
+   * Invitations that the user may know, and could use with a new account. In workspaces that they manage: all codes.
+   * In others: codes that were in use when they joined. `workspaceId` null: in all their workspaces.
    */
   function findKnownInvitations(userId: string, workspaceId: string | null = null) {
     const codes = findCodes.all({ userId, workspaceId, now: serverTimestamp() }) as string[]
@@ -111,7 +110,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     return { codes, links }
   }
 
-  /** The numbers that `endKnownInvitations` would end, for its confirmation dialog. Excludes links to the user's own folders. */
+  /** How many `endKnownInvitations` would end, for a confirmation. Excludes links to the user's own folders. */
   function countKnownInvitations(userId: string, workspaceId?: string): KnownInvitations {
     const { codes, links } = findKnownInvitations(userId, workspaceId)
     const ofOthers = links.filter(({ notebook }) => !access.isOwner({ id: userId }, notebook))
@@ -119,8 +118,8 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
   }
 
   /**
-   * Ends the invitations that a user may know. Call inside a transaction before an administrator removes them, since limits
-   * don't apply to another account. Codes are deleted; links to folders get a new address.
+   * Ends the invitations that a user may know, since limits don't apply to another account. Call inside a transaction,
+   * before an administrator removes the user. Codes are deleted; links to folders get a new address.
    */
   function endKnownInvitations(userId: string, workspaceId?: string): void {
     const { codes, links } = findKnownInvitations(userId, workspaceId)

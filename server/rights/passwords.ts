@@ -14,7 +14,7 @@ export function isPasswordCorrect(password: string, stored: string, client = '')
   return runForAccount(client, () => matches(password, stored))
 }
 
-/** For passwords of links and folders. These have their own queue, since users can create hundreds: sign-ins don't wait. */
+/** For passwords of links and folders. Users can create hundreds: their own queue keeps sign-ins fast. */
 export function hashResourcePassword(password: string, userId: string): Promise<string> {
   newPasswordLimit.attempt(userId)
   return runForResource(userId, () => hash(password))

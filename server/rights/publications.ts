@@ -119,7 +119,7 @@ export function createPublications({ db, access: allAccess, secrets }: Services)
     return key?.sessionId === notebookId && key.seal === seal
   }
 
-  /** Like `open`, but also requires the key that visitors get for the secret. With `status` 401, pages ask for it again. */
+  /** Like `open`, but requires the key that visitors get for the secret. With `status` 401, pages ask for it again. */
   function unlock(request: FastifyRequest, token: string, status: 401 | 403): PublicationGuest {
     const guest = open(token)
     const sent = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? ''

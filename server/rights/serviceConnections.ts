@@ -4,9 +4,9 @@ import { HttpError } from '../httpError'
 import { type Input, inputOf } from '../requests/input'
 
 /*
- * Merges settings of connections to other services. Address, account and password count as one field: a mix of two users'
- * changes wouldn't work, or would send a password to the wrong server. Forms never receive the password; `connection` in
- * their `base` is a fingerprint of the connection that they had loaded.
+ * Merges settings of connections to other services. Address, account and password count as one field: a mix of two
+ * users' changes wouldn't work, or would send a password to the wrong server. Forms never receive the password;
+ * `connection` in their `base` is a fingerprint of the connection that they had loaded.
  */
 
 /** Changes with each stored address, account or password, and reveals none of them. */
@@ -25,7 +25,7 @@ interface Connection {
   storedSecret(): string
 }
 
-/** Returns the changed fields (`mergeChange`). Throws 409 if they would replace a connection that others have changed. */
+/** Returns the changed fields (`mergeChange`). Throws 409 if they would replace a connection changed by others. */
 export function mergeConnection(body: Input, { names, secret, current, storedSecret }: Connection): Input {
   const change = mergeChange(body)
   if (typeof body.base !== 'object' || body.base === null) return change

@@ -2,9 +2,9 @@ import { HttpError } from '../httpError'
 import { createLruCache } from '../scheduling/lruCache'
 
 /**
- * Limits attempts per key, such as password guesses. Call `attempt` before checking, so that simultaneous attempts count. A
- * success reverts only its own attempt: signing in to one's own account allows no further guesses at others. The counts are
- * in memory, and lost at a restart or when there are too many keys.
+ * Limits attempts per key, such as password guesses. Call `attempt` before checking, so that simultaneous attempts
+ * count. A success reverts only its own attempt: signing in to one's own account allows no further guesses at others.
+ * The counts are in memory, and lost at a restart or when there are too many keys.
  */
 export function createThrottle(limit: number, seconds: number, createError = tooManyAttempts) {
   const attempts = createLruCache<{ count: number; until: number }>(20_000)

@@ -24,7 +24,7 @@ const forVisitors = { ...smallBody, config: { open: true } } as const
 export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction, realtime }) => {
   const perName = createThrottle(10, 10 * 60)
   const perAddress = createThrottle(100, 10 * 60)
-  /** Limits guesses from many addresses together. Networks from which the owner has signed in before aren't limited by it. */
+  /** Limits guesses from many addresses together, except from networks where the owner has signed in before. */
   const perAccount = createThrottle(50, 6 * 60 * 60)
   const codeAttempts = createThrottle(10, 10 * 60)
   /** Sign-ins with a correct password that still need the second factor. */
@@ -165,7 +165,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     return { sudoToken: auth.grantSudo(user) }
   })
 
-  // A second change may undo the first one, so an identical request isn't a retry.
+  // If a second change has undone this one, an identical request isn't a retry and must run.
   app.post('/auth/change-password', { ...smallBody, config: { removes: true } }, async (request) => {
     const session = auth.requireSession(request)
     const input = mergeChange(inputOf(request.body))
@@ -288,10 +288,7 @@ export function insertUser(db: Database, { email, displayName, ...user }: NewUse
   return id
 }
 
-/**
- * Creates the account `admin` at the first start. With the default password, the sign-in page shows it until somebody has
- * signed in.
- */
+/** Creates the account `admin` at the first start. The sign-in page shows a default password until it was used. */
 export async function ensureAdministrator({ db, settings }: Pick<Services, 'db' | 'settings'>): Promise<void> {
   if (db.prepare('SELECT 1 FROM users LIMIT 1').get()) return
   if (settings.adminPassword.length < minPasswordLength) {

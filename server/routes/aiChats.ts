@@ -59,8 +59,8 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   })
 
   /**
-   * A message with a known id replaces the stored one. With `replaceFrom`, that message and all later ones are replaced, so
-   * that the old answer remains until the new one arrives. Of the later ones, only those listed in `base.messages` are
+   * A message with a known id replaces the stored one. `replaceFrom` replaces that message and all later ones, so that
+   * the old answer remains until the new one arrives. Of the later ones, only those listed in `base.messages` are
    * deleted, because the sender has seen them. `base.content` is the previous text of a message that is being edited.
    */
   app.post('/ai/chat-history', (request) => {

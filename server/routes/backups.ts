@@ -322,7 +322,7 @@ function mailServerOf(input: Input, current: SmtpSettings): SmtpSettingsChange {
     enabled: isOn(input, 'enabled', current),
     host: text('host'),
     port,
-    // Without a stored account there is nothing to keep.
+    // The stored value counts only together with a stored account.
     secure: isOn(input, 'secure', { secure: current.secure && current.connection !== '' }),
     username: text('username'),
     fromName: text('fromName'),

@@ -302,5 +302,5 @@ const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => parseStoredJson<Mom
 
 const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 
-/** Converts a day in the device's time zone to a timestamp. Timestamps are returned unchanged. */
+/** Converts a day to the timestamp of its start in the device's time zone. Timestamps are returned unchanged. */
 const instantFor = (text: string, zone: string) => (isDay(text) ? startOfDay(text, zone) : text)

@@ -6,7 +6,7 @@ import { type ExternalResponse, readBody, requestExternal } from '../../network/
 import { parseJson } from '../../requests/json'
 import { type Json, listOf, textOf } from '../looseJson'
 
-/* The API is undocumented and may change at any time: unexpected responses are errors, never empty lists. */
+/* The cloud's API is undocumented and may change at any time: unexpected responses are errors, never empty lists. */
 
 const site = 'https://i.mi.com'
 const maxPages = 500

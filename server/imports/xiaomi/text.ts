@@ -75,7 +75,7 @@ function blockOf(line: string, findFileUrl: FindFileUrl): string {
   return `<${tagName}${alignment ? ` style="text-align: ${alignment}"` : ''}>${inline(line, findFileUrl)}</${tagName}>`
 }
 
-/** Keeps the content of unknown tags. Those without attributes and counterpart are text, such as <ann@example.com>. */
+/** Drops unknown tags, but not their content. Without attributes and counterpart, they are text, such as <name>. */
 function inline(text: string, findFileUrl: FindFileUrl): string {
   const open: string[] = []
   let html = ''
