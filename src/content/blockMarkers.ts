@@ -9,7 +9,7 @@ export interface BlockMarker {
   from: number
   /** Exclusive. */
   to: number
-  /** `line`: the marker is alone on its line; the range includes the line break. `inline`: it follows the line's text. */
+  /** `line`: alone on its line; the range includes the line break. `inline`: after the line's text. */
   kind: 'line' | 'inline'
   blockId: string
 }

@@ -21,7 +21,7 @@ export function normalizeFormulaDelimiters(markdown: string): string {
     const latex = inline ?? block ?? inText ?? ''
     if (latex.includes('$') || (inline === undefined && !isFormula.test(latex))) return markup
     if (block !== undefined) return `${indent}$$\n${indent}${block.trim()}\n${indent}$$`
-    // A dollar sign next to a letter or digit doesn't start a formula.
+    // Dollar signs must not touch letters or digits: `2\(n\)` becomes `2 $n$`, and `\(n\)th` becomes `$n\text{th}$`.
     const [spaceBefore, spaceAfter] = [index - 1, index + markup.length].map((at) =>
       /\w/.test(markdown.charAt(at)) ? ' ' : '',
     )

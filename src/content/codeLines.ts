@@ -1,6 +1,6 @@
 const lineSelector = 'div, p, li, [style*="display: block"], [style*="display:block"]'
 
-/** Merges code whose lines are separate block elements, as on some web pages. They would become paragraphs in a note. */
+/** Joins lines of code that are separate block elements, as on some web pages: they would become paragraphs. */
 export function joinCodeLines(body: Element): void {
   for (const block of body.querySelectorAll('pre')) if (block.querySelector(lineSelector)) joinLines(block)
 }

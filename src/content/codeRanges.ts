@@ -82,7 +82,7 @@ export function outsideCode<T extends { from: number; to: number }>(
   })
 }
 
-/** A code span ends at the next backticks of the same number, within the paragraph. */
+/** A code span starts with a run of backticks, and ends at the next run of the same length in the paragraph. */
 function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: number): void {
   const prose = text.slice(from, to)
   let start = prose.indexOf('`')
@@ -110,7 +110,7 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
   }
 }
 
-/** Position of the last backticks of each number. Without it, unclosed ones would take quadratic time. */
+/** Maps each length to the last run of so many backticks. Without it, unclosed runs would take quadratic time. */
 function lastBackticks(text: string, from: number, to: number): Map<number, number> {
   const last = new Map<number, number>()
   for (let position = from; position !== -1 && position < to; ) {

@@ -6,7 +6,7 @@ import { markdownToHtml } from './markdownToHtml'
 import { markdownToPlainText } from './markdownToPlainText'
 import { htmlToRichText, richTextToHtml } from './richTextHtml'
 
-/* Failed conversions return an empty result instead of throwing. Callers must not store an empty one made from text. */
+/* Failed conversions return an empty result or the fallback. If the source had text, don't store an empty result. */
 
 export { detectFormat, getTiptapExtensions, markdownToHtml, markdownToPlainText }
 
@@ -24,7 +24,7 @@ export function tiptapJsonToMarkdown(value: unknown): string {
   try {
     const document: unknown = typeof value === 'string' ? JSON.parse(value) : value
     if (typeof document !== 'object' || document === null) return ''
-    // HTML ends code blocks with an invisible line break. Without this one, the code's own last line break would be dropped.
+    // `htmlToMarkdown` drops the last line break of code, which browsers don't display. In rich text, it is displayed.
     return htmlToMarkdown(richTextToHtml(document as RichTextDocument).replaceAll('</code></pre>', '\n</code></pre>'))
   } catch (error) {
     console.warn('[contentFormat] tiptapJsonToMarkdown failed:', error)

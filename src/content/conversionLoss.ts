@@ -8,8 +8,8 @@ import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
 
 /*
- * Compares a text before and after its conversion. The parsers here share no code with the converters, so that they also
- * reveal faults of these.
+ * Compares a text before and after its conversion. The parsers here share no code with the converters, so that they
+ * also reveal faults of these.
  */
 
 /** `@[video](…)` with a playable URL is a video. With any other URL, it is a link with readable text. */

@@ -4,7 +4,7 @@ import { formatSuperscript, readPage } from './superscripts'
 /* In copied plain text, 10² is 102, and formulas have one line per symbol. Restores both from the HTML. */
 
 const mathMarkup = /<su[bp]\b|vertical-align|<math\b|<mjx-|\bkatex\b|\bdata-math-source|<img\b[^>]*\bmath/i
-/** Numbers of characters before and after a formula by which its position is found. The shorter context is the fallback. */
+/** Numbers of characters before and after a formula that locate it. The shorter context is the fallback. */
 const contextLengths = [
   [30, 15],
   [8, 0],

@@ -14,6 +14,7 @@ export function deriveBlockId(noteId: string, source: string, count: number): st
   return `blk_${digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')}`
 }
 
+/** A node of the stored JSON, or of the editor's document. */
 interface AnyBlock {
   type: string | { name: string }
   attrs?: Readonly<Record<string, unknown>>
@@ -55,7 +56,6 @@ function textOf({ attrs, text, content }: AnyBlock): string {
   return result
 }
 
-/** Adds the missing block ids to a stored document. The editor assigns the same ones. */
 export function withDerivedIds(noteId: string, document: RichTextDocument): RichTextDocument {
   const ids = deriveMissingIds(noteId, document)
   if (ids.length === 0) return document

@@ -1,4 +1,4 @@
-/* Converts the text of links between notes in an archive: Markdown in ordinary links, plain text in note links. */
+/* Text of links between notes. In archives, these are ordinary Markdown links; the text of note links is plain. */
 
 /** Characters that would end the link text or format it. Underscores within words don't. */
 const formattingCharacter = /[\\`*[\]<$|~]|==|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|&(?=#?\w+;)/u

@@ -57,7 +57,6 @@ function isRichTextJson(text: string): boolean {
       value.type === 'doc' || (typeof value.type === 'string' && 'content' in value && Array.isArray(value.content))
     )
   } catch {
-    // Broken JSON is ordinary text.
     return false
   }
 }

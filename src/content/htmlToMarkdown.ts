@@ -59,8 +59,8 @@ function simplifyForFiles(body: HTMLElement, linkedBlocks?: ReadonlySet<string>)
 }
 
 /**
- * Moves the alignment from the paragraphs of cells to whole columns, as Markdown requires. Unaligned header cells follow
- * their column. Tables with different alignments in a column stay HTML.
+ * Moves the alignment from the paragraphs of cells to whole columns, as Markdown requires. Unaligned header cells
+ * follow their column. Tables with different alignments in a column stay HTML.
  */
 function alignColumns({ rows }: HTMLTableElement): void {
   const cells = [...rows].flatMap((row) => [...row.cells])
@@ -300,7 +300,7 @@ function writeList(list: HTMLElement): string {
   for (const child of list.children) {
     if (child.nodeName === 'LI') {
       const item = child as HTMLElement
-      const number = haveAllIds ? start : start + items.length
+      const number = haveAllIds ? start : start + items.length // parsers only read the first number
       const isOrdered = list.nodeName === 'OL' && item.dataset.type !== 'taskItem'
       items.push(
         writeItem(

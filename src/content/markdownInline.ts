@@ -157,7 +157,7 @@ function collapseBlanks(nodes: readonly Node[]): void {
   for (let node = nodes.at(-1); node && trimLastText(node); node = node.previousSibling ?? undefined);
 }
 
-/** Removes blanks at the end of a sequence. Returns true if the node is now empty, so that the one before ends the text. */
+/** Removes blanks at the end of a node. Returns true if it is empty then: the node before it ends the text. */
 function trimLastText(node: Node): boolean {
   if (node.nodeType === 3) {
     node.nodeValue = (node.nodeValue ?? '').replace(/(?<![ \t\n])[ \t\n]+$/, '')
@@ -316,8 +316,8 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
 }
 
 /**
- * Uses Markdown emphasis if parsers will recognize it, else the HTML tag. In `**「a」**b`, for example, the second `**`
- * doesn't close, since it stands between punctuation and a letter.
+ * Uses Markdown emphasis if parsers will recognize it, else the HTML tag. In `**「a」**b`, for example, the second
+ * `**` doesn't close, since it stands between punctuation and a letter.
  */
 function delimited(element: HTMLElement, content: string, delimiter: string, tag: string): string {
   const [, before = '', inner = '', after = ''] = /^(\s*)([\s\S]*?)(\s*)$/.exec(content) ?? []

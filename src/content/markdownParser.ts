@@ -295,6 +295,7 @@ function skipSlowText(cx: InlineContext, next: number, position: number): number
   return !end || occursAfter(cx, end, position) ? -1 : position + 1
 }
 
+/** Counts another formatting character of the paragraph. Returns whether there are too many. */
 function isBeyondLimit(cx: InlineContext): boolean {
   const counts = progressOf(cx)
   counts.marks += 1
@@ -316,7 +317,6 @@ function occursAfter(cx: InlineContext, text: string, position: number): boolean
   return last >= position - cx.offset
 }
 
-/** Normalizes the label of a link definition. */
 function referenceLabel(text: string): string {
   return text
     .replace(/^\[|\]$/g, '')
@@ -325,7 +325,7 @@ function referenceLabel(text: string): string {
     .toLowerCase()
 }
 
-/** Only parses brackets as links if they have a URL or a definition, and footnote references only if the footnote exists. */
+/** Brackets are only links if they have a URL or a definition, and only footnote references if the footnote exists. */
 function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySet<string>): MarkdownParser {
   return plainParser.configure({
     parseInline: [

@@ -11,9 +11,9 @@ import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
 
 /**
- * `page`: to display or export. `document`: for the rich-text schema; callouts keep their markers, and comments become
- * text, so that the note doesn't lose them. `importedDocument`: the same without comments. `sentDocument`: also without
- * syntax for other programs.
+ * `page`: to display or export. The others are parsed as rich text, where callouts keep their markers. `document` also
+ * keeps HTML comments, attribute lists and unused link definitions, as text; `importedDocument` drops the comments,
+ * `sentDocument` all three.
  */
 type MarkdownHtmlUse = 'page' | 'document' | 'importedDocument' | 'sentDocument'
 
@@ -224,7 +224,7 @@ class MarkdownRenderer {
         }
       }
       case 'LinkReference':
-        // Definitions that links use are hidden. Unused ones become text, so that it isn't lost.
+        // Definitions that links use are hidden. Unused ones may be ordinary text, such as `[1]: Anna`.
         if (this.isForReaders || this.parsed.usedDefinitions.has(node.from)) return toRendered('')
         return toRendered(`<p>${this.renderText(this.withoutQuoteMarks(node))}</p>`)
       case 'FootnoteDefinition':

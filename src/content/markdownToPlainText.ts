@@ -8,8 +8,8 @@ import { noteTags } from './noteTags'
 import { formatSuperscriptTag } from './superscripts'
 
 /*
- * Each pattern stops at the next character of its own kind, so that the time stays linear. Long parts match a single
- * character class, since alternatives would overflow the stack in embedded images.
+ * These patterns take linear time, since each stops at the next delimiter of its kind. Long parts match a single
+ * character class: alternatives such as `(?:a|b)*` would overflow the stack in embedded images.
  */
 
 export const labelPattern = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
@@ -57,10 +57,10 @@ const superscripts: Replacement = [
   (_, side = '', text = '') => formatSuperscriptTag(text, side.toLowerCase()),
 ]
 
-/** Applied once URLs are protected. */
+/** Applied when placeholders have replaced the URLs, which may contain `_` and `*`. */
 const markupReplacements: readonly Replacement[] = [
   superscripts,
-  superscripts,
+  superscripts, // again, for exponents of exponents
   [new RegExp(`^${wordSeparatingTags}`, 'gim'), ''],
   [new RegExp(wordSeparatingTags, 'gi'), ' '],
   [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (noteTags.has(name?.toLowerCase() ?? '') ? '' : tag)],
@@ -79,7 +79,7 @@ const markupReplacements: readonly Replacement[] = [
   [new RegExp(emphasisPattern('==', '='), 'g'), '$1'],
   [/^\[\^[A-Za-z0-9_-]+\]:[ \t]?/gm, ''],
   [/\[\^[A-Za-z0-9_-]+\]/g, ''],
-  [/(?<![ \t])[ \t]*\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/gm, ''],
+  [/(?<![ \t])[ \t]*\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/gm, ''], // also ids that aren't UUIDs
 ]
 
 /** For previews, word counts and search. Skips code blocks. `linkLabel` replaces note links without text. */
@@ -92,8 +92,8 @@ export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel)
 }
 
 function withoutMarkup(markdown: string, linkLabel: string): string {
-  // Text that contains no more markup is replaced with numbered placeholders until all patterns are applied. Equal texts
-  // share one, since a long text may contain many.
+  // Text that contains no more markup is replaced with numbered placeholders until all patterns are applied. Equal
+  // texts share one, since a long text may contain many.
   const finishedTexts: string[] = []
   const placeholders = new Map<string, string>()
   const restore = (text: string) => text.replace(/\0(\d+)\0/g, (_, index: string) => finishedTexts[Number(index)] ?? '')

@@ -97,7 +97,7 @@ export function mathMlToLatex(element: Element): string {
   }
 }
 
-/** Uses `\left` and `\right` for brackets around tall content. The opening brace of a case distinction has no partner. */
+/** Uses `\left` and `\right` for brackets around tall content. The brace of a case distinction is never closed. */
 function withGrowingBrackets([open, ...parts]: Element[]): string | undefined {
   const last = parts.at(-1)
   const [begin, end] = [open, last].map((part) => (part?.localName === 'mo' ? (part.textContent?.trim() ?? '') : null))

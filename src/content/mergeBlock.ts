@@ -36,9 +36,9 @@ export const emptyFootnote = (node: RichTextNode): Node =>
   node.type === 'footnoteDefinition' ? { ...node, attrs: { ...node.attrs, content: '' } } : undefined
 
 /**
- * Merges the inline content: text of one version, formatting, image sizes and the like of the other. If both changed the
- * text, one of them must only have replaced words or inserted an object, and the other must have edited elsewhere in the
- * line. Returns null otherwise.
+ * Merges the inline content, such as the text of one version and the formatting and image sizes of the other. If both
+ * changed the text, one must only have replaced words or inserted an object, and the other must have edited elsewhere
+ * in the line. Returns null otherwise.
  */
 function mergeContent(base: RichTextNode, own: RichTextNode, other: RichTextNode): RichTextNode[] | null {
   if (isSameJson(base.content, own.content)) return other.content ?? []
@@ -244,7 +244,7 @@ export function withContent({ content: _, ...line }: RichTextNode, parts: readon
   return { ...line, ...(content.length > 0 && { content }) }
 }
 
-/** Merges type and attributes. Where both versions changed the same attribute, the result is the same for both users. */
+/** Merges type and attributes. If both versions changed the same attribute, both users get the same result. */
 export function mergeBlockAttributes(base: Node, own: Node, other: Node): RichTextNode {
   const [mine, theirs] = [own ?? other ?? base, other ?? own ?? base] as [RichTextNode, RichTextNode]
   const type = mergeValue(base?.type, mine.type, theirs.type) as string

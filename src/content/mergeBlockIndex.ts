@@ -10,7 +10,6 @@ export interface Block {
   /** Names of the child blocks. undefined for tables and blocks without children. */
   children?: string[]
   grid?: Grid
-  /** Position in the table. */
   cell?: { row: string; column: string }
 }
 

@@ -6,8 +6,8 @@ import { unfoldRun } from './mergeRuns'
 import { renameInMarkdown, takeNextNumber } from './passageFootnotes'
 
 /*
- * New footnotes get the first free number, so two users may create different ones with the same number. The later one is
- * renumbered, together with its references. Displayed numbers don't change, since they follow the order in the text.
+ * New footnotes get the first free number, so two users may create different ones with the same number. The later one
+ * is renumbered, together with its references. Displayed numbers don't change: they follow the order in the text.
  */
 
 type Versions<T> = [base: T, own: T, other: T]

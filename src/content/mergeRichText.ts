@@ -123,7 +123,7 @@ class RichTextMerge {
   private readonly removals: { words: string[]; versions: Blocks[] }[] = []
   /** New parents of blocks that one version added to a list or quote that the other one has removed. */
   private readonly displaced = new Map<string, string>()
-  private readonly displacedAfter = new Map<string, string[]>()
+  private readonly displacedAfter = new Map<string, string[]>() // by the block before them
   /** Blocks without children that both versions changed. The result contains the other version. */
   readonly conflicting = new Set<string>()
   private isAmbiguous = false

@@ -141,7 +141,7 @@ function splitJoinedLines(
       return findSplits(text, reference)
     }
     const [mine, theirs] = lines.map((line = known, index) => splitsIn(index, line.parts)) as [Parts[], Parts[]]
-    // If both versions have joined the same lines, both are split alike: text inserted between them goes to the same side.
+    // If both versions have joined the same lines, both are split alike: inserted text goes to the same side.
     const candidates = [
       ...mine.flatMap((own) => splitsIn(1, own).map((other): Versions<Parts> => [known.parts, own, other])),
       ...theirs.flatMap((other) => splitsIn(0, other).map((own): Versions<Parts> => [known.parts, own, other])),
@@ -235,9 +235,9 @@ function containsMostOf(text: string, earlier: string): boolean {
 
 interface MissingLine {
   id: string
-  /** The last line before it that both texts contain, each in another version. */
+  /** The last line before it that both texts contain. Its content differs. */
   host: string
-  /** The text from `hostIndex` to this line, and the text of this line. */
+  /** The text of the lines from `host` to the one before this (`between`: their ids), and the text of this line. */
   parts: Parts
   between: string[]
 }
@@ -272,7 +272,7 @@ class IndexedDocument {
     this.lines = readLines(document)
   }
 
-  /** Returns the text between `hostIndex` and this line, including new lines, and the text of this line. */
+  /** Like `parts` of the missing line, but in this document, and including lines that `base` lacks. */
   partsOf({ id, host, between }: MissingLine, base: IndexedDocument): Parts {
     const names = [...this.lines.keys()]
     const [from, to] = [names.indexOf(host), names.indexOf(id)]

@@ -55,7 +55,7 @@ export function noteLinkTitle(
   return block ? `${note.title} > ${block.plainText?.slice(0, maxBlockText) || block.blockType}` : note.title
 }
 
-/** Rich text stores the title mode only in the `rel` of a note link. */
+/** Rich text stores the title mode only in `rel`. HTML also has `data-sorna-title-mode`, which shared pages read. */
 export const noteLinkRel = (mode: NoteLinkTitleMode) => `noopener noreferrer nofollow sorna-title-${mode}`
 
 /** Links without this mode keep their text. */

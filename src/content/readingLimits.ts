@@ -7,7 +7,7 @@ export const maxHighlightedLength = 100_000
 export const maxFormattingCharacters = 5000
 export const formattingCharacters: ReadonlySet<number> = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
 
-/** More than 50 nested lists or quotes on one line; the rest of the line is plain text. Doesn't match horizontal rules. */
+/** More than 50 nested lists or quotes on one line; the rest of it is plain text. Doesn't match horizontal rules. */
 export const excessiveNestingPattern =
   /^(?![ \t]*([-*])(?:[ \t]*\1)*[ \t]*$)(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
 

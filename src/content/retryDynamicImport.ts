@@ -1,7 +1,7 @@
 import { retryDelay } from '@/lib/retryBackoff'
 /**
- * Runs `work`, which loads its code on first use. If that fails, for example without a connection, calls `onMissing` and
- * retries until it succeeds. Other errors are thrown.
+ * Runs `work`, which loads its code on first use. If that fails, for example without a connection, calls `onMissing`
+ * and retries until it succeeds. Other errors are thrown.
  */
 export async function retryDynamicImport<T>(work: () => Promise<T>, onMissing: () => void): Promise<T> {
   for (let failures = 0; ; failures += 1) {

@@ -71,7 +71,7 @@ function dropForbiddenDataUrl(element: Element, attribute: UponSanitizeAttribute
   if (!isSvgImage && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
-/** For notes without an editor. Links open in a new tab: in this one, a foreign site could imitate the sign-in page. */
+/** For footnotes and Markdown files. Links open a new tab, so that no site can imitate the sign-in page in this one. */
 export function sanitizeDisplayHtml(html: string): string {
   if (!displayPurifier) {
     displayPurifier = createNotePurifier()
@@ -86,7 +86,7 @@ export function sanitizeDisplayHtml(html: string): string {
   return displayPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
-/** For guest pages: also allows their classes, task check boxes and copy buttons, but no other controls. */
+/** Also allows check boxes, copy buttons, and classes of guest pages and highlighted code, such as `function_`. */
 export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {

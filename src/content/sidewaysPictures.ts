@@ -10,8 +10,8 @@ interface PictureShape {
 }
 
 /**
- * Lays out a rotated image so that it takes the space of its rotated outline, and shrinks with the text width. Uses only
- * CSS, since measuring would be slow for hundreds of images. `framePadding`: horizontal padding and border of the frame.
+ * Lays out a rotated image so that it takes the space of its rotated outline, and shrinks with the text width. Uses
+ * only CSS: measuring hundreds of images would be slow. `framePadding`: horizontal padding and border of the frame.
  */
 export function layOutFrame(frame: HTMLElement, picture: HTMLElement, shape: PictureShape, framePadding = '0px'): void {
   const { width, naturalWidth, naturalHeight, flipX } = shape

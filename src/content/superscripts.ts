@@ -49,7 +49,7 @@ interface PageText {
   requested: ElementRange[]
 }
 
-/** Returns the text of a page with the ranges of its superscripts and subscripts, and of the elements in `requested`. */
+/** Returns the page's text, with the ranges of its superscripts and subscripts, and of the elements in `requested`. */
 export function readPage(body: HTMLElement, requested: ReadonlySet<Element> = new Set()): PageText {
   const page: PageText = { text: '', scripts: [], requested: [] }
 

@@ -32,7 +32,7 @@ const documentStrategies = [
 const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
 let lastWritten: { text: string; document: RichTextDocument } | null = null
 
-/** Both are stored JSON. Returns null if there is no exact patch: the full note has to be saved. */
+/** Both texts are rich-text JSON. Returns null if there is no exact patch: the full note has to be saved. */
 export function computeBlockPatch(stored: string, written: string): BlockPatchPlan | null {
   if (!stored || !written || stored === written) return null
   // The server usually has the last version that was written here.

@@ -69,7 +69,7 @@ export const itemTypeOf = (list: RichTextNode) => itemTypes[list.type]
 
 export const blockIdOf = ({ attrs }: RichTextNode) => attrs?.blockId
 
-// All of these functions return whether the operation could be applied.
+// The `apply…` functions change the document, and return whether the operation could be applied.
 
 export function applyBlockOperation(document: RichTextDocument, operation: BlockPatchOperation): boolean {
   if (operation.scope === 'listItem') {

@@ -39,7 +39,7 @@ export function useHeavyNodeRendering({
   const requiresInteraction = !isEager && manualInLightweight && decision.mode === 'lightweight-edit'
 
   useEffect(() => {
-    // During the first effect, `element` isn't in the state yet. Don't render before the observer has reported its position.
+    // `element` isn't in the state during the first effect. Don't render before the observer has reported its position.
     const cannotObserve = !isAttached.current || typeof IntersectionObserver === 'undefined'
     const isNearAnyway = isEager || (!requiresInteraction && cannotObserve)
     setNear(isNearAnyway)

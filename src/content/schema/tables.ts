@@ -67,7 +67,6 @@ function parseJson(text: string | null): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    // Invalid JSON counts as a missing value.
     return null
   }
 }

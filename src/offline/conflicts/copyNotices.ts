@@ -8,7 +8,7 @@ export interface CopyNotice {
   noteId: string
   title: string
   message: Message
-  page: string | undefined
+  page: string | undefined // shows the notice: where the text was written or, if that is closed, another
 }
 
 /** Notices by copy id. Stored until the user has read them, since the page that wrote the text may be closed by now. */

@@ -55,7 +55,7 @@ async function showCopyNotices(): Promise<void> {
     for (const record of copyNotices.list()) {
       const { id, content: notice, page } = record
       if (isOtherPageOpen(notice.page)) continue
-      // From here on, only this window shows the message.
+      // From here on, only this window (`notice.page`) shows the message. `page`: the window that owns the record.
       const isOwn = page === pageId && notice.page === pageId
       if (!isOwn && copyNotices.save(id, { ...notice, page: pageId }) && page !== pageId) copyNotices.delete(id, record)
       if (dismissedCopies.has(id)) copyNotices.delete(id)

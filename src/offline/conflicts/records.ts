@@ -163,7 +163,7 @@ export function recordVersionConflict(
   return recordNoteConflict(noteId, payload, baseVersion, server, 'VERSION_CONFLICT', copy)
 }
 
-/** Keeps a save of a conflicted note on the device. The result isn't a saved note: callers check it with the guards. */
+/** Keeps a save of a conflicted note on the device. Returns a response that is marked as queued, not as saved. */
 export function holdConflictedSave(noteId: string, payload: NotePayload, baseVersion: number): Partial<Note> {
   const record = findConflictRecord(noteId)
   const serverVersion = record?.serverVersion ?? queuedConflict(noteId)?.serverVersion ?? baseVersion

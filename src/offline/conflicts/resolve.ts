@@ -30,7 +30,6 @@ export interface ConflictResolvedDetail {
   /** The server's version; null if the author can no longer read the note. */
   note: Note | null
   resolvedLocal: LocalText
-  /** Contains the local version. */
   copy?: ConflictCopy
 }
 

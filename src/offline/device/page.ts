@@ -33,7 +33,6 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
   else channel?.postMessage({ kind: 'event', page: pageId, to: page, name, detail } satisfies PageMessage)
 }
 
-/** Sends a window event to all other windows of this browser. */
 export function dispatchToOtherPages(name: SornaEvent, detail: unknown): void {
   for (const page of otherPages) dispatchToPage(page, name, detail)
 }
