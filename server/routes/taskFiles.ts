@@ -8,7 +8,7 @@ import { createTaskStore } from '../tasks/tasks'
 
 const maxPictureSize = 50 * 2 ** 20
 
-/** Images in titles and descriptions of tasks. An image is only visible to its uploader until a task uses it. */
+/** Images in titles and descriptions of tasks. Until a task uses an image, only its uploader can see it. */
 export const taskFileRoutes: RouteFamily = (app, services) => {
   const { db, auth, access, files, transaction } = services
   const attachments = createAttachments(services)

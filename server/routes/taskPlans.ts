@@ -39,7 +39,6 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  /** Returns those of the given tasks that the user can still read. */
   function filterReadable(user: Principal, space: Resource, ids: readonly string[]): Set<string> {
     const { where, values } = allAccess.rowFilter(user, space, 'read', { table: 'tasks' })
     return new Set(
