@@ -13,7 +13,7 @@ interface Lists {
   tags: Tag[]
 }
 
-/** `no-store` also bypasses the cached lists of a phone's start. */
+/** `no-store` also bypasses the lists that a phone loads at its start (`mobileBootstrap.ts`). */
 export function listOnServer<Kind extends keyof Lists>(kind: Kind, workspaceId: string): Promise<Lists[Kind]> {
   return apiRequest(withQuery(`/${kind}`, workspaceQuery(workspaceId)), { cache: 'no-store' })
 }

@@ -31,8 +31,6 @@ export function requestListing(
   return apiRequest(withQuery('/knowledge-tree/', { workspaceId, ...since }), { cache: 'no-store' })
 }
 
-// ---- the client's copy ----
-
 /** Applies a response to the known listing. Unchanged parts, notes and folders stay the same objects. */
 export function applyListing(previous: SpaceListing | undefined, answer: ListingAnswer): SpaceListing {
   const { mark, rights, isWhole } = answer

@@ -19,7 +19,7 @@ interface SearchOptions {
   signal?: AbortSignal
 }
 
-/** Each call, even an empty one, aborts the previous one. After other failures, `plainSearch` repeats the request. */
+/** Each call, even with an empty query, aborts the previous one. If the request fails, `plainSearch` is used. */
 export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
   const startRequest = trackLatestRequest()
   let cancelPending = () => {}

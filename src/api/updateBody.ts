@@ -25,6 +25,6 @@ export function withBase<T extends object>(changes: T, base: UpdateMergeBase<NoI
 export type JsonCall =
   { method?: 'GET' | 'POST' | 'DELETE'; body?: object } | { method: 'PUT' | 'PATCH'; body?: UpdateBody }
 
-/** The same as arguments, for helpers of a single route family: `ask(path, ...call: JsonRequestArguments)`. */
+/** The same as rest arguments of a helper: `send(path, ...[method, body]: JsonRequestArguments)`. */
 export type JsonRequestArguments =
   [method?: 'GET' | 'POST' | 'DELETE', body?: object] | [method: 'PUT' | 'PATCH', body?: UpdateBody]

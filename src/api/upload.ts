@@ -94,7 +94,6 @@ export function isDesktopLocalServer(serverAddress: string, isDesktop: boolean):
   return isDesktop && (serverAddress === '' || isThisMachine(serverAddress))
 }
 
-/** Every name of this device, more than `isLoopbackServerUrl` accepts. */
 function isThisMachine(address: string): boolean {
   try {
     const host = new URL(address).hostname.toLowerCase()

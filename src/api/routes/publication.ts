@@ -245,7 +245,6 @@ export const publicationApi = {
   },
   getComments: (token: string, noteId: string, accessToken?: string) =>
     asGuest<PublicationComment[]>(commentsPath(token, noteId), accessToken),
-  /** `_hp`: honeypot field, empty unless a bot fills it in. */
   addComment: (token: string, noteId: string, comment: NewPublicationComment, accessToken?: string) =>
     asGuest<PublicationComment>(commentsPath(token, noteId), accessToken, 'POST', comment),
   joinPublication: (token: string, accessToken?: string) =>

@@ -13,7 +13,7 @@ export interface SignInAnswer {
   body: SignInBody | null
 }
 
-/** `token` and `user`, or the `ticket` for the second factor. From `fetchSignedInUser`: the user's fields. */
+/** `token` and `user`; if a second factor is needed, `ticket` and one of three flags; or the user from `/me`. */
 export interface SignInBody extends Partial<User> {
   token?: string
   user?: User

@@ -226,7 +226,7 @@ export const taskRoutes = {
       body: { lang },
       failure: (status) => t('api.failed.request', { status }),
     }),
-  /** `age`: milliseconds since the user chose it. If others have edited the task since, fails with `TASK_WRITTEN`. */
+  /** `age`: milliseconds since the user deleted it. If others have edited it since, fails with `TASK_WRITTEN`. */
   deleteTask: (id: string, age?: number) =>
     // Completes even if the page is closed.
     apiRequest<SuccessResponse>(withQuery(route`/tasks/${id}`, { age: ifDefined(age) }), {
@@ -287,7 +287,7 @@ export const taskRoutes = {
     bind: (id: string, taskId: string) =>
       sendJson<SuccessResponse>('PATCH', route`/task-attachments/${id}/bind`, withBase({ taskId }, 'one value')),
     remove: (id: string) => sendJson<SuccessResponse>('DELETE', route`/task-attachments/${id}`),
-    /** `taskId`: responds with 404 unless this task may show the file to all its readers. */
+    /** With `taskId`, the server only sends the file if this task may show it to all its readers. */
     urlFor: (id: string, taskId?: string) => getBaseUrl() + withQuery(route`/task-attachments/${id}`, { taskId }),
   },
 }

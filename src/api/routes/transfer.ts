@@ -287,7 +287,7 @@ export const transferRoutes = {
     }
   },
 
-  /** If a batch fails, earlier ones stay. `room`: the total number of notes, if more calls with `sortOrder` follow. */
+  /** If a batch fails, earlier ones stay. `room`: number of notes, including those of later calls with `sortOrder`. */
   importNotes: async (
     notes: readonly ImportNote[],
     notebookId?: string,
