@@ -110,21 +110,21 @@ export type Rule =
   | 'conflict.held'
   | 'conflict.outgrown'
   | 'conflict.same'
-  | 'conflict.saysNothingNew'
+  | 'conflict.saysNothingNew' // The user has only moved, removed or undone something.
   | 'conflict.copied'
-  | 'conflict.restBrought'
+  | 'conflict.restBrought' // The blocks without conflict are sent to the note.
   | 'copy.made'
-  | 'copy.grows'
+  | 'copy.grows' // Later text is added to the existing copy.
   // ---- collaboratively edited notes: `shared/`, and `startCollaboration.ts` of the pane ----
   | 'document.joined'
-  | 'document.inStep'
+  | 'document.inStep' // The server has all local changes.
   /** The local document has changes that the server lacks. */
   | 'document.bringsWords'
   /** The server has stored the changes made here. */
   | 'document.confirmed'
   /** The server has copied the document's text to the note, which it does when typing pauses. */
   | 'document.newVersion'
-  | 'document.exchanged'
+  | 'document.exchanged' // By a request instead of the realtime connection.
   | `document.left.${string}`
   /** The server doesn't accept the document: its text is saved as a whole. */
   | 'document.leftAsWhole'

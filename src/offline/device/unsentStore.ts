@@ -12,7 +12,7 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
  * `classifyFailure` whether to retry or to notify the user.
  */
 
-/** `T`: any JSON value. */
+/** `T`: any JSON value. `page`: the page that stored it (`page.ts`). */
 export interface UnsentRecord<T> {
   id: string
   content: T

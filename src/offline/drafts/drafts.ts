@@ -35,7 +35,7 @@ import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
 import { checkDraftDelivered, isLaterState } from '../rules'
 import { traceStep } from '../trace'
 
-/* The latest text of a note in one page, kept until the server has confirmed exactly that. Every page has a slot. */
+/* Keeps each page's latest text of a note until the server has confirmed it. A slot is the end of a storage key. */
 
 export interface DraftText {
   noteId: string
@@ -76,7 +76,7 @@ const maxPatchLength = 10_000
 let lastRead: { raw: string; fullDraft: StoredDraft; change: string | null; draft: NoteDraft } | null = null
 let longDraftCount = 0
 const fullWriteTimers = new Map<string, ReturnType<typeof setTimeout>>()
-const confirmedNotes = new Set<string>()
+const confirmedNotes = new Set<string>() // An unconfirmed draft of these was written after a confirmed save.
 const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
 const isOwn = ({ draft }: DraftSlot) => draft.page === pageId
@@ -314,7 +314,7 @@ export function readDraft(noteId: string, page: string | undefined = pageId): No
   return drafts[0]?.draft ?? null
 }
 
-/** This page's draft, or else the newest one of a closed page. Ignores confirmed text, and text in conflict. */
+/** Returns this page's draft, or else the newest of a closed page; none that is confirmed or in conflict. */
 export function loadDraft(noteId: string): NoteDraft | null {
   const conflicts = new Set(
     loadOfflineQueue()
@@ -416,7 +416,7 @@ function confirmSlot({ slot, draft }: DraftSlot, server?: ServerText): void {
   }
 }
 
-/** A local copy is outdated if its page was closed right after a save: adds text that the server confirmed since. */
+/** Returns the copy with text that the server has confirmed since: a page closed after a save hasn't updated it. */
 export function withConfirmedText<T extends Note>(copy: T): T {
   let newest = copy
   for (const { slot, draft } of storedDrafts(copy.id)) {
@@ -428,7 +428,7 @@ export function withConfirmedText<T extends Note>(copy: T): T {
   return newest
 }
 
-/** Whether the draft is newer than the other text. At the same time, it is newer only if their contents differ. */
+/** Whether the draft is newer than the other text. With equal timestamps, it is newer if the contents differ. */
 export function isNewerText(draft: DraftText, other: { writtenAt: number; content?: string }): boolean {
   return draft.savedAt > other.writtenAt || (draft.savedAt === other.writtenAt && draft.content !== other.content)
 }
@@ -454,7 +454,7 @@ export function settleDraft(
   }
 }
 
-/** Removes a confirmed draft after a delay. Returns `false` if the draft is kept because it must still be saved. */
+/** Removes the draft, after a delay if it is confirmed. Returns `false` if it must still be saved, and is kept. */
 export function clearDraft(noteId: string): boolean {
   const own = ownDraft(noteId)
   if (!own) return true

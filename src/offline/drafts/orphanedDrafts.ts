@@ -24,7 +24,7 @@ import { draftTextFor, forceClearDraft, listOrphanedDrafts, type NoteDraft } fro
 
 /*
  * Queues drafts of pages that closed before they could save, even if the note is never opened again. If others have
- * changed the same text, the author decides when they open it. If they can no longer edit it, it becomes a copy.
+ * changed the same text, the author is asked on opening the note. If they can no longer edit it, it becomes a copy.
  */
 
 export const hasOrphanedDrafts = () => listUnqueued().length > 0
@@ -74,7 +74,7 @@ export async function queueOrphanedDrafts(): Promise<boolean> {
   })
 }
 
-/** Offline, the user continues the latest text of closed windows. If others have changed it too, the user is asked. */
+/** Queues the drafts of a note that is opened offline, so that the user sees them. Conflicting ones stay drafts. */
 export async function queueOrphanedDraftsOf(copy: Note): Promise<void> {
   // Unsent text in the note's shared document isn't stored in drafts.
   if (copy.contentFormat === 'html' || hasUnsentSharedText(copy.id)) return

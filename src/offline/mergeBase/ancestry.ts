@@ -18,7 +18,7 @@ export interface TitleOrigin {
 }
 
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
-/** Responses get lost when a connection breaks or returns: keep the first and the last of many attempts. */
+/** Earlier texts to keep at each end of the list: responses get lost when a connection breaks or returns. */
 const maxAtEachEnd = 12
 /** Most recently used versions to keep: an editor may stay on an old version while others keep editing. */
 const maxVersions = 12
@@ -99,7 +99,7 @@ function mergeSentTitle(
   { base, own, others }: { base: string; own: string; others: string },
   { passed = [], takenIn = [] }: Partial<Ancestry> = {},
 ): string {
-  // These words come from other windows and keep their position there, unless this user has continued them.
+  // Other windows' words that neither the server nor this user has changed. They keep their position in `others`.
   const otherWindowsWords = new Set(
     takenIn
       .map((text) => text.split(/\s+/).filter((word) => !containsWords(base, word)))

@@ -119,7 +119,7 @@ export function keepMergeBaseSoon(
   return content
 }
 
-/** Writes a delayed merge base at once, if newer text has replaced the local copy or the draft can't hold it. */
+/** Writes a delayed merge base at once. Call if the local copy was replaced, or the draft has no room for it. */
 export function flushMergeBase(noteId: string): void {
   const pending = pendingBases.get(noteId)
   if (!pending) return
@@ -159,7 +159,7 @@ export function keepReceived(noteId: string, content: unknown): void {
   if (typeof content === 'string' && fingerprint) keepText('arrived', noteId, { fingerprint, content })
 }
 
-type EntryKind = 'base' | 'sent' | 'under' | 'arrived'
+type EntryKind = 'base' | 'sent' | 'under' | 'arrived' // 'under': text by others that a sent text is based on
 
 const slotOf = (kind: EntryKind, noteId: string) => `${noteId}:${pageId}:${kind}`
 

@@ -66,7 +66,7 @@ export function mergeWithServerNote(
     const doc = mergeWithOwnWindows(mergeVersions, [old, text, other], isTyped, canOmitConflicts)
     return doc && { doc, isDelivered: isEquivalent(doc, other) }
   }
-  // Others may have added text to a paragraph that this user has cut and pasted.
+  // Others may have added text to a paragraph that this user has cut and pasted: retry with its former id.
   const known = () => restoreLineIds(own, [old])
   const merged = mergeWith(own) ?? mergeWith(known()) ?? (canOmitConflicts ? mergeWith(known(), true) : null)
   if (!merged) return null
