@@ -18,6 +18,7 @@ export class UploadRequestError extends Error {
   code: UploadErrorCode
   /** Only for HTTP_ERROR. */
   status?: number
+  /** Whether another attempt may succeed. Nothing retries by itself. */
   retryable: boolean
 
   constructor(message: string, { code, status, retryable = true, cause }: UploadErrorDetails) {

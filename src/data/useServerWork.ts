@@ -5,8 +5,8 @@ import type { Message } from './parts'
 import './texts'
 
 /**
- * Runs the server actions of a panel. `running` is the current one, `message` the last result for a `Notice`. `fallback`:
- * the text for errors without a message, or a function that wraps the error's message.
+ * Runs the server actions of a panel. `running`: the current one. `message`: the last result, for a `Notice`.
+ * `fallback`: the text for errors without a message, or a function that adds the error's message to a text.
  */
 export function useServerWork<T extends string>() {
   const { t } = useTranslation()

@@ -19,7 +19,7 @@ interface SendBackupEmailDialogProps {
   defaultTo: string
   runWithSudo: RunWithSudo
   onClose(): void
-  /** Called if a new backup may have been created for the email. */
+  /** A new backup may have been created for the email. */
   onSent(): void
 }
 

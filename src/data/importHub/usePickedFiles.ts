@@ -78,7 +78,7 @@ export function usePickedFiles({ method, isCurrentWorkspace, onFormat }: PickedF
     if (records.length === 0) setError(t('fileImport.nothingToImport'))
   }
 
-  /** Packages of our own format are read by the server. */
+  /** For `.sy.zip` packages, which the server reads. */
   const selectPackage = (zip: File) => {
     onFormat('tiptap-json')
     setPackageFile(zip)
