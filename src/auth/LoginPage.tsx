@@ -143,7 +143,7 @@ export function LoginPage({
                   size="sm"
                   variant="ghost"
                   onClick={() => {
-                    // First cancels a pending sign-in at the old server.
+                    // Signs out while the server's address is still known.
                     onDisconnect?.()
                     form.disconnect()
                   }}

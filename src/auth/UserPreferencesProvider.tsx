@@ -11,7 +11,7 @@ export interface UserPreferencesAccess {
   setPref<T extends keyof UserPreferences>(key: T, value: UserPreferences[T]): void
 }
 
-/** Settings that editors and lists also change themselves, by event. */
+/** Editors and lists change these settings by event. */
 const preferencesByEvent = {
   'sorna:editor-mode-change': 'defaultEditorMode',
   'sorna:codeblock-theme-change': 'codeBlockTheme',

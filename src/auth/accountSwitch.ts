@@ -30,7 +30,7 @@ type AccountSwitchResult =
   // In all other cases, the current account stays signed in.
   | { status: 'network_error' | 'failed'; message?: string }
   | { status: 'storage_error' }
-  /** Unsaved text could not be stored, and the user chose to stay. */
+  /** Unsaved text couldn't be stored, and the user chose to stay. */
   | { status: 'stayed' }
 
 const pendingKey = 'sorna-account-history-pending-reauth'

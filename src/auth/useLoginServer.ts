@@ -34,7 +34,7 @@ export function useLoginServer(isClientMode: boolean) {
 /** Loads again when the server changes. Until the first response, registration counts as allowed. */
 export function useRegisterConfig(isClientMode: boolean, status: ConnectionStatus) {
   const [config, setConfig] = useState({ allowRegistration: true, hasUsers: true })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a passed test changes the server
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a successful check changes the server
   useEffect(() => {
     let isCurrent = true
     void fetchRegisterConfig((isClientMode && getServerUrl()) || undefined).then((answer) => {
