@@ -162,7 +162,7 @@ function useRealtimeChanges(viewRef: { readonly current: { view: NoteListView } 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
     const missingNoteIds = new Set<string>()
-    /** `missingNoteId` is a note missing in the list, unless it was just created here. */
+    /** With `missingNoteId`, reloads only if that note is still missing in the list after the delay. */
     const reloadSoon = (missingNoteId = '') => {
       missingNoteIds.add(missingNoteId)
       timer ??= setTimeout(() => {
@@ -263,11 +263,10 @@ export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<s
   return useMemo(() => countNotesByDay(notes.filter(({ notebookId }) => !locked.has(notebookId))), [notes, locked])
 }
 
-/** Reloads the tags with their counts. Errors are ignored, because the previous tags remain usable. */
 export async function reloadTags(actions: AppActions): Promise<void> {
   try {
     actions.setTags(await api.getTags())
   } catch {
-    // The old ones stay.
+    // The previous tags remain usable.
   }
 }

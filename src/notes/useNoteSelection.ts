@@ -20,7 +20,7 @@ interface Selected {
 
 const emptySelection: Selected = { ids: new Set(), anchor: null }
 
-/** The selection is cleared when `scope` changes, because its notes may no longer be shown. */
+/** Escape, the phone's back button and a new `scope` clear the selection. */
 export function useNoteSelection(rows: readonly NoteListItem[], scope: string): NoteSelection {
   const [selected, setSelected] = useState(emptySelection)
   const latest = useLatest({ rows, selected })

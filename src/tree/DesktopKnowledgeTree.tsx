@@ -199,7 +199,7 @@ function EmptyTree({ isFiltering }: { isFiltering: boolean }) {
   )
 }
 
-/** Scrolls only if another note is opened or this one is moved. While a filter is active, waits until it is cleared. */
+/** Scrolls when another note is opened or the open one is moved, but not before the filter is cleared. */
 function useScrollToActiveNote(
   isEnabled: boolean,
   nodes: readonly KnowledgeTreeNode[],

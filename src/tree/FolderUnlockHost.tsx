@@ -5,7 +5,7 @@ import { lazyDialog } from '@/ui/lazyComponent'
 
 const FolderPasswordDialog = lazyDialog(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
 
-/** Shows the password dialog to features outside the tree. */
+/** Shows the password dialog when a feature outside the tree requests it by an event. */
 export function FolderUnlockHost() {
   const [folder, setFolder] = useState<SornaEvents['sorna:unlock-folder'] | null>(null)
   useEffect(() => on('sorna:unlock-folder', (request) => request && setFolder(request)), [])

@@ -20,7 +20,7 @@ import { NodeIcon } from './TreeRow'
 
 interface TreeMovePanelProps {
   node: KnowledgeTreeNode
-  /** Nodes that aren't below a locked folder. */
+  /** Nodes that are neither locked nor below a locked folder. */
   accessibleNodes: readonly KnowledgeTreeNode[]
   childrenByParent: TreeChildren
   rowHeight: number

@@ -29,7 +29,7 @@ export interface KnowledgeTreeNode {
   icon: string
   /** Number of children on the server, including those that the client hides. */
   childCount: number
-  /** The root of the shared branch, on all of its nodes. The root has its own id here. */
+  /** Id of the root of a shared branch, on all nodes of the branch including the root. */
   sharedRootId?: string
   createdAt: string
   updatedAt: string

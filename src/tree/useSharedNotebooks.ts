@@ -18,7 +18,6 @@ export function useSharedNotebooks({ nodes, hasLoaded }: TreeState): void {
   const { setSharedNotebooks } = useAppActions()
   const getState = useAppSnapshot()
   useEffect(() => {
-    // The tree hasn't loaded yet.
     if (nodes.length === 0 && !hasLoaded) return
     const listed = listSharedNotebooks(nodes)
     const isUnlisted = ({ id }: SharedNotebook) => !listed.some((folder) => folder.id === id)

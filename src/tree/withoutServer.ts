@@ -7,8 +7,8 @@ import type { KnowledgeTreeNode, NodeKind } from './model'
 import { treeStore } from './treeStore'
 
 /*
- * Requests of the tree can't be queued, requests for notes can. While the server is away, these functions therefore
- * change the note of a document instead. They return false or undefined for folders, and where the note isn't enough.
+ * The tree's own requests can't be queued, but those of `api` for notes can. These functions use the latter while the
+ * server is away. They return false or undefined where that isn't enough, for example for folders.
  */
 
 /** A new node whose name is being typed, at its future position. */

@@ -17,7 +17,7 @@ interface WorkspaceDialogsProps {
   dialog: WorkspaceDialog | null
   onDialog(dialog: WorkspaceDialog): void
   onClose(): void
-  contextMenu: ContextMenuControl
+  contextMenu: ContextMenuControl // rendered here, since its entries open the dialogs
   isAdmin: boolean
 }
 

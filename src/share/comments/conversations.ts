@@ -24,7 +24,7 @@ export interface CommentDraft extends UnsentComment {
 
 export interface Conversation {
   comments: NoteComment[]
-  state: 'unknown' | 'known' | 'failed'
+  state: 'unknown' | 'known' | 'failed' // 'known': `comments` were loaded
   isLoading: boolean
   isSending: boolean
   draft: CommentDraft

@@ -30,8 +30,8 @@ const minEdgeLength = 6
 const maxEdges = 50
 
 /**
- * Returns the quote at its old position, or else where most of its context matches. There, the text in the middle of
- * the quote may have changed; this is preferred to the same quote in another context.
+ * Returns the quote at its old position, or else where most of its context matches. In the same context, a quote whose
+ * middle has changed is preferred to an unchanged copy elsewhere.
  */
 export function relocateAnchorQuote(text: string, anchor: CommentAnchor): AnchorMatch | null {
   const { quote } = anchor

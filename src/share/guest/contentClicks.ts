@@ -122,7 +122,7 @@ export function sizeSharedImages(content: Element): void {
   }
 }
 
-/** Removes links to notes that the guest can't open, and keeps their text. `notes`: titles of readable notes by id. */
+/** Disables links to notes that aren't in `notes` (titles by id). External links open in a new tab. */
 export function markSharedLinks(content: Element, notes: ReadonlyMap<string, string>): void {
   for (const link of content.querySelectorAll('a')) {
     const address = link.getAttribute('href') ?? ''

@@ -23,7 +23,7 @@ import './texts'
 interface SharingData {
   me: User | null
   members: NotebookMember[]
-  admitted: AdmittedUser[]
+  admitted: AdmittedUser[] // users with access who aren't members
   invitation: NotebookShareLink | null
   publication: NotebookPublication | null
   rules: NotebookPermissionOverride[]

@@ -307,7 +307,7 @@ function NavigatorView(props: TreeViewProps) {
   )
 }
 
-/** The unlocked folders are only given if everything is expanded. */
+/** Without `unlockedFolderIds`, rows for the `listed` nodes only. Otherwise also for all unlocked nodes below them. */
 function listRows(
   nodes: NavigatorNodes,
   listed: readonly KnowledgeTreeNode[],

@@ -4,7 +4,7 @@ import type { KnowledgeTreeNode } from '../model'
 import { rowSelector } from '../useTreeKeys'
 import type { NavigatorNodes } from './nodes'
 
-/** The current folder. If it is deleted or locked, the nearest open folder above it takes its place. */
+/** The current folder, or the nearest accessible one above it if it was deleted or locked. */
 export function useLevel(nodes: NavigatorNodes, unlockedFolderIds: ReadonlySet<string>, hasLoaded: boolean) {
   const [pathIds, setPathIds] = useState<readonly string[]>([])
   const path = useMemo(() => {
