@@ -215,7 +215,7 @@ function rewriteElement(element: Element): void {
   }
 }
 
-/** The attachment id behind a blob URL, also for URLs in stored HTML that carry the marker. null for other previews. */
+/** Returns the attachment id of a local copy's URL. For expired blob URLs in stored HTML, the marker contains it. */
 function findBlobAttachmentId(element: Element, value: string): string | null {
   if (!value.startsWith('blob:')) return idsByCopyUrl.get(value) ?? null
   const marker = markedByPage.has(element) ? null : element.getAttribute(markerAttribute)

@@ -19,7 +19,7 @@ interface Change {
 const maxChangeAge = 10_000
 /** Limits the memory used when a user types offline for hours: each state contains the whole text. */
 const maxEarlierItems = 8
-/** After this time (ms), windows have reported the writes that they have completed. */
+/** Wait (ms) before changes are repeated: other windows may have sent and removed an item, and report it just now. */
 const checkDelay = 300
 const changes = new Map<string, Change>()
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -218,7 +218,7 @@ class Delivery {
     return this.handleRefusal(item, answer)
   }
 
-  /** Removes a folder that may be deleted, and for new notes a place without write access, so that text is saved. */
+  /** Removes a deleted folder, or a new note's inaccessible workspace, so that its text is saved in another place. */
   private removeLostLocation({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
     const isNew = type === 'createNote'
     if (refusal.status !== 404 && !(isNew && isNoteInaccessible(refusal))) return false

@@ -23,8 +23,7 @@ import { recallSpaceListing } from './spaceListing'
 let showsOfflineData = false
 /** The local copy is shown after this time (ms) without a response. */
 const responseTimeout = 1000
-/** Shortest wait (ms): the server may be busy with another long request. */
-const minResponseTimeout = 200
+const minResponseTimeout = 200 // ms: the server may be busy with another long request
 
 export function setOfflineDataMode(on: boolean): void {
   showsOfflineData = on
@@ -165,6 +164,7 @@ async function listTrash(): Promise<LocalNote[]> {
   return notes.map((note) => ({ ...toNoteListItem(workspacePart, note), content: '', __detailCached: false }))
 }
 
+/** Reads the note from the server, or from the local copy if that takes too long; both with all unsent text. */
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
   async function sendRequest(): Promise<Note> {
     const answer = await network().catch((error) => {

@@ -195,7 +195,7 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   }
 }
 
-/** Notes removed or trashed since the last listing; older ones only if the device has stored them again since. */
+/** Returns notes deleted or trashed since the last listing, and earlier ones that the device has stored again since. */
 async function findUnlistedSince(
   before: readonly ListedPart[],
   after: readonly ListedPart[],

@@ -241,7 +241,7 @@ class Save {
   private async rebaseOn(server: Note, createConflictError: () => Error): Promise<Note | null> {
     const ancestry = ancestryOf(this.noteId, this.version)
     const isTitleAlone = this.payload.content === undefined
-    // The pane would take the new version for its own text and overwrite others' changes. Not for shared notes.
+    // On the new version, the pane's next save would overwrite others' text. Shared documents have no such saves.
     if (isTitleAlone && !isEditedInDocument(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       // The queue sends it at once: until then, the pane shows no changes of others.
       setTimeout(sendQueue)

@@ -26,7 +26,7 @@ interface CopySchema extends DBSchema {
 export class LocalCopy {
   /** Resolves once the document holds what was stored; rejects when the database can't be opened. */
   readonly loaded: Promise<void>
-  /** The note's version that this document is at least as new as, and its title then. */
+  /** The latest version of the note that this document is known to include, and its title. */
   version = 0
   title = ''
   /** A change couldn't be stored: only the document in memory is complete. */

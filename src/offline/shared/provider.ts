@@ -68,7 +68,7 @@ export class YjsNoteProvider {
   private isServerUnresponsive = false
   private isDiscarded = false
   private isServerSynced = false
-  private unsentMarker: 'none' | 'typed' | 'waiting' = 'none'
+  private unsentMarker: 'none' | 'typed' | 'waiting' = 'none' // typed: not confirmed yet; waiting: can't be sent now
   /** Pages that were closed before the copy was read: it contains their text. */
   private earlierPages: readonly string[]
   private readonly durability = createDurabilityTracker()

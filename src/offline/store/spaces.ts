@@ -5,7 +5,7 @@ import { isNoteDetailCached } from './notes'
 
 /*
  * Stores downloaded workspaces. All functions take the database that the download began with, since another user may
- * have signed in meanwhile. Errors are passed on to the caller. `listUnsentNotes` is called right before writing: notes with
+ * have signed in meanwhile, and throw if they fail. `listUnsentNotes` is called right before writing: notes with
  * unsent changes are left unchanged.
  */
 
