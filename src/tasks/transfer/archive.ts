@@ -298,7 +298,7 @@ interface IncompleteTask {
   images: TaskArchiveImage[]
 }
 
-/** Returns a function that compares images by content. Interrupted uploads left the URLs of the file in the text. */
+/** Returns a check for equal images. It reports tasks whose images an interrupted import has left out. */
 export function createImageComparer(
   entries: OpenedTaskArchive['entries'],
   attachments: readonly TaskArchiveImage[],

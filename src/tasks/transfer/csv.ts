@@ -127,7 +127,7 @@ function normalizeDate(cell: string, datePattern: string): string {
   })
 }
 
-/** Whether dates start with the day: with dots, or if a first number exceeds 12; else guessed by the separator. */
+/** Whether dates start with the day. Dots or a first number above 12 prove it; otherwise, semicolons suggest it. */
 function isDayFirst(cells: readonly string[], separator: string): boolean {
   const dates = cells.flatMap((cell) =>
     [numericDate.exec(monthNameDate.test(cell.trim()) ? '' : toNumericDate(cell.trim())) ?? []].filter(

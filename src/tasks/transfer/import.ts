@@ -138,7 +138,7 @@ export async function importTaskBackupV2(backup: TaskBackup, options?: TaskImpor
   return (await importTasks(backup, options)).result
 }
 
-/** Deletes the newest first, and children before parents. false: some remain, undeletable or edited by others. */
+/** Deletes what was created, newest first. Returns `false` if some remain: undeletable, or edited by others. */
 async function rollbackTaskImport(server: TaskServer, created: CreatedIds, startedAt: number): Promise<boolean> {
   const deletions = [
     [created.dependencies, server.deleteDependency],
