@@ -68,7 +68,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope, reloadKey: n
   useEffect(() => {
     void reload()
     return () => {
-      beginRequest()
+      beginRequest() // drops pending responses
       backoff.end()
     }
   }, [reload, beginRequest, backoff, mayWrite, reloadKey])
@@ -110,7 +110,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope, reloadKey: n
       }),
     ]
     return () => {
-      beginNoteRequest()
+      beginNoteRequest() // drops pending responses
       for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }, [noteId, reload])

@@ -6,7 +6,7 @@ import { isAllowedLinkHref } from '@/content/linkUrls'
 const plugins = [remarkGfm]
 
 const components: Components = {
-  // Checkboxes of task lists. HTML in the text never becomes elements.
+  // Hides the checkboxes of task lists. There are no other inputs, because HTML in the text isn't rendered.
   input: () => null,
   a: ({ href = '', children }) =>
     isAllowedLinkHref(href) ? (

@@ -4,7 +4,7 @@ import { openNewMoment } from './newMoment'
 import { isBeingSent, notifyMomentListeners, sendQueuedMoments, withMomentLock } from './sending'
 import { listChanges, listUnsentMoments, moveToNewMoment, newMoments } from './unsentMomentStore'
 
-/** Drafts stay drafts, posted moments are posted in the personal space, and changes of existing ones become drafts. */
+/** Moves unsent moments: drafts stay drafts, posted ones are posted there, changes of existing ones become drafts. */
 export async function moveToPersonalSpace(workspaceId: string): Promise<boolean> {
   const composer = openNewMoment(workspaceId)
   // If the device's storage is full, the text exists only in the composer.

@@ -34,7 +34,6 @@ const rulesByForm: Record<
 /** A signed address, because page elements don't send a token. */
 export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
 
-/** A smaller version of the image for lists. */
 export const diaryThumbnailUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}?size=480`)
 
 export function momentMediaList({ media, images }: Pick<DiaryPost, 'media' | 'images'>): MomentMedia[] {

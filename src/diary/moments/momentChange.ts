@@ -80,7 +80,7 @@ class MomentChange extends UnsentMoment {
       return this.save()
     } catch (error) {
       console.error('Save diary failed:', error)
-      // If only the answer was lost, the server may have saved the change.
+      // Unconfirmed writes have their own message: the server may have saved the change.
       const kind = classifyFailure(error)
       const willRetry = kind === 'offline' || (kind !== 'rejected' && !isMarkedUnconfirmed(error))
       toast.error(willRetry ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))

@@ -46,13 +46,13 @@ export const emptyState: UnsentState = {
   isStorageFull: false,
 }
 
-/** A moment being written. It lives outside of components, so that uploads and the draft continue when the view changes. */
+/** A moment being written. It exists outside of components, so that uploads continue when the view changes. */
 export class UnsentMoment {
   private readonly state = createObservableValue(emptyState)
   readonly get = this.state.get
   readonly subscribe = this.state.subscribe
   protected readonly setState = this.state.change
-  /** The files by key. `isStored` means that a file is stored on this device. */
+  /** The files by key. `isStored`: whether this device could store the file; `undefined` until that is known. */
   private readonly files = new Map<string, { file: File; isStored?: boolean }>()
 
   constructor(

@@ -63,7 +63,7 @@ export function listOwnAndOrphaned(store: UnsentStore<UnsentMomentRecord>): Unse
   return store.list().filter((record) => record.page === pageId || orphaned.has(record))
 }
 
-/** Drops the files of the original moment. Returns the new key, or `null` if it can't be stored. */
+/** Stores the text and the added files as a new moment. Returns its key, or `null` if it can't be stored. */
 export async function moveToNewMoment(
   store: UnsentStore<UnsentMomentRecord>,
   record: UnsentRecord<UnsentMomentRecord>,
@@ -97,7 +97,7 @@ export function deleteExpiredDrafts(now = Date.now()): number {
   return expired.length
 }
 
-/** The number of posted moments that aren't sent yet, for the question before signing out. */
+/** The number of posted moments that the server doesn't have yet. */
 export const countQueuedMoments = () => newMoments.list().filter(({ content: draft }) => draft.postedAt).length
 
 /** Imports drafts of earlier versions, which had one draft per space for all windows. */

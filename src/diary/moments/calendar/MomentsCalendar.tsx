@@ -76,7 +76,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
     reload()
     const unsubscribe = followList('moments', load)
     return () => {
-      beginRequest()
+      beginRequest() // drops pending responses
       unsubscribe()
     }
   }, [load, reload, beginRequest])

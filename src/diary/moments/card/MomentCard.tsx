@@ -158,7 +158,7 @@ function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: Moment
           onSubmit={save}
           onEscape={onEscape}
         />
-        {/* The moment shows the file until the change is saved. */}
+        {/* Removed files stay on the server, because the moment shows them until the change is saved. */}
         <MediaTiles
           items={state.items}
           onRemove={(removed) => unsentMoment.remove(removed, false)}

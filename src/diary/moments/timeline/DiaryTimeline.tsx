@@ -95,7 +95,7 @@ export function DiaryTimeline({ onOpenCalendar, scrollTarget, shouldFocusCompose
       return
     }
     setPendingTarget(null)
-    if (!isLoaded) convertChangeToNewMoment(id)
+    if (!isLoaded) convertChangeToNewMoment(id) // It was deleted: an unsent change becomes a new moment.
     scroller.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
   }, [pendingTarget, isListCurrent, items, hasMore, moments.loadMore])
 

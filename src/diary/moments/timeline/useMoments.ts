@@ -54,7 +54,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, newestDay
 
   const reload = useCallback(async (): Promise<boolean> => {
     const isLatest = beginRequest()
-    beginRefresh()
+    beginRefresh() // drops the response of a running refresh
     setLoadingMore(false)
     void reloadStats()
     try {
@@ -96,7 +96,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, newestDay
     const unsubscribe = followList('moments', refresh)
     return () => {
       unsubscribe()
-      beginRefresh()
+      beginRefresh() // drops pending responses
     }
   }, [refresh, beginRefresh])
 
