@@ -119,7 +119,7 @@ function createMindMapSaving() {
           version,
           ...(title && { title, titleStep, writer }),
         },
-        baseTitle === undefined ? 'one value' : { title: baseTitle },
+        baseTitle === undefined ? 'one value' : { title: baseTitle }, // Records of older versions have no base.
       )
       entry.failures = 0
       handleResponse(entry, response, document, title)

@@ -18,5 +18,4 @@ interface UnsentMindMap {
 
 export const unsentMindMaps = openUnsentStore<UnsentMindMap>('mindmaps')
 
-/** The number of unsent maps, for the question before signing out and for sending them. */
 export const countUnsentMindMaps = () => unsentMindMaps.list().length

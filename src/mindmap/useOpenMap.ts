@@ -160,7 +160,7 @@ export function useOpenMap(list: MindMapList) {
 
   const commitEditing = useCallback(() => latestState.current.open?.editor.commit(), [])
   const close = useCallback(() => {
-    beginRequest()
+    beginRequest() // drops pending responses
     commitEditing()
     setOpen(null)
   }, [beginRequest, commitEditing])

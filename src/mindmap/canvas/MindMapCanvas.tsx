@@ -155,8 +155,8 @@ function useTransform(mapElement: RefObject<HTMLElement | null>, view: CanvasVie
 }
 
 /**
- * Fits the map into the view until the user moves it: completely, or at a readable size around the root. The button in the
- * header always shows it completely.
+ * Fits the map into the view until the user moves it: completely, or at a readable size around the root. The button in
+ * the header always shows it completely.
  */
 function useFitView(
   canvas: RefObject<HTMLElement | null>,

@@ -155,7 +155,7 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
         x: touch.middle.x - (start.middle.x - start.x) * scale,
         y: touch.middle.y - (start.middle.y - start.y) * scale,
         zoom: nextZoom,
-        // Only while the map is open. Otherwise, it would be fitted again after each new node.
+        // Otherwise, the map would be fitted again after each new node. The position isn't saved.
         userSet: true,
       })
     }

@@ -22,7 +22,7 @@ interface NodeSearch {
   results: readonly string[]
   /** Index of the current match, or -1. */
   currentIndex: number
-  /** Increases when the user steps to another match, so that the canvas follows only then. */
+  /** Increases when the user types or steps to another match. Only then, the canvas moves to the match. */
   stepCount: number
 }
 
@@ -81,8 +81,8 @@ function omitUndefined<T extends object>(fields: T): Partial<T> {
 }
 
 /**
- * Removes deleted and hidden nodes from selection, focus and editing. If nothing remains selected, a neighbor is selected,
- * so that shortcuts keep working.
+ * Removes deleted and hidden nodes from selection, focus and editing. If nothing remains selected, a neighbor is
+ * selected, so that shortcuts keep working.
  */
 function removeLostNodes(state: EditorState, before: EditorState): EditorState {
   const { root } = state.document

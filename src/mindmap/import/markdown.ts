@@ -13,8 +13,8 @@ const maxNodes = 5000
 const firstListLevel = 9
 
 /**
- * Imports headings and list items as a tree. Quotes below a node become its note, other lines become its children. If the
- * text has a list before any heading, the first line above that list is the root.
+ * Imports headings and list items as a tree. Quotes below a node become its note, other lines become its children. If
+ * the text has a list before any heading, the first line above that list is the root.
  */
 export function parseMarkdownMindmap(text: string): ImportedOutline {
   const nodeFactory = createNodeFactory(maxNodes)

@@ -162,7 +162,7 @@ function stackVertically(
   }
 }
 
-/** The mirrored version, in which `rightX` is the right edge of the node. */
+/** Mirrors `layoutRightBranch`: `rightX` is the right edge of the node. */
 function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centerY: number): void {
   node.x = rightX - node.width
   node.y = centerY - node.height / 2

@@ -59,7 +59,7 @@ export function useMindMapList() {
     })
     const stopFollowing = followList('mindmaps', load)
     return () => {
-      beginRequest()
+      beginRequest() // drops pending responses
       stop()
       stopFollowing()
     }

@@ -149,7 +149,7 @@ function NodeView({
           data.text
         )}
         {selected && !isEditing && canWrite && (
-          // biome-ignore lint/a11y/useKeyWithClickEvents: dragged with the pointer; otherwise, the width follows the text
+          // biome-ignore lint/a11y/useKeyWithClickEvents: dragged with the pointer; else the width follows the text
           <span
             role="img"
             aria-label={t('mindMap.resizeNode')}

@@ -21,7 +21,7 @@ export function NodeField({ text, onType, onEnd, onAddChild, className }: NodeFi
   const initialProps = useRef({ onType, text })
   useEffect(() => {
     const { onType, text } = initialProps.current
-    onType(text)
+    onType(text) // Tells the editor which node is being edited.
     field.current?.focus({ preventScroll: true })
     field.current?.select()
   }, [])

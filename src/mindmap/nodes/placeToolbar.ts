@@ -6,8 +6,8 @@ const gap = 4
 const rowStep = 8
 
 /**
- * Finds a place for the toolbar of a node, in pixels of the canvas: completely inside, not over any node, and as near as
- * possible to its place below the node. Returns `null` if there is none.
+ * Finds the toolbar's position on the canvas: completely inside, not over any node, and as close as possible to the
+ * preferred one below its node. Returns `null` if there is none.
  */
 export function placeToolbar(
   node: Box,
