@@ -40,7 +40,7 @@ export function AiProfileSwitcher() {
     const stopListening = on('sorna:ai-profiles-changed', load)
     return () => {
       stopListening()
-      beginRequest()
+      beginRequest() // drops pending responses
       retries.end()
     }
   }, [load, beginRequest, retries])

@@ -39,7 +39,6 @@ interface ContextBarProps {
 
 const collapsedKey = 'sorna-ai-reliable-context-collapsed'
 
-/** In the order of the buttons. */
 const reliableModes: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
   { id: 'knowledge', icon: <Library /> },
   { id: 'current-note', icon: <FileText /> },

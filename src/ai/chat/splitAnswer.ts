@@ -1,8 +1,8 @@
 const partLength = 1500
 
 /**
- * Splits a long answer at paragraphs and headings, so that complete parts are rendered only once while the rest is arriving.
- * The boundaries don't change when text is appended.
+ * Splits a long answer at paragraphs and headings, so that complete parts are rendered only once while the rest is
+ * arriving. The boundaries don't change when text is appended.
  */
 export function splitAnswer(text: string): string[] {
   // Link definitions apply to the whole text, so it can't be split.

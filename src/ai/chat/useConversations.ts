@@ -138,7 +138,7 @@ export function useConversations() {
       whenLoaded.current = load(id)
     },
     openNew: async () => {
-      beginLoading()
+      beginLoading() // drops pending responses
       setLoading(false)
       setLoadError('')
       try {

@@ -4,7 +4,7 @@ import { aiFailureText } from '../failure'
 
 export type StoreInOrder = ReturnType<typeof useStoreInOrder>
 
-/** Runs writes in order, so that answers aren't stored before their questions. Returns `false` after a reported error. */
+/** Runs writes in order, so that no answer is stored before its question. They return `false` after a shown error. */
 export function useStoreInOrder() {
   const writes = useRef<Promise<unknown>>(Promise.resolve())
   return useCallback((write: () => Promise<unknown>, undo?: () => void): Promise<boolean> => {

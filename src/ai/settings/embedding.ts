@@ -10,8 +10,8 @@ export interface EmbeddingSettingsForm {
   url: string
   /** A newly typed key. Stored keys are never returned by the server. */
   key: string
+  /** Whether the server has a key, and the address for which it was entered. */
   keySet: boolean
-  /** The address for which the stored key was entered. */
   keyUrl: string
   model: string
   /** The server's fingerprint of address and key, to detect changes by other devices. */

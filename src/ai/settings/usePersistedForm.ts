@@ -8,7 +8,7 @@ interface FormDraft<Form, Base> {
 /** Typed API keys. They stay in memory, because they must not be stored on the device. */
 const typedKeys = new Map<string, string>()
 
-/** Keeps unsaved values on this device, except the API key (`keyField`). `opened`: the saved values at first. */
+/** Stores unsaved values on this device, but not the API key. `opened`: the saved values when editing started. */
 export function usePersistedForm<Form extends object, Base>(name: string, id: string, keyField: keyof Form) {
   const [draft, storeDraft] = usePersistedDraft<FormDraft<Form, Base>>(name, id)
   const draftId = `${getOfflineScope()} ${name} ${id}`

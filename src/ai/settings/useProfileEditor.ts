@@ -241,7 +241,7 @@ function useDiscovery(
   const [beginRequest] = useState(trackLatestRequest)
 
   const clear = useCallback(() => {
-    beginRequest()
+    beginRequest() // drops pending responses
     setModels([])
     setHint('')
     setLoading(false)

@@ -30,8 +30,8 @@ const reasoningLines = [
 const answerLabelAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerLabel}\\s*`, 'gi')
 
 /**
- * Removes reasoning at the beginning of an answer and empty lines at both ends. Further down, the same tags are part of the
- * text. Formulas are converted to the syntax of notes. Use this for texts that are shown or inserted.
+ * Removes reasoning at the beginning of an answer and empty lines at both ends. Further down, the same tags are part of
+ * the text. Formulas are converted to the syntax of notes. Use this for texts that are shown or inserted.
  */
 export function removeReasoningBlocks(reply: string | null | undefined): string {
   const text = normalizeLines(reply)
@@ -68,7 +68,7 @@ function removeAllBlocks(reply: string | null | undefined): string {
     .replace(fencedBlock, '')
 }
 
-/** The text after the last "Answer:", or the whole text. Only for short plain answers, because it damages formatting. */
+/** The text after the last "Answer:", or the whole text. Only for short plain answers, because formatting is lost. */
 export function extractFinalAnswer(reply: string | null | undefined): string {
   const text = stripReasoning(reply)
   const final = text.split(answerLabelAtLineStart).at(-1)
