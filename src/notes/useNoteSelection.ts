@@ -26,7 +26,7 @@ export function useNoteSelection(rows: readonly NoteListItem[], scope: string): 
   const latest = useLatest({ rows, selected })
   const clear = useCallback(() => setSelected(emptySelection), [])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new scope clears the selection
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new key clears the selection
   useEffect(clear, [scope, clear])
 
   useLayer(selected.ids.size > 0, clear, 'page')
