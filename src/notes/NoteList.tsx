@@ -349,7 +349,7 @@ function useNoteCreation() {
   return { requestCreate, picker }
 }
 
-/** Round button on phones: a tap creates a rich-text note, a long press offers all kinds. Toasts appear below it. */
+/** Round button on phones: a tap creates a rich-text note, a long press offers all kinds. Leaves room for toasts. */
 function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)

@@ -16,7 +16,7 @@ type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'page
 export const refreshSource = 'workspace-refresh-bridge'
 /** Minimum milliseconds between two automatic refreshes. */
 const minRefreshInterval = 4000
-/** Shorter absences in milliseconds don't cause a refresh. */
+/** Milliseconds. Shorter absences don't cause a refresh. */
 const minAbsence = 800
 const pollInterval = 30_000
 const returnDelay = 180
