@@ -32,7 +32,7 @@ interface AttachmentDetailDrawerProps {
   onAfterDelete?(attachmentId: string): void
   onAfterRename?(attachmentId: string, filename: string): void
   canDelete?: boolean
-  /** Shows the public links first. */
+  /** Highlights the buttons that copy the public link. */
   isImageHostMode?: boolean
   renderPreview?(file: FileDetails, isExpanded: boolean): ReactNode
 }

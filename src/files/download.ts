@@ -12,7 +12,7 @@ export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   const canSaveLocally = isPhoneShell ? hasMediaStore() && blob.size < maxPhoneFile : !isStageableExportName(name)
   if (canSaveLocally) return saveBlobLocally(blob, name)
   try {
-    // Older servers accept Markdown and ZIP files only with this type. The file name keeps its extension.
+    // Older servers reject the types of Markdown and ZIP files, so these are sent as PDF. The name stays as it is.
     const isKnownType = !/\.(?:md|markdown|zip)$/i.test(name.trim())
     const body = isKnownType ? blob : new Blob([blob], { type: 'application/pdf' })
     const { downloadToken, filename: stagedName } = await api.stageGeneratedExport(body, name)

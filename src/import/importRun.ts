@@ -297,7 +297,7 @@ export function createNoteSender<T extends PositionedNote>(
     return addresses
   }
 
-  /** Starts the work, and waits while the maximum number of requests is running. */
+  /** Registers a request that has started, and waits while the maximum number is running. */
   async function runLimited(request: Promise<void>): Promise<void> {
     const run: Promise<void> = request.finally(() => running.delete(run))
     running.add(run)

@@ -1,4 +1,3 @@
-/** Scripts without spaces between words and sentences. */
 const unspacedScripts = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]/u
 const wordEnd = /[\p{L}\p{M}\p{N}.,;:!?…)\]}"'”’»%*_`~$]$/u
 const wordStart = /^[*_`~$[("“‘«]*[\p{L}\p{N}]/u
@@ -24,6 +23,7 @@ const isTableRow = (before: string, after: string) => /^\s*(?:>\s*)*\|/.test(bef
 
 const isList = (answer: string) => listItem.test(answer) && answer.includes('\n')
 
+/** Whether the answer can be inserted here. False for blocks in a table row, and behind its last cell. */
 export function fitsIntoTableRow(before: string, answer: string, after: string): boolean {
   const isBlock = blockStart.test(answer) || isList(answer) || laterBlock.test(answer)
   return !isTableRow(before, after) || (after.includes('|') && !isBlock)

@@ -158,7 +158,6 @@ export function pickRelevantParagraphs(text: string, question: string, budget: n
   return truncateToTokenBudget(best.map(({ paragraph }) => paragraph).join('\n\n---\n\n'), budget)
 }
 
-/** The most frequent words, most frequent first. */
 function topKeywords(text: string, max = 12): string[] {
   const counts = new Map<string, number>()
   for (const term of findTerms(text)) if (!stopWords.has(term)) counts.set(term, (counts.get(term) ?? 0) + 1)

@@ -1,20 +1,19 @@
 import { type TextChange, wordChanges } from '@/lib/textChanges'
 
-/*
- * Applies the answer of a model to a text that others have changed while the model was working, without losing their changes.
- */
+/* Applies the answer of a model to a text that others have changed in the meantime, without losing their changes. */
 
 export interface ChangeRange {
   from: number
   to: number
 }
 
-/** Whether an unchanged word separates the answer's changes from later ones. Ranges refer to the original text. */
+/** Whether all later changes are outside the answer's. Ranges refer to the original text. */
 export function areChangesIndependent(
   answerChanges: readonly ChangeRange[],
   laterChanges: readonly ChangeRange[],
   hasWords: (from: number, to: number) => boolean,
 ): boolean {
+  // Changes of the answer without a word between them count as one.
   const groups: ChangeRange[] = []
   for (const { from, to } of [...answerChanges].sort((a, b) => a.from - b.from)) {
     const last = groups.at(-1)

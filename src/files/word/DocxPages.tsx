@@ -102,7 +102,7 @@ function styleOfParagraph(paragraph: WordParagraph): CSSProperties {
 function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties {
   if (indent) {
     const { left = 0, right, firstLine, hanging = 0 } = indent
-    // Without explicit indentation, the list's default is used.
+    // The marker hangs to the left of the text, unless the first line has its own indentation.
     const isItem = list && !headingLevel && !hanging && !firstLine && left >= markerWidth
     return {
       paddingLeft: optionalPt(left + hanging),

@@ -65,8 +65,8 @@ type ListKind = 'bullet' | 'ordered' | 'task'
 interface Context
   extends Required<Pick<RichTextToWordOptions, 'loadPicture' | 'nameFile'>>,
     Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> {
+  /** Number of enclosing lists; `left` is the indentation in points, `quotes` the number of enclosing quotes. */
   depth: number
-  /** Indentation of the current text in points; `quotes` is the number of enclosing quotes. */
   left: number
   quotes: number
   /** Width of the page's text area or of the current cell, in points. */
@@ -471,7 +471,7 @@ function getLinkUrl(marks: readonly RichTextMark[] = []): string {
   return String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
 }
 
-/** Links to our server become plain text, since readers may have no access. Relative ones get the server's address. */
+/** Links to notes and files become plain text, since readers may have no access. Relative URLs become absolute. */
 async function createLink(
   { nameFile }: Context,
   href: string,
@@ -746,7 +746,7 @@ function widthOf({ type, attrs, text = '', marks = [], content = [] }: RichTextN
   return Math.max(0, ...parts, ...content.map((node) => widthOf(node, split))) * (isBold ? boldWidthFactor : 1)
 }
 
-/** Sets the font size of all runs. Also set as the paragraph's default, so that it doesn't count as formatting. */
+/** Sets the size of all runs, and the paragraph's default: imports ignore sizes that equal the default. */
 function setFontSize(paragraph: WordParagraph, size: number): void {
   paragraph.runs = paragraph.runs.map((item) => withFontSize(item, size))
   paragraph.defaultRun = { ...paragraph.defaultRun, fontSize: size }

@@ -7,7 +7,7 @@ export function wordFileLabel({ filename, size }: { filename: string; size: numb
   return `${filename} (${formatWordImportSize(size)})`
 }
 
-/** The editor must update the link. The old file is kept, since undo and older versions still refer to it. */
+/** Uploads an edited version as a new file: undo and older versions need the old one. The caller updates the link. */
 export async function replaceWordAttachment({ noteId, file }: { noteId: string; file: File }) {
   const { id: attachmentId, url, size } = await api.attachments.upload(noteId, file)
   const filename = withDocxExtension(file.name)

@@ -439,12 +439,12 @@ function writeTable(
     for (const [at, { rowSpan, gridSpan }] of startedCells) {
       if (rowSpan > 1) coveredColumns.set(at, { rows: rowSpan - 1, span: gridSpan })
     }
-    // Word requires at least one cell in each row.
     const settings = [
       isHead && '<w:cantSplit/>',
       height && element('trHeight', { val: twips(height), hRule: 'atLeast' }),
       isHead && '<w:tblHeader/>',
     ]
+    // Word requires at least one cell in each row.
     return `<w:tr>${wrap('trPr', settings.filter(Boolean).join(''))}${parts.join('') || `<w:tc>${emptyParagraph}</w:tc>`}</w:tr>`
   })
   const margins = cellMargin === undefined ? [] : ['left', 'right']

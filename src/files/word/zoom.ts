@@ -16,7 +16,6 @@ export function saveZoom(zoom: number): void {
   writeLocalStorage(storageKey, String(zoom))
 }
 
-/** The next step up or down. */
 export function stepZoom(zoom: number, direction: 'in' | 'out'): number {
   if (direction === 'in') return zoomSteps.find((step) => step > zoom) ?? maxZoom
   return zoomSteps.findLast((step) => step < zoom) ?? minZoom

@@ -23,7 +23,7 @@ const emuPerPixel = 9525
 const defaultLineHeight = '259'
 const pixelsPerUnit: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
-/** `isOwnExport`: users set all formatting. Other documents set font sizes, line heights and backgrounds everywhere. */
+/** `isOwnExport`: keeps font sizes, line heights and backgrounds. Other programs write them everywhere. */
 export function annotateDocument(documentXml: string, isOwnExport: boolean, numberingXml = '', stylesXml = ''): string {
   const annotated = markRunStyles(markRulesAndTableIndents(markImageSizes(resolveFields(documentXml))), isOwnExport)
   return markListNumbers(
@@ -54,7 +54,7 @@ export function parseAltText(description: string | undefined): { alt?: string } 
   }
 }
 
-/** Returns the rotation. A vertical flip equals a horizontal flip rotated by 180°. */
+/** Returns the rotation, with `m` if mirrored, as in ":90m". A vertical flip is a horizontal one rotated by 180°. */
 function readRotation(drawing: string): string {
   const transform = /<a:xfrm\b[^>]*>/.exec(drawing)?.[0] ?? ''
   const isSet = (name: string) => /^(?:1|true)$/.test(attribute(transform, name) ?? '')

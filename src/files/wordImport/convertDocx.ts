@@ -61,7 +61,7 @@ export async function convertDocx(
     images.push({ id, contentType: image.contentType || 'application/octet-stream', buffer })
     return { ...size, ...(alt !== undefined && { alt }), src: placeholderScheme + id, 'data-docx-image-id': id }
   })
-  // The converter doesn't check the archive, so it gets a new one with the checked parts, and paths for images.
+  // The converter doesn't check the archive, so it gets a new one: the checked XML, and paths in place of other files.
   const parts: Zippable = {}
   for (const { path, read } of entries.values()) {
     parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)

@@ -28,7 +28,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
   const [areSpacesLoading, setSpacesLoading] = useState(true)
   const [areNotebooksLoading, setNotebooksLoading] = useState(true)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again for each share
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loads again for each share
   useEffect(() => {
     let isCurrent = true
     const load = async () => {

@@ -36,7 +36,7 @@ export interface VaultEntry {
 
 export interface VaultScan {
   rootFolderName: string
-  /** Name of the folder that contains the whole archive. */
+  /** The folder that contains all files of the archive, or '' if there is none. */
   topFolder?: string
   entries: VaultEntry[]
   stats: Record<'notes' | 'attachments' | 'images' | 'videos' | 'pdfs' | 'folders' | 'totalBytes', number>

@@ -70,9 +70,9 @@ function createIndex(entries: readonly VaultEntry[]): VaultAttachmentIndex {
 }
 
 interface VaultLinkResolution {
+  /** `note`: one of the same import. `note-link`: perhaps another note, since the target has no file extension. */
   status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous' | 'note'
   entry?: VaultEntry
-  /** The linked note, if the target is a note of the same import. */
   note?: VaultEntry
   /** All matching paths, if the target is ambiguous. */
   candidates?: string[]

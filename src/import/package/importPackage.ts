@@ -16,7 +16,7 @@ interface PackageTarget {
   targetNotebookId?: string
 }
 
-/** Returns undefined if the user cancels before the import. `onAccepted` gets the strategy and number of conflicts. */
+/** Imports a package after a review. Returns undefined if the user cancels. Calls `onAccepted` before the import. */
 export async function importPackage(
   file: File,
   { workspaceId, targetNotebookId }: PackageTarget,
