@@ -5,8 +5,8 @@ import { type UpdateMergeBase, withBase } from '../updateBody'
 /*
  * To add a field to habits, also change `server/data/migrations.ts`, `server/routes/habits.ts` (`fields`, POST, PUT)
  * and `buildLocalHabit` in `src/tasks/offline/changes.ts`. A text that users edit also needs a write stamp
- * (`withWriteStamps`, `withoutMergeMetadata`) and is listed if the server refuses it (`listRefused`); `habitNoteDrafts.ts` is
- * an example for drafts.
+ * (`withWriteStamps`, `withoutMergeMetadata`), and `listRefused` has to return it if the server refuses the change.
+ * `habitNoteDrafts.ts` is an example for drafts.
  */
 
 export type CheckinStatus = 'success' | 'partial' | 'failure'
