@@ -2,10 +2,8 @@ import { useCallback, useState } from 'react'
 import { type MergeableForm, mergePreferringOurs, mergePreferringTheirs } from './mergeableForm'
 
 /**
- * The state of a form for stored settings. `updateUnedited` updates all fields that the user hasn't edited. Send `mergeBase`,
- * the merge base, with each save.
- *
- * `groups`: fields that are merged as one. Pass the same array at each render.
+ * The state of a form for stored settings. `updateUnedited` shows the stored values in all fields that the user hasn't
+ * edited. Send `mergeBase` with each save. `groups`: fields merged as one; pass the same array at each render.
  */
 export function useMergeableForm<T extends object>(initial: T, groups: readonly (readonly (keyof T)[])[] = noGroups) {
   const [{ form, mergeBase }, setState] = useState<MergeableForm<T>>({ form: initial, mergeBase: initial })

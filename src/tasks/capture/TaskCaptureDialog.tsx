@@ -39,7 +39,7 @@ interface UnsentCapture {
 
 interface TaskCaptureDialogProps {
   source: CaptureSource
-  /** The text was selected earlier; the title is preselected so that typing replaces it. */
+  /** The source's text is no longer selected: the title is preselected, so that typing replaces it. */
   isEarlier: boolean
   onClose(): void
 }

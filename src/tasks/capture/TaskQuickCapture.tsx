@@ -14,7 +14,7 @@ const TaskCaptureDialog = lazyDialog(async () => (await import('./TaskCaptureDia
 /** Opens the capture dialog by Ctrl/Cmd+Shift+A, filled with the last selected text and a link to its source. */
 export function TaskQuickCapture() {
   const [source, setSource] = useState<CaptureSource | null>(null)
-  /** The text was selected earlier but no longer is. */
+  /** Whether the text in `source` is no longer selected. */
   const [isEarlier, setEarlier] = useState(false)
   const lastSelection = useRef(emptySource)
 

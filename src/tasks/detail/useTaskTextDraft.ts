@@ -58,10 +58,7 @@ export function useTaskTextDraft({ taskId, field, stored, title, isListed, isDel
     let typedSince = 0
     let isComposing = false
     let hasSaved = false
-    /**
-     * Keeps the caret in place when a remote change is merged. The field must be updated synchronously: otherwise the
-     * next keystroke would be based on the old text and undo the change.
-     */
+    /** Shows merged text and keeps the caret. Call synchronously, or the next keystroke undoes the merge. */
     const show = () => {
       const { current: element } = textarea
       if (element && element.value !== draft.text && document.activeElement === element) {
@@ -131,6 +128,7 @@ export function useTaskTextDraft({ taskId, field, stored, title, isListed, isDel
   return { text, textarea, ...actions }
 }
 
+/** The text of a field and its merge base. Outlives the field while a save is pending. */
 class Draft {
   text: string
   private base: string
@@ -166,6 +164,7 @@ class Draft {
     this.persist()
   }
 
+  /** Makes typed text differ from its merge base, so that the next `save` sends it again. */
   markUnsaved(): void {
     if (this.hasTyped) this.base = ''
   }

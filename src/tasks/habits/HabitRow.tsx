@@ -62,7 +62,6 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
 
   const checkIn = async (status: CheckinStatus) => {
     clearTimeout(blurTimer.current)
-    // A note typed for yesterday's check-in isn't used for today's.
     const currentDraft = releaseOutdatedNote() ? null : draft
     const sent = currentDraft?.note ?? stored
     sendingNote.current = sent
@@ -76,6 +75,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     setDraft((current) => (!current || current.note === sent ? null : { ...current, base: sent, writer: randomUuid() }))
   }
 
+  /** Sends a note of an earlier day's check-in, which isn't used for today's. Returns false if there is none. */
   const releaseOutdatedNote = (): boolean => {
     if (!draft || !isOutdated(draft)) return false
     setDraft(null)

@@ -66,7 +66,7 @@ function mergeDrafts(records: readonly UnsentRecord<StoredNote>[]): StoredNote |
   return { ...first, note, tick: drafts.findLast(({ tick }) => tick)?.tick ?? null }
 }
 
-/** Passes the orphaned notes of check-ins to `keep`, which queues them as changes. */
+/** Passes check-in notes of closed windows and of earlier days to `queueNote`, and deletes their drafts. */
 export function takeOrphanedNotes(
   owner: string,
   queueNote: (workspace: string, habitId: string, note: HabitNoteDraft) => void,

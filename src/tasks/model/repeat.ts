@@ -78,7 +78,7 @@ export function parseRepeatEndCount(text: string): number | null {
 
 export const isRepeating = (task: Pick<Task, 'repeatRule'>): boolean => !!task.repeatRule && task.repeatRule !== 'none'
 
-/** The next due day after `due` and not before `today`. `seriesDay`, the first, brings back the 31st after a 30th. */
+/** The next day after `due`, not before `today`. `seriesDay`, the first due day, restores a 31st after a 30th. */
 export function nextRepeatDay(
   task: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>,
   due: string,

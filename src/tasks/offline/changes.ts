@@ -176,10 +176,10 @@ export function withPendingOps(state: TaskOfflineState, workspace: string, queue
 }
 
 /**
- * Merges the change into an earlier pending one if possible, but no completion into a creation: a repeating task
- * created as completed would have no next occurrence. Nor a move below a parent that has yet to be created. Merged
- * changes get a new id, because another window may be sending the earlier one and then remove it by its id. A creation
- * must keep its id, the idempotency key, so it is only amended if no other window is open (`isAlone`).
+ * Merges the change into an earlier pending one if possible, else appends it. Not merged: completions into creations,
+ * because a repeating task created as completed has no next occurrence, and moves below a parent that has yet to be
+ * created. A merged change gets a new id: another window may be sending the earlier one, and then removes it by its id.
+ * A creation must keep its id, the idempotency key, so it is only amended if no other window is open (`isAlone`).
  */
 export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAlone: boolean): TaskOfflineOp[] {
   const isAmendable = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && canAmendOp(one)
@@ -251,7 +251,7 @@ export function withoutDeletedTask(state: TaskOfflineState, op: TaskOfflineOp): 
   return { ...state, tasks, queue: withDeletedTaskEdit(queue, task, editedTexts) }
 }
 
-/** Also removes pending changes to its descendants, unless they are being sent. `wasNeverSent`: only known here. */
+/** Deletes the record, its descendants and their unsent changes. `wasNeverSent`: it existed only on this device. */
 export function afterDeletion(
   state: TaskOfflineState,
   kind: 'task.delete' | 'habit.delete',

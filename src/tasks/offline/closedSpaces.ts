@@ -15,9 +15,8 @@ import { takeOrphanedTexts } from './taskTextDrafts'
 import type { TaskOfflineOp } from './windowRecords'
 
 /**
- * Moves pending changes of a workspace that is no longer accessible to the personal space. New tasks and habits are moved
- * unchanged; texts written in existing ones become new tasks and habits. Requires the queue lock. Returns false if there
- * were no pending changes.
+ * Moves pending changes of a workspace that is no longer accessible to the personal space. Texts written in existing
+ * tasks and habits become new ones. Requires the queue lock. Returns false if there were no pending changes.
  */
 export function moveTasksToPersonalSpace(scope: TaskScope): boolean {
   const target = { ...scope, workspace: personalWorkspace }

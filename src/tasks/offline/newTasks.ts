@@ -38,8 +38,8 @@ export function createNewTaskMembers(server: ServerMembers, { getScope, flush, c
   }
 
   /**
-   * Lists show the task at once, and changes made until the server responds are sent after it. `serverTask`: the
-   * server's task, or offline the local one. `task` is null if storage is full: the server has to respond first.
+   * Queues a new task and returns it at once; later changes to it are sent after it. `task` is null if the storage is
+   * full. `serverTask` resolves to the server's task, or to the local one while the server is offline.
    */
   function addTask(data: NewTask, reminders: readonly number[]): { task: Task | null; serverTask: Promise<Task> } {
     const scope = getScope()

@@ -64,7 +64,7 @@ export const captureDrafts = openOrphans<{ workspaceId?: string; title: string; 
   ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
 )
 
-/** Drafts that can no longer be continued in their space. Excludes those of other open windows. */
+/** Moves drafts out of a space that was closed to their author, except those of other open windows. */
 function openOrphans<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (draft: T) => object[]) {
   const unsentStore = openUnsentStore<T>(name)
   const list = () => unsentStore.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))

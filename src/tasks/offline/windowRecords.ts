@@ -1,4 +1,4 @@
-/* Windows store pending changes in their own records and read all. The latest version of a change counts. */
+/* Each window writes its pending changes to its own record, and reads all records. The latest version counts. */
 
 interface StoredOp extends TaskOfflineOp {
   /** Sort key in the merged queue, and the time in ms when this version was written. */

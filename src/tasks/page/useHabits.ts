@@ -51,7 +51,7 @@ export function useHabits() {
 
   const actions = useMemo(() => {
     const checkinRequests = new Map<string, ReturnType<typeof trackLatestRequest>>()
-    /** Starts a check-in. A note may be sent before the response to its check-in. */
+    /** Registers a check-in. The returned function tells whether it is still the habit's latest. */
     const beginCheckin = (habitId: string) => {
       const begin = checkinRequests.get(habitId) ?? trackLatestRequest()
       checkinRequests.set(habitId, begin)

@@ -46,6 +46,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
   const callbacks = useLatest({ onChanged, onNewIds })
   const [beginRequest] = useState(trackLatestRequest)
   const [backoff] = useState(createRetryBackoff)
+  /** Changes so far, those awaiting a response, and tasks being created. `isStale`: reload after the last response. */
   const changeState = useRef({ changes: 0, running: 0, creating: 0, isStale: false })
   /** Whether the server has responded once. Until then the local copy is shown if it doesn't respond. */
   const hasLoaded = useRef(false)
@@ -90,7 +91,6 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
   }, [updateTasks, beginRequest])
 
   const reloadDependencies = useCallback(async (): Promise<boolean> => {
-    // The list also works without dependencies.
     const loaded = await api.getTaskDependencies().catch(() => null)
     setDependencies((before) => loaded ?? before)
     return loaded !== null

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 
 /**
- * Prevents outdated responses: only the latest load is used, and it is repeated if a change was made during the request.
- * `loadFresh` resolves to undefined if its response is outdated.
+ * Ignores outdated responses. `loadFresh` repeats a request if a change was made during it, and resolves to undefined
+ * if a later one was started or the component was unmounted.
  */
 export function useFreshLoad() {
   const requestCount = useRef(0)

@@ -13,7 +13,7 @@ export function emptyDayPlan(date: string): DayPlan {
 
 export const isDueOn = (task: Task, day: string) => !isDone(task) && taskDueDay(task) === day
 
-/** Limits focus tasks to planned ones. `knownIds`: existing tasks; if missing, all ids are kept. */
+/** Removes duplicates, focus tasks that aren't planned, and ids missing in `knownIds` (if the tasks are loaded). */
 export function normalizeDayPlanIds(
   taskIds: readonly string[],
   focusIds: readonly string[],

@@ -12,8 +12,8 @@ const pollInterval = 30_000
 const storageDelay = 1000
 
 /**
- * Checks for due reminders twice a minute on every page. A lock and a stored timestamp are shared by all windows, so that
- * each reminder is shown once, and reminders since the last visit aren't missed.
+ * Checks for due reminders twice a minute. All windows share a lock and the time of the last check, so that each
+ * reminder is shown once, and those due since the last visit aren't missed.
  */
 export function ReminderWatch(): null {
   useEffect(() => {
