@@ -80,7 +80,7 @@ export interface NoteShare {
   isBehindPassword?: boolean
 }
 
-/** Title and token are absent if the note is in a folder that is locked in this tab. */
+/** Title and token are empty if the note is in a folder that is locked in this tab. */
 export interface ManagedNoteShare extends NoteShare {
   noteTitle: string
   workspaceName: string

@@ -11,7 +11,7 @@ export interface NewTreeNode {
   parentId: string | null
   nodeType: 'folder' | 'note' | 'markdown'
   title: string
-  /** Chosen by the client, so that a repeated request creates one document. */
+  /** Chosen by the client, so that a repeated request creates no second note. */
   id?: string
 }
 
@@ -59,7 +59,7 @@ export const treeRequests = {
     send<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: keepEmpty(workspaceId) })),
 
   create: <Node>(workspaceId: string, body: NewTreeNode) => {
-    // Only documents in folders can be created offline (`src/tree/withoutServer.ts`).
+    // Offline, only notes can be created, and not below other notes (`src/tree/withoutServer.ts`).
     const isStoredLocally = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
     const options = isStoredLocally ? { isStoredLocally, timeout: newNoteTimeout } : {}
     return sendWith<Node>(withQuery('/nodes', { workspaceId: keepEmpty(workspaceId) }), options, 'POST', body)

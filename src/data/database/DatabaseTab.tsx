@@ -55,7 +55,7 @@ export function DatabaseTab() {
     run(
       'health',
       async () => {
-        const found = await api.attachmentsAdmin.scanHealth(24)
+        const found = await api.attachmentsAdmin.scanHealth(24) // files of the last 24 hours aren't orphaned yet
         setReport(found)
         return found.ok
           ? {
