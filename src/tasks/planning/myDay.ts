@@ -13,7 +13,7 @@ export function emptyDayPlan(date: string): DayPlan {
 
 export const isDueOn = (task: Task, day: string) => !isDone(task) && taskDueDay(task) === day
 
-/** Removes duplicates, focus tasks that aren't planned, and ids missing in `knownIds` (if the tasks are loaded). */
+/** Removes duplicates, unplanned focus tasks, and ids missing in `knownIds` (if the tasks are loaded). */
 export function normalizeDayPlanIds(
   taskIds: readonly string[],
   focusIds: readonly string[],
