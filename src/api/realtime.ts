@@ -178,7 +178,6 @@ export class RealtimeClient {
     this.scheduleReconnect()
   }
 
-  /** Connects now instead of waiting for the next attempt. */
   retryNow(): void {
     if (this.reconnectTimer === null) return
     clearTimeout(this.reconnectTimer)

@@ -37,7 +37,6 @@ interface Answer {
 export class TestServer {
   readonly notes = new Map<string, Note>()
   readonly requests: string[] = []
-  /** The server can't be reached. */
   isDown = false
   /** Runs before a request; may return a response, or throw to simulate a broken connection. */
   beforeRequest: (request: {

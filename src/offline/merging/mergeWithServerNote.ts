@@ -193,6 +193,7 @@ function earlierLines(
   })
 }
 
+/** Returns the lines of a text that `own` has changed or removed since `base`. */
 function changedLines(
   { content = [] }: RichTextDocument,
   base: RichTextDocument,
@@ -216,7 +217,6 @@ function typedLineCheck(written: readonly TypedText[], documentOf: (text: string
   }
 }
 
-/** Lines typed on this device, by block id. */
 function typedLines(
   written: readonly TypedText[],
   documentOf: (text: string) => RichTextDocument | null,

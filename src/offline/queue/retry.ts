@@ -42,7 +42,7 @@ export function markQueueItemFailed(
   )
 }
 
-/** Counts a temporary failure. */
+/** Counts a temporary failure. Blocks the item after too many, if it may be the reason itself (`mayBlock`). */
 export function markAttemptFailed(
   item: OfflineQueueItem,
   failure: { errorCode: string; message: string; status?: number; mayBlock: boolean },

@@ -57,7 +57,6 @@ export function createLongWaitDetector(notify: (isLong: boolean) => void) {
       if (isLong) timer ??= setTimeout(toggle, endDelay)
       else stop()
     },
-    /** Ends the report at once. */
     end(): void {
       stop()
       if (isLong) toggle()

@@ -26,7 +26,6 @@ export interface OfflineWorkspaceSettings {
 const settingsKey = 'sorna-offline-workspace-settings:v1'
 const clientKey = 'sorna-offline-workspace-client:v1'
 
-/** Whether a local storage key is that of the settings. */
 export const isSettingsKey = (key: string | null) => key === toUserKey(settingsKey)
 
 function toUserKey(key: string): string {
