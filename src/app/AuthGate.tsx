@@ -33,7 +33,7 @@ const QuickLoginEnrollPrompt = lazyComponent(
 export function AuthGate() {
   const [{ isSignedIn, user }, setSignInState] = useState<SignInState>({ isSignedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
-  // Only the Android app has quick login. It isn't offered after a refused session, since signing out disables it.
+  // Only the Android app has quick login. It isn't offered after a refused session: the sign-out has disabled it.
   const [canUnlock, setCanUnlock] = useState(() => isAndroidApp() && !getAuthToken())
   const [newSignIn, setNewSignIn] = useState(() => (isAndroidApp() ? takeNewSignIn() : null))
 

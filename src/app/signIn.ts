@@ -10,8 +10,8 @@ import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { buildAppPathUrl, readRedirect } from '@/shell/paths'
 import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
 
-/** null: not known yet. */
 export interface SignInState {
+  /** null: not known yet. */
   isSignedIn: boolean | null
   user: User | null
 }

@@ -15,7 +15,7 @@ const codePage850 =
 const westernLetters =
   /(?<![^\0-\x7f])(?:[ÄÅÉÆÖÜØÑÃÕÁÂÀ]|[üéâäàåçêëèïîìæôöòûùÿøáíóúñ]?[üéâäàåçêëèïîìæôöòûùÿøáíóúñßãõªº](?![A-Z]))(?![^\0-\x7f])/g
 
-/** Names are judged together, since a short GB 18030 name may be valid UTF-8 by chance. Also knows code page 850. */
+/** For UTF-8, GB 18030 and code page 850. Judges names together: a short one may be valid UTF-8 by chance. */
 export function createArchiveNameDecoder(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
   const nonUtf8: string[] = []
   let utf8Count = 0

@@ -2,7 +2,7 @@ import { ChangeSet } from '@codemirror/state'
 import { type TextChange, textChanges } from './textChanges'
 import { mergeTextPieces } from './threeWayMerge'
 
-/** Turns `shown` into `incoming`, but keeps text typed since `base`. `sent`: earlier texts, which it may contain. */
+/** Turns `shown` into `incoming`, keeping text typed since `base`. `sent`: earlier texts `incoming` may contain. */
 export function mergeIncoming(base: string, shown: string, incoming: string, sent: readonly string[] = []): ChangeSet {
   if (shown === base || shown === incoming) return ChangeSet.of(textChanges(shown, incoming), shown.length)
   // A saved word may be the beginning of one that the user has typed on since.

@@ -8,8 +8,8 @@ interface Side {
 const listStart = '\0'
 
 /**
- * Merges two orders of `base`. Names with a low `weightOf` count as moved. `anchorBy`: added and moved names follow the
- * name before them, even if it has moved ("neighbours"), or keep their position among the others ("places").
+ * Merges two orders of `base`. Of swapped names, those with a low `weightOf` count as moved. `anchorBy`: each added or
+ * moved name follows the name before it ("neighbours"), or the last one that the other side hasn't moved ("places").
  */
 export function mergeOrder(
   base: readonly string[],

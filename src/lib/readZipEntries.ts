@@ -69,7 +69,6 @@ export function readZipEntries(bytes: Uint8Array, limits: ZipLimits = {}): Map<s
   return entries
 }
 
-/** Throws if the entry is damaged or larger than declared. */
 export function unpackEntry(
   bytes: Uint8Array,
   { path, headerOffset, packedSize, size, method, checksum }: PackedEntry,

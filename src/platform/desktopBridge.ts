@@ -490,7 +490,7 @@ export function getDesktopDiscovery(): DesktopDiscovery | null {
   return requireMembers(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
 }
 
-/** Opens the sign-in window of a NAS's remote access. null: not supported. */
+/** null: not supported. */
 export async function openDesktopUgreenWorkspace(url: string): Promise<{ ok: boolean; error?: string } | null> {
   return (await getDesktopBridge()?.openUgreenRemoteWorkspace?.(url)) ?? null
 }

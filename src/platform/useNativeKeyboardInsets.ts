@@ -37,7 +37,7 @@ export function useNativeKeyboardInsets(): void {
   }, [])
 }
 
-/** How much of the page the keyboard covers. Some systems shrink the page instead, around the keyboard event. */
+/** How much of the page the keyboard covers. Some systems shrink the page instead, before or after the event. */
 export function createKeyboardCover(page: { innerWidth: number; innerHeight: number }) {
   let keyboard = 0
   let width = page.innerWidth

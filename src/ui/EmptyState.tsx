@@ -8,7 +8,6 @@ interface EmptyStateProps {
   icon?: ReactNode
   title: ReactNode
   description?: ReactNode
-  /** Usually one button. */
   action?: ReactNode
   /** Shows an error instead: red, and announced by screen readers. */
   failed?: boolean

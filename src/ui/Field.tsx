@@ -40,7 +40,6 @@ export function TextField({ label, onChange, ...rest }: TextFieldProps) {
   )
 }
 
-/** A warning within a form or dialog. */
 export function WarningLine({ className, ...rest }: ComponentProps<'div'>) {
   return (
     <div

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRe
 import { clamp } from '@/lib/clamp'
 
 interface OverlayScrollbarProps {
-  /** The scrolling element: in the same positioned parent, with the id `scrollerId` and a single child. */
+  /** The scrolling element, with the id `scrollerId`, a single child, and the positioned parent of the scrollbar. */
   scroller: RefObject<HTMLElement | null>
   scrollerId: string
   label: string

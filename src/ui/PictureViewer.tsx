@@ -35,7 +35,7 @@ interface PictureViewerProps {
 /** Maximum size of the image. */
 const [width, height] = ['90vw', 'calc(100dvh - 8rem)']
 
-/** A click on the image toggles the controls, one beside it closes the viewer. So does a tap, except in a gallery. */
+/** Clicks beside the image close the viewer, clicks on it toggle the controls. Outside of galleries, any tap closes. */
 export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = false, onClose }: PictureViewerProps) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()

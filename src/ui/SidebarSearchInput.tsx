@@ -17,7 +17,7 @@ const focusRestoreDelay = 60
 let sharedValue = ''
 let isSharedPending = false
 
-/** Reports text only by events: delayed during typing, and once per IME composition. All such fields share it. */
+/** Reports its text only by events: delayed during typing, and once per IME composition. All fields share one text. */
 export function SidebarSearchInput({
   ref,
   className,
@@ -38,7 +38,7 @@ export function SidebarSearchInput({
     isComposing: false,
     /** A composition has ended, but its text isn't scheduled yet. */
     hasJustComposed: false,
-    composed: undefined as string | undefined,
+    composed: undefined as string | undefined, // scheduled already: a change event may repeat it
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
     value: undefined as string | undefined,
     restoresFocus: false,

@@ -16,7 +16,7 @@ interface FoundEmoji {
   categoryId: EmojiCategory['id']
 }
 
-/** Joined by U+200D, without which the last three would be shown as two characters each. */
+/** In the last three, U+200D joins two characters into one emoji. */
 const plainFlags = ['🏁', '🚩', '🎌', '🏴', '🏳️', '🏳️\u200D🌈', '🏳️\u200D⚧️', '🏴\u200D☠️']
 
 const regionCodes = splitEmojiList(`

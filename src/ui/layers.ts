@@ -12,8 +12,8 @@ const pages = new Set<Layer>()
 let lastOrder = 0
 
 /**
- * Escape and the phone's back button close the topmost layer, unless `close` refuses. 'page': for states such as
- * selected notes, below all overlays; they get Escape only if the focused element doesn't use it.
+ * While `isOpen`, Escape and the phone's back button call `close`, for the topmost layer only. 'page': for states such
+ * as selected notes, below all overlays; they get Escape only if the focused element doesn't use it.
  */
 export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): void {
   /** Assigned during rendering. Effects run from the inside out and would put a dialog above its content. */

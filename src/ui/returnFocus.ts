@@ -30,7 +30,7 @@ function isTextField(target: EventTarget | null): target is HTMLElement {
   return target instanceof HTMLElement && target.matches('textarea, [contenteditable="true"]')
 }
 
-/** null if keys were used elsewhere since, and on touch devices, where the keyboard would cover the page. */
+/** `lastTextField` if it still exists. null on touch devices, where the keyboard would cover the page. */
 export const getLastTextField = () => (lastTextField?.isConnected && !isTouchDevice() ? lastTextField : null)
 
 /** The element to focus once a dialog that opens now has closed. For a menu item, it is the button of its menu. */
@@ -138,7 +138,7 @@ function returnFocusWhenEnabled(): (() => void) | undefined {
 
 let removed: Element | null = null
 
-/** Runs while the removed element is still in the document. */
+/** Runs while the removed row is still in the document. Each of its buttons calls it; only the first call counts. */
 function returnFocusAfterRemoval(): void {
   const { activeElement } = document
   if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === removed) return

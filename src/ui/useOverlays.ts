@@ -23,7 +23,7 @@ export async function loadOverlays(): Promise<void> {
 export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | null {
   const [overlays, setOverlays] = useState(loadedOverlays)
   if (!overlays && isOpen && loadedOverlays) setOverlays(loadedOverlays)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked once for each opening
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loads once for each opening
   useEffect(() => {
     if (overlays || !isOpen) return
     loadOverlays().then(

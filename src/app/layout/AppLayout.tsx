@@ -113,7 +113,7 @@ function PageFailed(failure: ErrorFallbackProps) {
   )
 }
 
-/** If dialogs or indicators fail to load, nothing is shown. They are loaded again when used next. */
+/** A dialog or indicator that failed shows only a message, and renders again at the next click or key. */
 function ComponentFailed({ onRetry }: ErrorFallbackProps) {
   useEffect(() => {
     toast.error(t('app.partFailed.text'))
@@ -126,7 +126,7 @@ function ComponentFailed({ onRetry }: ErrorFallbackProps) {
   return null
 }
 
-/** Behind the open drawer on phones, the keyboard can't reach it. */
+/** Can't get the focus while the drawer covers it on phones. */
 function MainArea({ children }: { children: ReactNode }) {
   const isPhone = useIsPhone()
   const isDrawerOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
@@ -185,7 +185,7 @@ function ListAndEditor({ isNoteListShown, isSearching }: { isNoteListShown: bool
   )
 }
 
-/* Only these two components read the widths, so that nothing else renders while an edge is dragged. */
+/* Components of their own read the widths, so that the layout doesn't render while an edge is dragged. */
 
 function SidebarColumn({ children }: { children: ReactNode }) {
   const width = useAppValue(({ sidebarWidth }) => sidebarWidth)

@@ -66,7 +66,7 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
     onChange(width + step)
   }
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule can't be moved
+    // biome-ignore lint/a11y/useSemanticElements: an hr can't be dragged
     <div
       role="separator"
       aria-orientation="vertical"

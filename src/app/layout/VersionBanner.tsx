@@ -152,7 +152,7 @@ function rememberDismissedUpdateVersion(key: string): void {
     try {
       getStorage().setItem(dismissedKey, key)
     } catch {
-      // Storage is blocked: it is offered again after the next start.
+      // Storage is blocked: the notice appears again after the next start.
     }
   }
 }

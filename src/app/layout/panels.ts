@@ -5,7 +5,7 @@ interface PanelInput {
   noteListCollapsed: boolean
 }
 
-/** Which columns stand beside the main area on a wide screen. */
+/** Which columns beside the editor are visible on a wide screen. */
 export function resolvePanelVisibility({
   editorFullscreen,
   railVisible,

@@ -8,7 +8,7 @@ export interface PageVersion {
   isAndroidApp: boolean
 }
 
-/** Identifies a dismissed offer. Another build of the same version is a new offer. */
+/** Identifies a dismissed notice. It appears again for another build, even of the same version. */
 export function getDismissalKey({ frontendBuildId, appVersion }: ServerVersionInfo, { bundleId }: PageVersion): string {
   return frontendBuildId && bundleId && frontendBuildId !== bundleId ? `build:${frontendBuildId}` : appVersion
 }

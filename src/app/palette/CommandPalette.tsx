@@ -125,7 +125,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               {isLoading && <Spinner />}
               <KeyCap className="max-md:hidden">Esc</KeyCap>
             </div>
-            {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard stays in the field, whose keys lead here */}
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: the focus stays in the input, which handles the keys */}
             <div
               ref={list}
               id={`${id}-list`}

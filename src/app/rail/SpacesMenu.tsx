@@ -128,7 +128,7 @@ function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
 
 /** Closes the popup when the page scrolls or resizes, since its button has moved. */
 function useCloseWhenMoved(isOpen: boolean, close: () => void): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it always does the same
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every `close` does the same
   useEffect(() => {
     if (!isOpen) return
     window.addEventListener('resize', close)

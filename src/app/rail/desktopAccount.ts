@@ -46,7 +46,7 @@ export function hasLocalAccount(): boolean {
 export const switchToLocal = oneAtATime(async () => {
   if (!(await saveBeforeLeaving())) return
   const { ok } = await switchDesktopToFullMode().catch(() => ({ ok: false }))
-  // The shell restarts as the edition with its own server.
+  // After a success, the shell restarts with its own server.
   if (ok !== false) return
   await broadcastLogout('switch_to_local')
   clearServerUrl()

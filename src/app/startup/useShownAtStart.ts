@@ -7,7 +7,7 @@ import { isNoteInaccessible } from '@/offline'
 import { readStartupView, saveStartupView } from '@/shell/startupView'
 import { useAppValue } from '@/shell/store'
 
-/** After a reload, opens the window's last note. After joining a shared folder, selects it: "All notes" lacks it. */
+/** Saves the window's open note and selected shared notebook, and opens them again after a reload. */
 export function useShownAtStart(): void {
   const context = useNoteContext()
   const [restored] = useState(readStartupView)

@@ -8,7 +8,6 @@ export interface SkinCard {
   key: Skin
   titleKey: TextKey
   descriptionKey: TextKey
-  /** Colours of the preview in the picker. */
   preview: { background: string; sidebar: string; accent: string; text: string }
 }
 

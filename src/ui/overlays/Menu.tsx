@@ -9,7 +9,6 @@ export type MenuProps = PanelProps
 
 const panel = 'ui-panel ui-menu z-popover max-h-(--radix-dropdown-menu-content-available-height) animate-menu-in'
 
-/** A menu that opens from a button. For a menu at the pointer, see `ContextMenu`. */
 export function Menu({ trigger, children, className, ...rest }: MenuProps) {
   const { root, content } = usePanel(rest)
   return (

@@ -42,7 +42,7 @@ const reconnectDelay = 3000
 const realtimeDelay = 5000
 /** Milliseconds between the end of a sync and the start of the list reload. */
 const listReloadDelay = 300
-/** Milliseconds for which syncs have to keep failing before it is shown: enough for several attempts. */
+/** Milliseconds of failing syncs before the failure is shown: enough for several attempts. */
 const minFailureDuration = 100_000
 /** Above the editors' status bar. */
 const positionClasses = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'

@@ -12,7 +12,6 @@ import type { RefusedTasks } from './useRefusedTasks'
 interface UnsyncedPanelProps {
   items: readonly OfflineQueueItem[]
   isOnline: boolean
-  /** Ids of items that are being sent again. */
   retryingIds: ReadonlySet<string>
   isRetryingAll: boolean
   onRetry(id: string): void

@@ -3,7 +3,7 @@ import { listMemoryOnlyNotes } from '@/offline'
 import type { AppState } from '@/shell/store'
 
 export interface OfflineIndicatorModel {
-  tone: 'offline' | 'syncing' | 'noLine' | 'error' | 'pending'
+  tone: 'offline' | 'syncing' | 'noLine' | 'error' | 'pending' // noLine: no realtime connection
   label: string
   description?: string
   /** `details` and `retry` need the user's attention, `view` is optional. */
@@ -15,7 +15,7 @@ export interface OfflineIndicatorModel {
 interface OfflineIndicatorInput {
   isOnline: boolean
   isSyncingShown: boolean
-  /** Changes that have been waiting for long, and are sent automatically. */
+  /** Changes that have been waiting for long. `disabledCount` of them are sent once their feature is enabled. */
   waitingCount: number
   disabledCount: number
   /** Changes that aren't retried without the user. */

@@ -31,7 +31,7 @@ const probeInterval = 30_000
 /** Milliseconds between checks while the server is offline. */
 const offlineProbeInterval = 10_000
 const probeRetryDelay = 1000
-/** Milliseconds without a response after which the server may be gone. */
+/** Milliseconds without a response after which the connection is checked. */
 const maxSilence = 3000
 /** Milliseconds to show the recovery: enough to reload the lists and the open note. */
 const recoveryDuration = 15_000
@@ -149,6 +149,7 @@ export class NetworkTracker {
     }
   }
 
+  /** Also sends waiting writes if the server responds. false: it is unreachable, or the sync failed. */
   async checkConnection(): Promise<boolean> {
     this.currentProbe ??= this.probe().finally(() => {
       this.currentProbe = null
@@ -168,7 +169,6 @@ export class NetworkTracker {
     this.isBelievedOnline = true
     isServerOffline.set(false)
     this.updateStatus({ isOnline: true })
-    // Reconnects now instead of waiting for the next attempt.
     realtimeClient.retryNow()
     // Repeats a download that failed while the server was offline, even if the queue is empty.
     const isEmpty = countQueuedWrites() === 0
