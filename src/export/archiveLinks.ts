@@ -111,7 +111,7 @@ function* findWikiLinks(markdown: string, titleOf: (href: string) => string): Ge
   }
 }
 
-/** Matches, starting at the URL in the first group. */
+/** The matches of `pattern`. Each range starts at the URL, which is the first group. */
 function* findMatches(markdown: string, pattern: RegExp) {
   for (const { 0: matchedText, 1: href = '', index, ...match } of markdown.matchAll(pattern)) {
     const from = index + matchedText.indexOf(href)

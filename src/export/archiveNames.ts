@@ -1,6 +1,6 @@
 /* File and folder names that are valid on all systems. Shared by the archives of the client and the server. */
 
-/** In bytes. File systems allow 255; the rest is for a number. */
+/** File systems allow 255. The rest is for a number such as `_2`. */
 const maxNameBytes = 200
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 /** Names that programs hide or reserve. */

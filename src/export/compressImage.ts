@@ -13,7 +13,7 @@ export interface RgbPicture {
 }
 
 const maxColors = 256
-/** Colours of areas that are kept exactly. Shades at the edges of letters are approximated. */
+/** Only colours of larger areas are kept exactly. Shades at the edges of letters are approximated. */
 const maxFlatColors = 64
 const minAreaPixels = 200
 /** Maximum difference between a shade and its palette colour, in each channel. */

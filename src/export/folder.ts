@@ -134,7 +134,7 @@ export async function exportNotebook(
   }
 }
 
-/** The names from the top for the notebook and each subfolder, by id, in the order of the tree. */
+/** Paths of the notebook and its subfolders: folder names from the top, by id, in the order of the tree. */
 async function readFolderPaths({ notebookId, notebookName }: NotebookExport): Promise<Map<string, string[]>> {
   const notebooks = await api.getNotebooks()
   return getFolderPaths(notebooks, notebookId, [notebookName])

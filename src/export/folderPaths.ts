@@ -1,6 +1,6 @@
 import type { Notebook } from '@/api/records'
 
-/** The folder names from the top for `topId` and each folder below it, by id, in the order of the tree. */
+/** Paths of `topId` and all folders below it, by id, in the order of the tree. `path`: the path of `topId`. */
 export function getFolderPaths(
   notebooks: readonly Notebook[],
   topId: string,

@@ -5,7 +5,7 @@ import { formulaStyles } from './fonts'
 import { breakFormula } from './formulaLines'
 import { paintPreviewSlice } from './paint'
 
-const fontSize = 44 / 3
+const fontSize = 44 / 3 // 11 points, as in the Word document
 /** Rendered at four times the size, for print. */
 const scale = 4
 /** Text width of a page in Word, in pixels. */

@@ -27,7 +27,7 @@ export function cutPageSlices(
   for (let offset = 0; offset < height; ) {
     const end = Math.min(height, offset + sliceHeight)
     const earliest = offset + Math.floor(sliceHeight * minSliceShare)
-    /** Excludes ends of paragraphs beside a line of another table cell. */
+    /** A block may end beside a line of another table cell, which the cut would split. */
     const canBreakAt = (offset: number) => offset >= earliest && offset <= end && !findSplit(offset, earliest, ranges)
     const next = end === height ? height : (blockBottoms.findLast(canBreakAt) ?? moveAboveRanges(end, earliest, ranges))
     slices.push({ offset, height: next - offset })

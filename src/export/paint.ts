@@ -1,7 +1,7 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import type { PageSlice } from './pageSlices'
 
-/** A page that is part of a document, so that it can be measured and painted. */
+/** `article` must be in a document, so that it can be measured. */
 export interface PaintedPage {
   article: HTMLElement
   styleText: string
@@ -75,8 +75,6 @@ async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImage
   const isSafari = /AppleWebKit/.test(navigator.userAgent) && !/Chrom|Android/.test(navigator.userAgent)
   return hasPictures && isSafari ? load() : picture
 }
-
-// ---- copying the visible part ----
 
 /** Replaces blocks outside of the slice by spacers: laying out the whole note takes longer than painting a page. */
 function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTMLElement {

@@ -25,7 +25,7 @@ interface SinglePdfExportResult {
   warnings?: string[]
 }
 
-const scale = { fine: 2, text: 1.5 }
+const scale = { fine: 2, text: 1.5 } // canvas pixels per CSS pixel
 const jpegQuality = 0.92
 
 /** Exports a note as PDF: by the desktop application if available, otherwise in the browser. */
@@ -82,7 +82,7 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
   }
 }
 
-/** Stores images separately from the text: photos as JPEG, drawings and text without loss. */
+/** Cuts images out of the page and stores them separately: photos as JPEG, drawings and text without loss. */
 async function encodePage(canvas: HTMLCanvasElement, boxes: readonly Box[], factor: number): Promise<PdfPicture[]> {
   const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) throw new Error('SLICE_CANVAS_CTX_NULL')

@@ -80,7 +80,7 @@ export async function renderPrintableNote(note: PrintableNote, theme: DiagramThe
   return { body, styles: await drawFormulas(body), images }
 }
 
-/** Removes positions that could cover the rest of the text. */
+/** Removes CSS positions, which could put elements above the rest of the text. */
 function removePositions(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
     if (/^(?:fixed|absolute|sticky)$/.test(element.style.position)) element.style.removeProperty('position')

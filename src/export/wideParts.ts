@@ -27,7 +27,7 @@ const shortChinese = /^\s*[\u2E80-\uFFEF]{2,4}\s*$/
 const keepWordsWhole = { 'overflow-wrap': 'normal', 'word-break': 'normal' }
 const breakWordsAnywhere = { 'overflow-wrap': 'anywhere', 'word-break': 'normal' }
 
-/** `body` must be in the page, with all fonts loaded. Returns a warning if parts are too small to read. */
+/** Fits tables and formulas to the page. `body` must be in a document, with its fonts loaded. Returns warnings. */
 export function fitWideParts(body: HTMLElement): string[] {
   const tables = [...body.querySelectorAll('table')]
   const formulas = [...body.querySelectorAll<HTMLElement>('[data-math-inline], [data-math-block]')]

@@ -53,7 +53,7 @@ async function loadRelease(isForced = false): Promise<void> {
   })
 }
 
-/** undefined: the server is unreachable. false: no releases are configured, or the server is too old. */
+/** Also true if the releases fail to load. undefined: the server is unreachable. false: it has none, or is too old. */
 export function hasPublishedReleases({ available, reason = '' }: LatestReleaseInfo): boolean | undefined {
   if (available || /^(?:timeout|unreachable|unreadable|HTTP 5\d\d)$/.test(reason)) return true
   return reason === 'not_configured' || reason.startsWith('HTTP ') ? false : undefined

@@ -114,7 +114,7 @@ async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]
       }
     }),
   )
-  /** Waits for two animation frames, until the layout is complete. Hidden pages have no frames. */
+  /** The layout is complete after two animation frames. Hidden pages have none. */
   const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
   if (document.visibilityState === 'visible') await withTimeout<unknown>(nextFrame().then(nextFrame), null)
 }

@@ -1,7 +1,7 @@
 import { bulletStyles, calloutStyles, codeStyles, monospaceFonts, smallHeadingStyles } from '../printPage'
 import { widePartStyles } from '../wideParts'
 
-export const pageWidth = 794
+export const pageWidth = 794 // A4 at 96 dpi
 
 const palettes = {
   light: {

@@ -6,7 +6,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import '../texts'
 
-/** Closing the dialog continues the export, too. */
+/** Closing the dialog exports without permissions. */
 export function PackageExportOptionsDialog({ onAnswer }: { onAnswer(includePermissions: boolean): void }) {
   const { t } = useTranslation()
   const [isIncluded, setIncluded] = useState(false)

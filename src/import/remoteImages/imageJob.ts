@@ -24,7 +24,7 @@ interface ScopeSelection {
   notebookId: string
 }
 
-/** Returns null if nothing is selected. Contains the versions of the notes as the page shows them. */
+/** null if nothing is selected. With the loaded versions, since the server skips notes that have changed. */
 export function scopeOf(
   { kind, selected, notebookId }: ScopeSelection,
   notes: readonly NoteListItem[],

@@ -4,7 +4,7 @@ interface SiyuanWorkspace {
   isSiyuanWorkspace: boolean
   /** Number of documents (`.sy`). */
   syFileCount: number
-  /** The top folder of all documents; '' if there are several. */
+  /** The top folder of all documents. '' if there are several, or if it is only called `data`. */
   rootName: string
 }
 

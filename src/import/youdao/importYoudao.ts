@@ -81,7 +81,7 @@ const mimeTypes: Record<string, string> = {
 
 export const defaultYoudaoRoot = () => t('youdaoImport.youdaoNotes')
 
-/** Imports each selected file as a note. Notes of other file types contain the file. */
+/** Imports each selected file as a note: with its text, or else with the file itself. */
 export function importYoudaoExport(scan: YoudaoScan, options: YoudaoImportOptions): Promise<YoudaoImportResult> {
   return confirmBeforeUnload(() => runYoudaoImport(scan, options))
 }

@@ -2,7 +2,7 @@ import type { LatestReleaseInfo } from '@/api/records'
 import { APP_VERSION } from '@/lib/appVersion'
 import type { DesktopUpdateStatus } from '@/platform/desktopBridge'
 
-/** Whether client and server have the same version. It doesn't matter which one is newer. */
+/** 'refresh' if client and server have different versions, whichever is newer. */
 export function compareServerVersion(
   serverVersion: string,
   clientVersion = APP_VERSION,

@@ -34,7 +34,7 @@ export function getPasswordErrorKey({ password, confirm }: Pick<CreateUserForm, 
   return password === confirm ? undefined : 'userManagement.passwordMismatch'
 }
 
-/** Missing flags count as on. */
+/** Permissions that the server doesn't send count as granted. */
 export function createEditUserForm(user: ManagedUser): EditUserForm {
   return {
     username: user.username,

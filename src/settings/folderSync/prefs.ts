@@ -53,7 +53,7 @@ export async function saveFolderSyncPrefs(
   return prefs
 }
 
-/** Files of another account's folder would fail or be imported twice. "unknown": no user is stored on this device. */
+/** Whose folder it is. Syncing another user's folder would fail or import its files twice. */
 export function getFolderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
   const userId = readLocalStorage(accountKey(folderId))
   if (!userId) return 'unknown'

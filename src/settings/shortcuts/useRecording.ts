@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { type Chord, chordFromKeyEvent, detectShortcutPlatform } from '@/shell/shortcuts'
 import { useLayer } from '@/ui/layers'
 
-/** Until Escape, key presses only go to `onPress`: as a chord, or undefined for a modifier alone. */
+/** Records a shortcut. Until Escape, `onPress` gets all keys: a chord, or undefined for a modifier alone. */
 export function useRecording(onPress: (id: string, chord: Chord | undefined) => void) {
   const [recordingId, setRecordingId] = useState<string | null>(null)
   const stop = () => setRecordingId(null)

@@ -47,7 +47,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
-    // The key that opened the question may still be held.
+    // The key that opened the dialog may still be held.
     if (event.repeat) return event.preventDefault()
     if (kind === 'choice' || (danger && kind !== 'prompt')) return
     if (event.target instanceof Element && event.target.closest('[data-dialog-cancel]')) return
